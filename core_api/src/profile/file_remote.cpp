@@ -5,18 +5,18 @@
 
 RemoteFile::RemoteFile(Profile *profile)
     : File(FILE_KIND_REMOTE),
-      mModule(profile ? static_cast<ProfileRemoteFile *>(profile->findModule(ZIRK_PROFILE_DATATYPE_REMOTEFILE))
-                      : nullptr)
+      mRemoteFileModule(
+          profile ? static_cast<ProfileRemoteFile *>(profile->findModule(ZIRK_PROFILE_DATATYPE_REMOTEFILE)) : nullptr)
 {
-    if (mModule)
-        mModule->addRef();
+    if (mRemoteFileModule)
+        mRemoteFileModule->addRef();
 }
 
 RemoteFile::~RemoteFile()
 {
     close();
-    if (mModule)
-        mModule->releaseRef();
+    if (mRemoteFileModule)
+        mRemoteFileModule->releaseRef();
 }
 
 bool RemoteFile::isRemoteName(const char *name)
@@ -26,13 +26,13 @@ bool RemoteFile::isRemoteName(const char *name)
 
 ZIRK_RESULT RemoteFile::reallyOpen(const char *name, uint32_t *size)
 {
-    *size = mPosition = 0;
-    return mModule ? mModule->fileOpen(name, *this, size) : ZIRK_ERR_FILE_MISSING;
+    *size = mReadPosition = 0;
+    return mRemoteFileModule ? mRemoteFileModule->fileOpen(name, *this, size) : ZIRK_ERR_FILE_MISSING;
 }
 
 ZIRK_RESULT RemoteFile::reallyClose()
 {
-    mModule->fileClose(*this);
+    mRemoteFileModule->fileClose(*this);
     return ZIRK_OK;
 }
 
@@ -43,9 +43,9 @@ ZIRK_RESULT RemoteFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
     while (*read < size && result == ZIRK_OK)
     {
         uint32_t bytesRead = 0;
-        result = mModule->fileRead(*this, static_cast<uint8_t *>(buffer) + *read,
-                                   std::min(size - *read, MAX_READ_CHUNK_SIZE), mPosition, &bytesRead);
-        mPosition += bytesRead;
+        result = mRemoteFileModule->fileRead(*this, static_cast<uint8_t *>(buffer) + *read,
+                                             std::min(size - *read, MAX_READ_CHUNK_SIZE), mReadPosition, &bytesRead);
+        mReadPosition += bytesRead;
         *read += bytesRead;
     }
     return result;
@@ -53,7 +53,7 @@ ZIRK_RESULT RemoteFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 
 ZIRK_RESULT RemoteFile::reallySeek(uint32_t position)
 {
-    mPosition = std::min(position, File::mFileSize);
+    mReadPosition = std::min(position, File::mFileSize);
     return ZIRK_OK;
 }
 

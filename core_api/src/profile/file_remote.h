@@ -22,6 +22,6 @@ protected:
 private:
     bool isWaitCancelled() const override { return mCancelled || mIsClosing; }
 
-    ProfileRemoteFile *const mModule;
-    uint32_t mPosition = 0;
+    ProfileRemoteFile *const mRemoteFileModule;
+    uint32_t mReadPosition = 0;
 };

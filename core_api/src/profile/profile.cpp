@@ -125,13 +125,13 @@ ProfileClient *Profile::nextClient(const ProfileClient *client)
 bool Profile::startListening()
 {
     const uint32_t now = nowMs();
-    if (mHasFailed && now - mFailedMs < kListenPauseMs)
+    if (mHasListenFailed && now - mLastListenMs < kListenPauseMs)
         return false;
-    mHasFailed = ZIRK_OS_Net_Listen(mPort, true, mAllAddresses, &mSocket) != ZIRK_OK;
-    mFailedMs = now;
-    if (!mHasFailed)
+    mHasListenFailed = ZIRK_OS_Net_Listen(mPort, true, mAllAddresses, &mSocket) != ZIRK_OK;
+    mLastListenMs = now;
+    if (!mHasListenFailed)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Profile", "update", "Profiler listening on port: %d\n", mPort);
-    return !mHasFailed;
+    return !mHasListenFailed;
 }
 
 void Profile::acceptClient()
@@ -209,7 +209,7 @@ bool Profile::isDue(ProfileDataType type)
 // Handles only the packets that have arrived before this call. Otherwise a peer could keep one update busy forever.
 void Profile::readPackets(ProfileClient &client)
 {
-    for (int packetsLeft = client.receivedPackets(); packetsLeft > 0 && !client.isDead(); --packetsLeft)
+    for (int packetsLeft = client.receivedPacketCount(); packetsLeft > 0 && !client.isDead(); --packetsLeft)
     {
         const OwnedPacket packet = client.receivePacket();
         ProfileModule *const module = packet ? findModule(packet->mPacket.type) : nullptr;

@@ -182,7 +182,7 @@ private:
     const bool mAllAddresses;
     const uint16_t mPort;
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET; // accepts new connections
-    bool mHasFailed = false;                    // the last attempt to listen has failed
-    uint32_t mFailedMs = 0;                     // time of that attempt
+    bool mHasListenFailed = false;              // the last attempt to listen has failed
+    uint32_t mLastListenMs = 0;                 // time of that attempt
     bool mIsUpdating = false;
 };

@@ -5,16 +5,17 @@
 #include <cstring>
 
 constexpr uint32_t kQueueBytes = 0x20000;
-constexpr uint32_t kInitialBytes = 0x10000; // memory that is allocated for a packet before any of its data have arrived
+// Memory that is allocated for a packet before any of its data have arrived.
+constexpr uint32_t kInitialPacketBytes = 0x10000;
 
-static uint64_t blockBytes(uint32_t packetSize)
+static uint64_t packetBlockBytes(uint32_t packetSize)
 {
     return std::max(offsetof(PacketBlock, mPacket) + uint64_t(packetSize), uint64_t(sizeof(PacketBlock)));
 }
 
 OwnedPacket allocatePacket(uint32_t size)
 {
-    return OwnedPacket(static_cast<PacketBlock *>(MemPool::global().alloc(blockBytes(size))));
+    return OwnedPacket(static_cast<PacketBlock *>(MemPool::global().alloc(packetBlockBytes(size))));
 }
 
 // --- Queues
@@ -171,12 +172,12 @@ void ProfileClient::markDead()
 ZIRK_RESULT ProfileClient::requestDataType(ProfileDataType type, uint32_t intervalMs)
 {
     CritScope lock(mLock);
-    const std::span<const Request> known = requests();
-    const auto isSame = [&](const Request &request) { return request.type == type; };
-    if (mDead || std::any_of(known.begin(), known.end(), isSame))
+    const std::span<const Request> knownRequests = requests();
+    const auto requestsSameType = [&](const Request &request) { return request.type == type; };
+    if (mDead || std::any_of(knownRequests.begin(), knownRequests.end(), requestsSameType))
         return ZIRK_OK;
-    ZIRK_ASSERT_TEXT(known.size() < kMaxRequests, "0", ZIRK_ERR_INTERNAL_FAULT);
-    Request &request = mRequests[known.size()];
+    ZIRK_ASSERT_TEXT(knownRequests.size() < kMaxRequests, "0", ZIRK_ERR_INTERNAL_FAULT);
+    Request &request = mRequests[knownRequests.size()];
     request.type = type;
     request.intervalMs = intervalMs;
     ++mNumRequests;
@@ -186,21 +187,21 @@ ZIRK_RESULT ProfileClient::requestDataType(ProfileDataType type, uint32_t interv
 
 bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
 {
-    const std::span<const Request> known = requests();
-    return !mDead &&
-           std::any_of(known.begin(), known.end(), [&](const Request &request) { return request.type.includes(type); });
+    const std::span<const Request> knownRequests = requests();
+    return !mDead && std::any_of(knownRequests.begin(), knownRequests.end(),
+                                 [&](const Request &request) { return request.type.includes(type); });
 }
 
 bool ProfileClient::isReadyToSend(ProfileDataType type) const
 {
-    const std::span<const Request> known = requests();
+    const std::span<const Request> knownRequests = requests();
     const uint32_t now = nowMs();
     const auto isDue = [&](const Request &request)
     {
         return request.type.includes(type) && (request.intervalMs == kNoInterval || request.lastSentMs == 0 ||
                                                now - request.lastSentMs > request.intervalMs);
     };
-    return !mDead && std::any_of(known.begin(), known.end(), isDue);
+    return !mDead && std::any_of(knownRequests.begin(), knownRequests.end(), isDue);
 }
 
 // --- Sending
@@ -231,9 +232,9 @@ ZIRK_RESULT ProfileClient::sendThread(void *client)
 {
     ProfileClient *const self = static_cast<ProfileClient *>(client);
     ZIRK_RESULT result = ZIRK_OK;
-    uint32_t written;
+    uint32_t bytesWritten;
     while (const OwnedPacket packet = result == ZIRK_OK ? self->mSendQueue.pop(true) : nullptr)
-        result = ZIRK_OS_Net_Write(self->mSocket, &packet->mPacket, packet->mPacket.size, &written);
+        result = ZIRK_OS_Net_Write(self->mSocket, &packet->mPacket, packet->mPacket.size, &bytesWritten);
     if (result != ZIRK_OK && !self->mDead)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ProfileClient", __func__, "Send thread loop returned %d\n", result);
     self->markDead();
@@ -310,11 +311,11 @@ ZIRK_RESULT ProfileClient::receivePayload(const ProfilePacketHeader &header, Own
 {
     for (uint32_t receivedBytes = sizeof header, allocatedBytes = 0; allocatedBytes < header.size;)
     {
-        allocatedBytes = std::min(header.size, std::max(kInitialBytes, allocatedBytes * 2));
-        void *const grown = MemPool::global().realloc(packet.get(), blockBytes(allocatedBytes));
-        ZIRK_REQUIRE(grown, ZIRK_ERR_NO_MEMORY);
+        allocatedBytes = std::min(header.size, std::max(kInitialPacketBytes, allocatedBytes * 2));
+        void *const grownBlock = MemPool::global().realloc(packet.get(), packetBlockBytes(allocatedBytes));
+        ZIRK_REQUIRE(grownBlock, ZIRK_ERR_NO_MEMORY);
         static_cast<void>(packet.release());
-        packet.reset(static_cast<PacketBlock *>(grown));
+        packet.reset(static_cast<PacketBlock *>(grownBlock));
         packet->mPacket = header;
         uint32_t bytesRead;
         const ZIRK_RESULT result =

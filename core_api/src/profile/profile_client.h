@@ -89,7 +89,7 @@ public:
     // packet fits into the queue. Only the connection's receiving thread may wait.
     ZIRK_RESULT writePacket(const ProfilePacketHeader *packet, bool wait = false);
     ZIRK_RESULT writePacket(OwnedPacket packet, bool wait);
-    int receivedPackets() const { return mReceiveQueue.count(); }
+    int receivedPacketCount() const { return mReceiveQueue.count(); }
     OwnedPacket receivePacket() { return mReceiveQueue.pop(false); }
 
     // Data that a module stores for this connection, for its calls of readPacketAsync. Freed with the connection.

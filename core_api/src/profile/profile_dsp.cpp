@@ -11,8 +11,8 @@
 #include <cinttypes>
 #include <cstring>
 
-constexpr uint8_t kVersion = 6;
-constexpr uint32_t kInitialCapacity = 300;
+constexpr uint8_t kPacketVersion = 6;
+constexpr uint32_t kInitialNodeCapacity = 300;
 // More would cost too much: one snapshot takes the mixer as long as dozens of voices.
 constexpr uint32_t kMaxSnapshotsPerSecond = 10;
 constexpr uint32_t kRecentBlocks = 3; // mixer blocks; a unit that ran within them counts as active
@@ -64,7 +64,7 @@ ZIRK_RESULT ProfileDsp::create(Profile *profile, SystemCore *system, ProfileDsp 
     *module = nullptr;
     Owned<ProfileDsp> made = make<ProfileDsp>(system);
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->allocateBuffers(kInitialCapacity));
+    ZIRK_TRY(made->allocateBuffers(kInitialNodeCapacity));
     ZIRK_TRY(profile->registerModule(made.get()));
     *module = made.release();
     return ZIRK_OK;
@@ -85,7 +85,7 @@ ZIRK_RESULT ProfileDsp::allocateBuffers(uint32_t nodeCount)
     mPacket = std::move(packet);
     mRawValues = std::move(rawValues);
     mPath = std::move(path);
-    mCapacity = nodeCount;
+    mNodeCapacity = nodeCount;
     return ZIRK_OK;
 }
 
@@ -99,7 +99,7 @@ void ProfileDsp::prepareGraph(DSPI *head)
     const uint64_t frames = uint64_t(blockNumber - mLastSnapshotBlock) * mSystem->mDSPBlockSize;
     if (mSnapshotNumber && frames * kMaxSnapshotsPerSecond < uint32_t(mSystem->mDSPSampleRate))
         return;
-    mCount = 0;
+    mNodeCount = 0;
     mIsFinished = false;
     ++mSnapshotNumber;
     bool isComplete;
@@ -117,57 +117,57 @@ void ProfileDsp::prepareGraph(DSPI *head)
 // has loops. Returns false when the buffers are too small.
 bool ProfileDsp::addGraph(DSPI *head)
 {
-    const uint32_t blockNumber = head->mJob.mTick;
+    const uint32_t currentTick = head->mJob.mTick;
     uint32_t depth = 0;
-    const auto visitInputs = [&](DSPI *unit)
+    const auto addToPath = [&](DSPI *unit)
     {
         unit->mSnapshotNumber = mSnapshotNumber;
         mPath[depth++] = {unit, unit->mJob.mInputs.first(), false};
     };
-    if (!addNode(head, nullptr, blockNumber))
+    if (!addNode(head, nullptr, currentTick))
         return false;
-    visitInputs(head);
+    addToPath(head);
     while (depth)
     {
         Step &step = mPath[depth - 1];
-        if (!step.next && !step.isFromSleepingVoice)
+        if (!step.nextInput && !step.isNextInputSleeping)
         {
-            step.next = step.unit->mJob.mSleepingInputs.first();
-            step.isFromSleepingVoice = true;
+            step.nextInput = step.unit->mJob.mSleepingInputs.first();
+            step.isNextInputSleeping = true;
         }
-        const DSPConnectionI *const connection = step.next;
+        const DSPConnectionI *const connection = step.nextInput;
         if (!connection)
         {
             --depth;
             continue;
         }
-        step.next =
-            (step.isFromSleepingVoice ? step.unit->mJob.mSleepingInputs : step.unit->mJob.mInputs).next(connection);
+        step.nextInput =
+            (step.isNextInputSleeping ? step.unit->mJob.mSleepingInputs : step.unit->mJob.mInputs).next(connection);
         DSPI *const unit = connection->mInputUnit;
-        if (!addNode(unit, connection, blockNumber))
+        if (!addNode(unit, connection, currentTick))
             return false;
         if (unit->mSnapshotNumber != mSnapshotNumber)
-            visitInputs(unit);
+            addToPath(unit);
     }
     return true;
 }
 
-bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t blockNumber)
+bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t currentTick)
 {
-    if (mCount == mCapacity)
+    if (mNodeCount == mNodeCapacity)
         return false;
     const DSPClock &clock = unit->mJob;
-    RawValues &values = mRawValues[mCount];
+    RawValues &values = mRawValues[mNodeCount];
     values.start = clock.mDelayStart >> DSPClock::kFraction;
     values.end = clock.mDelayEnd >> DSPClock::kFraction;
-    Node &node = reinterpret_cast<GraphSnapshot *>(mPacket.get())->nodes[mCount++];
+    Node &node = reinterpret_cast<GraphSnapshot *>(mPacket.get())->nodes[mNodeCount++];
     node = {};
     node.unit = uint64_t(unit);
     node.owner = uint64_t(static_cast<ChannelControlI *>(unit->mOwner));
     if (unit->mRegistration.mType == ZIRK_DSP_TYPE_SEND)
         node.returnTo = uint64_t(static_cast<DSPI *>(static_cast<DSPSend *>(unit)->getReturn()));
     node.numInputs = int16_t(std::min(unit->mNumInputs, INT16_MAX));
-    if (clock.is(DSP_ACTIVE) && blockNumber - clock.mTick < kRecentBlocks)
+    if (clock.is(DSP_ACTIVE) && currentTick - clock.mTick < kRecentBlocks)
     {
         node.flags = Node::ACTIVE;
         node.cpuMicroseconds = uint16_t(std::min<uint32_t>(unit->mCPUExclusive, UINT16_MAX));
@@ -193,7 +193,7 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
 ProfileDataType ProfileDsp::getPendingDataType()
 {
     const int state = mState.load(std::memory_order_acquire);
-    if (state == TOO_SMALL && allocateBuffers(mCapacity * 2) == ZIRK_OK)
+    if (state == TOO_SMALL && allocateBuffers(mNodeCapacity * 2) == ZIRK_OK)
         mState.store(EMPTY, std::memory_order_release);
     if (state == READY && !mViewers)
         mState.store(EMPTY, std::memory_order_release); // the snapshot would be too old for the next tool that connects
@@ -204,8 +204,9 @@ ZIRK_RESULT ProfileDsp::writePackets(ProfilePacketWriter &writer)
 {
     if (!std::exchange(mIsFinished, true))
         finishSnapshot();
-    const ProfilePacketHeader header = {
-        .size = uint32_t(sizeof(GraphSnapshot) + mCount * sizeof(Node)), .type = getDataType(), .version = kVersion};
+    const ProfilePacketHeader header = {.size = uint32_t(sizeof(GraphSnapshot) + mNodeCount * sizeof(Node)),
+                                        .type = getDataType(),
+                                        .version = kPacketVersion};
     GraphSnapshot *const snapshot = reinterpret_cast<GraphSnapshot *>(mPacket.get());
     memcpy(snapshot->header, &header, sizeof header);
     snapshot->sampleRate = uint32_t(mSystem->mDSPSampleRate);
@@ -220,7 +221,7 @@ ZIRK_RESULT ProfileDsp::writePackets(ProfilePacketWriter &writer)
 // not needed any more.
 void ProfileDsp::finishSnapshot()
 {
-    for (uint32_t i = 0; i < mCount; ++i)
+    for (uint32_t i = 0; i < mNodeCount; ++i)
     {
         Node &node = reinterpret_cast<GraphSnapshot *>(mPacket.get())->nodes[i];
         const RawValues &values = mRawValues[i];
@@ -257,14 +258,14 @@ ZIRK_RESULT ProfileDsp::readPacket(const ProfilePacketHeader *packet, ProfileCli
         SET_ACTIVE = 2,
         SET_BYPASS = 3
     };
-    if (packet->version != 5 && packet->version != kVersion)
+    if (packet->version != 5 && packet->version != kPacketVersion)
         return ZIRK_OK;
     const char *const payload = reinterpret_cast<const char *>(packet + 1);
-    const uint32_t size = packet->size - sizeof *packet;
+    const uint32_t payloadSize = packet->size - sizeof *packet;
     if (packet->subtype == SHOW_DELAYS)
     {
         char text[16] = {};
-        memcpy(text, payload, std::min<uint32_t>(size, sizeof text - 1));
+        memcpy(text, payload, std::min<uint32_t>(payloadSize, sizeof text - 1));
         if (ZIRK_stricmp(text, "Show Delays") == 0)
             mNamesShowDelays = true;
         else if (ZIRK_stricmp(text, "Show None") == 0)
@@ -272,7 +273,7 @@ ZIRK_RESULT ProfileDsp::readPacket(const ProfilePacketHeader *packet, ProfileCli
         return ZIRK_OK;
     }
     uint64_t handle;
-    if ((packet->subtype != SET_ACTIVE && packet->subtype != SET_BYPASS) || size <= sizeof handle)
+    if ((packet->subtype != SET_ACTIVE && packet->subtype != SET_BYPASS) || payloadSize <= sizeof handle)
         return ZIRK_OK;
     memcpy(&handle, payload, sizeof handle);
     const bool isOn = payload[sizeof handle];

@@ -35,8 +35,8 @@ private:
     struct Step       // a unit on the path from the head of the graph to the current unit
     {
         DSPI *unit;
-        DSPConnectionI *next;     // the next input to visit
-        bool isFromSleepingVoice; // `next` comes from a virtual voice that the mixer skips now
+        DSPConnectionI *nextInput; // the next input to visit
+        bool isNextInputSleeping;  // `next` comes from a virtual voice that the mixer skips now
     };
     enum State : int
     {
@@ -46,7 +46,7 @@ private:
     };
 
     ZIRK_RESULT allocateBuffers(uint32_t nodeCount); // a node describes one unit
-    bool addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t blockNumber);
+    bool addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t currentTick);
     bool addGraph(DSPI *head);
     void finishSnapshot();
 
@@ -56,8 +56,8 @@ private:
     OwnedArray<uint8_t> mPacket;      // the snapshot, as it is sent
     OwnedArray<RawValues> mRawValues; // one for each node
     OwnedArray<Step> mPath;
-    uint32_t mCapacity = 0; // nodes that the buffers have room for
-    uint32_t mCount = 0;    // nodes in the snapshot
+    uint32_t mNodeCapacity = 0; // nodes that the buffers have room for
+    uint32_t mNodeCount = 0;    // nodes in the snapshot
     uint32_t mSnapshotNumber = 0;
     uint32_t mLastSnapshotBlock = 0; // mixer block after which the last snapshot was taken
     bool mNamesShowDelays = false;   // a tool wants to see when each unit starts and ends, after the unit's name

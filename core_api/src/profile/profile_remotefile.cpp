@@ -56,8 +56,8 @@ ZIRK_RESULT ProfileRemoteFile::clientConnected(ProfileClient *client)
 ZIRK_RESULT ProfileRemoteFile::clientStartRequestingDataAsync(ProfileClient *client, ProfileDataType type)
 {
     CritScope lock(mLock);
-    const bool isNew = type.includes({getDataType(), REMOTE_OPEN}) && !mPeers.contains(client);
-    return isNew ? mPeers.pushBack(client) : ZIRK_OK;
+    const bool isNewServer = type.includes({getDataType(), REMOTE_OPEN}) && !mPeers.contains(client);
+    return isNewServer ? mPeers.pushBack(client) : ZIRK_OK;
 }
 
 ZIRK_RESULT ProfileRemoteFile::clientStopRequestingDataAsync(ProfileClient *client, ProfileDataType)
@@ -120,23 +120,23 @@ ZIRK_RESULT ProfileRemoteFile::readPacketAsync(const ProfilePacketHeader *packet
 
     if (!client->mModuleState)
         client->mModuleState = make<ServedFiles>(*client);
-    auto *const served = static_cast<ServedFiles *>(client->mModuleState.get());
-    ZIRK_REQUIRE(served, ZIRK_ERR_NO_MEMORY);
+    auto *const servedFiles = static_cast<ServedFiles *>(client->mModuleState.get());
+    ZIRK_REQUIRE(servedFiles, ZIRK_ERR_NO_MEMORY);
     if (packet->subtype == REMOTE_OPEN)
     {
         const auto *const request = packetAs<RemoteOpenRequest>(packet);
         ZIRK_ASSERT(request && memchr(request->path, 0, sizeof request->path), ZIRK_ERR_INTERNAL_FAULT);
-        return served->open(*request);
+        return servedFiles->open(*request);
     }
     if (packet->subtype == REMOTE_READ)
     {
         const auto *const request = packetAs<RemoteReadRequest>(packet);
         ZIRK_ASSERT(request, ZIRK_ERR_INTERNAL_FAULT);
-        return served->read(*request);
+        return servedFiles->read(*request);
     }
     const auto *const request = packetAs<RemoteCloseRequest>(packet);
     ZIRK_ASSERT(request, ZIRK_ERR_INTERNAL_FAULT);
-    return served->close(*request);
+    return servedFiles->close(*request);
 }
 
 RemoteFileEntry *ProfileRemoteFile::findEntry(uint32_t index)
@@ -242,18 +242,18 @@ ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, ui
         CritScope lock(mLock);
         server = entry.mServer;
         if (server)
-            entry.mRead = {buffer, offset, size};
+            entry.mReadRequest = {buffer, offset, size};
     }
     if (server)
     {
         send(request.header, server);
-        waitForAnswer(entry, [&] { return !entry.mServer || !entry.mRead.buffer; });
+        waitForAnswer(entry, [&] { return !entry.mServer || !entry.mReadRequest.buffer; });
     }
     CritScope lock(mLock);
-    const bool hasAnswer = server && !std::exchange(entry.mRead.buffer, nullptr);
+    const bool hasAnswer = server && !std::exchange(entry.mReadRequest.buffer, nullptr);
     if (hasAnswer && entry.mResult == ZIRK_PROFILE_REMOTEFILE_RESULT_OK)
     {
-        *read = entry.mRead.received;
+        *read = entry.mReadRequest.receivedBytes;
         return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
     }
     ZIRK_REQUIRE(!entry.isWaitCancelled(), ZIRK_ERR_FILE_EOF);
@@ -273,12 +273,12 @@ ZIRK_RESULT ProfileRemoteFile::handleReadResponse(const RemoteReadResponse &resp
     if (!entry)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__, "Received unknown file %d read response\n",
                  int(response.index));
-    if (!entry || entry->mServer != client || !entry->mRead.buffer || entry->mRead.offset != response.offset ||
-        entry->mRead.size != response.bytesRequested)
+    if (!entry || entry->mServer != client || !entry->mReadRequest.buffer ||
+        entry->mReadRequest.offset != response.offset || entry->mReadRequest.size != response.bytesRequested)
         return ZIRK_OK;
     entry->mResult = response.result;
-    entry->mRead.received = response.bytesDelivered;
-    memcpy(std::exchange(entry->mRead.buffer, nullptr), &response + 1, response.bytesDelivered);
+    entry->mReadRequest.receivedBytes = response.bytesDelivered;
+    memcpy(std::exchange(entry->mReadRequest.buffer, nullptr), &response + 1, response.bytesDelivered);
     entry->wake();
     return ZIRK_OK;
 }

@@ -30,8 +30,8 @@ private:
         void *buffer = nullptr; // null when no read is under way
         uint32_t offset = 0;
         uint32_t size = 0;
-        uint32_t received = 0;
-    } mRead;
+        uint32_t receivedBytes = 0;
+    } mReadRequest;
     std::atomic<uint32_t> mChanges = 0; // incremented by wake(); the waiting thread waits for that
 };
 

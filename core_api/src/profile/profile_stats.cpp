@@ -4,7 +4,7 @@
 
 namespace
 {
-struct Usage
+struct DecoderUsage
 {
     int16_t inUse;
     int16_t total;
@@ -21,7 +21,7 @@ struct StatsPacket
     int16_t softwareChannels;
     int16_t virtualChannels;
     int16_t maxChannels;
-    Usage decoders[7];
+    DecoderUsage decoders[7];
     uint32_t memory; // bytes
     uint32_t peakMemory;
 };
@@ -30,8 +30,8 @@ static_assert(sizeof(StatsPacket) == 72);
 
 // The kinds of decoders, in the order of StatsPacket::decoders. Kinds 3 and 5 don't exist in this engine, so their
 // numbers are always 0.
-constexpr int kDecoders[] = {CODEC_KIND_ADPCM, CODEC_KIND_ZADPCM, CODEC_KIND_MPEG, CODEC_KIND_VORBIS, 3, 5,
-                             CODEC_KIND_PCM};
+constexpr int kDecoderKinds[] = {CODEC_KIND_ADPCM, CODEC_KIND_ZADPCM, CODEC_KIND_MPEG, CODEC_KIND_VORBIS, 3, 5,
+                                 CODEC_KIND_PCM};
 
 ZIRK_RESULT ProfileStats::create(Profile *profile, SystemCore *system)
 {
@@ -56,20 +56,20 @@ ZIRK_RESULT ProfileStats::writePackets(ProfilePacketWriter &writer)
     mSystem->mUpdateMeter.getCPUUsage(&packet.updateCpu);
     mSystem->mGeometryMeter.getCPUUsage(&packet.geometryCpu);
 
-    int playing = 0;
-    int real = 0;
-    mSystem->getChannelsPlaying(&playing, &real);
-    packet.realChannels = int16_t(real);
+    int playingCount = 0;
+    int realCount = 0;
+    mSystem->getChannelsPlaying(&playingCount, &realCount);
+    packet.realChannels = int16_t(realCount);
     packet.softwareChannels = int16_t(mSystem->mSoftwareChannels);
-    packet.virtualChannels = int16_t(playing - real);
+    packet.virtualChannels = int16_t(playingCount - realCount);
     packet.maxChannels = int16_t(mSystem->mNumChannels);
 
-    for (size_t i = 0; i < std::size(kDecoders); ++i)
+    for (size_t i = 0; i < std::size(kDecoderKinds); ++i)
     {
         DSPCodecPool *pool;
         int inUse = 0;
         int total = 0;
-        if (mSystem->getDSPCodecPool(kDecoders[i], &pool) == ZIRK_OK)
+        if (mSystem->getDSPCodecPool(kDecoderKinds[i], &pool) == ZIRK_OK)
             pool->getUsage(&inUse, &total);
         packet.decoders[i] = {int16_t(inUse), int16_t(total)};
     }

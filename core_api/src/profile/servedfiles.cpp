@@ -4,23 +4,24 @@
 
 #include <atomic>
 
-constexpr uint32_t kLongestRead = 128 * 1024 * 1024;
+constexpr uint32_t kMaxReadBytes = 128 * 1024 * 1024;
 // For all peers together: the game itself needs file handles too, and their number is limited.
 constexpr int kMaxOpenFiles = 256;
-static std::atomic<int> gOpenFiles = 0;
+static std::atomic<int> gOpenFileCount = 0;
 
-static ZIRK_RESULT openServed(const char *path, uint32_t *size, ZIRK_OS_FILE **handle)
+static ZIRK_RESULT openServedFile(const char *path, uint32_t *size, ZIRK_OS_FILE **handle)
 {
-    const ZIRK_RESULT result =
-        ++gOpenFiles <= kMaxOpenFiles ? ZIRK_OS_File_Open(path, ZIRK_OS_FILE_READ, size, handle) : ZIRK_ERR_FILE_LOAD;
+    const ZIRK_RESULT result = ++gOpenFileCount <= kMaxOpenFiles
+                                   ? ZIRK_OS_File_Open(path, ZIRK_OS_FILE_READ, size, handle)
+                                   : ZIRK_ERR_FILE_LOAD;
     if (result != ZIRK_OK)
-        --gOpenFiles;
+        --gOpenFileCount;
     return result;
 }
 
-static ZIRK_RESULT closeServed(ZIRK_OS_FILE *handle)
+static ZIRK_RESULT closeServedFile(ZIRK_OS_FILE *handle)
 {
-    --gOpenFiles;
+    --gOpenFileCount;
     return ZIRK_OS_File_Close(handle);
 }
 
@@ -32,11 +33,11 @@ ServedFiles::~ServedFiles()
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileRemoteFile", "clientStopRequestingDataAsync",
                  "Client disconnected, shutting down remote file '%s'\n", file.path);
-        closeServed(file.handle);
+        closeServedFile(file.handle);
     }
 }
 
-ServedFiles::ServedFile *ServedFiles::find(uint32_t index)
+ServedFiles::ServedFile *ServedFiles::findFile(uint32_t index)
 {
     ServedFile *const file =
         std::find_if(mFiles.begin(), mFiles.end(), [&](const ServedFile &each) { return each.index == index; });
@@ -59,14 +60,14 @@ uint32_t ServedFiles::openFile(const RemoteOpenRequest &request, uint32_t *size)
                    request.header.version);
         return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_VERSION;
     }
-    if (find(request.index))
+    if (findFile(request.index))
     {
         SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "open", "Received open request for index %d that is already open\n",
                    int(request.index));
         return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
     }
     ServedFile file = {.index = request.index};
-    const ZIRK_RESULT result = openServed(request.path, &file.size, &file.handle);
+    const ZIRK_RESULT result = openServedFile(request.path, &file.size, &file.handle);
     if (result != ZIRK_OK)
     {
         SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "open",
@@ -76,7 +77,7 @@ uint32_t ServedFiles::openFile(const RemoteOpenRequest &request, uint32_t *size)
     ZIRK_strcpy_safe(file.path, request.path, sizeof file.path);
     if (mFiles.pushBack(file) != ZIRK_OK)
     {
-        closeServed(file.handle);
+        closeServedFile(file.handle);
         return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
     }
     SERVED_LOG(ZIRK_DEBUG_LEVEL_LOG, "open", "File '%s' opened for remote access\n", file.path);
@@ -86,8 +87,8 @@ uint32_t ServedFiles::openFile(const RemoteOpenRequest &request, uint32_t *size)
 
 ZIRK_RESULT ServedFiles::read(const RemoteReadRequest &request)
 {
-    ZIRK_ASSERT_TEXT(request.length <= kLongestRead, "request->length <= 128*1024*1024", ZIRK_ERR_INTERNAL_FAULT);
-    const ServedFile *const file = find(request.index);
+    ZIRK_ASSERT_TEXT(request.length <= kMaxReadBytes, "request->length <= 128*1024*1024", ZIRK_ERR_INTERNAL_FAULT);
+    const ServedFile *const file = findFile(request.index);
     const uint32_t bytesLeft = file && file->size > request.offset ? file->size - request.offset : 0;
     const uint32_t readableBytes = std::min(request.length, bytesLeft);
     OwnedPacket packet = allocatePacket(sizeof(RemoteReadResponse) + readableBytes);
@@ -106,7 +107,7 @@ ZIRK_RESULT ServedFiles::read(const RemoteReadRequest &request)
 uint32_t ServedFiles::readFile(const RemoteReadRequest &request, void *data, uint32_t *size)
 {
     const uint32_t requestedBytes = std::exchange(*size, 0);
-    const ServedFile *const file = find(request.index);
+    const ServedFile *const file = findFile(request.index);
     if (!file)
     {
         SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "read", "Received unknown file %d read request\n", int(request.index));
@@ -130,7 +131,7 @@ uint32_t ServedFiles::readFile(const RemoteReadRequest &request, void *data, uin
 
 ZIRK_RESULT ServedFiles::close(const RemoteCloseRequest &request)
 {
-    const ServedFile *const file = find(request.index);
+    const ServedFile *const file = findFile(request.index);
     if (!file)
     {
         SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "close", "Received unknown file %d close request\n", int(request.index));
@@ -138,5 +139,5 @@ ZIRK_RESULT ServedFiles::close(const RemoteCloseRequest &request)
     }
     ZIRK_OS_FILE *const handle = file->handle;
     mFiles.removeAt(int(file - mFiles.begin()));
-    return closeServed(handle);
+    return closeServedFile(handle);
 }

@@ -24,7 +24,7 @@ private:
         ZIRK_OS_FILE *handle;
         char path[kRemotePathSize];
     };
-    ServedFile *find(uint32_t index);
+    ServedFile *findFile(uint32_t index);
     uint32_t openFile(const RemoteOpenRequest &request, uint32_t *size);
     uint32_t readFile(const RemoteReadRequest &request, void *data, uint32_t *size);
 
