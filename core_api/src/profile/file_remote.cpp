@@ -59,6 +59,6 @@ ZIRK_RESULT RemoteFile::reallySeek(uint32_t position)
 
 ZIRK_RESULT RemoteFile::reallyCancel(ZIRK_ASYNCREADINFO *)
 {
-    wake();
+    wake(); // the call that waits for the peer then sees that it was cancelled
     return ZIRK_OK;
 }

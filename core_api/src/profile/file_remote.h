@@ -22,6 +22,6 @@ protected:
 private:
     bool isWaitCancelled() const override { return mCancelled || mIsClosing; }
 
-    ProfileRemoteFile *const mRemoteFileModule;
-    uint32_t mReadPosition = 0;
+    ProfileRemoteFile *const mRemoteFileModule; // null when there is no profiler link
+    uint32_t mReadPosition = 0;                 // where the next read starts, in bytes
 };

@@ -122,6 +122,7 @@ ProfileClient *Profile::nextClient(const ProfileClient *client)
     return client ? mClients.next(client) : mClients.first();
 }
 
+// Opens the socket that accepts connections. Returns false if that fails, or has failed a short time ago.
 bool Profile::startListening()
 {
     const uint32_t now = nowMs();
@@ -150,7 +151,7 @@ ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
     if (!made)
         ZIRK_OS_Net_Close(socket);
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    CritScope lock(mLock); // init() starts the connection's threads; these must not use mClients before the push below
+    CritScope lock(mLock); // the threads that init() starts must not use mClients before pushBack()
     ZIRK_TRY(made->init(socket));
     ProfileClient *const client = made.release();
     mClients.pushBack(client);

@@ -29,10 +29,10 @@ enum ZIRK_PROFILE_DATATYPE : uint8_t
     ZIRK_PROFILE_DATATYPE_NONE = 255
 };
 
-constexpr uint8_t kAnySubtype = 255;
+constexpr uint8_t kAnySubtype = 255; // in a request: packets of all subtypes
 // No minimum time between packets: send them as fast as the peer takes them.
 constexpr uint32_t kNoInterval = 0xFFFFFFFF;
-constexpr uint32_t MAX_ALLOWED_PACKET_SIZE = 0x6400000;
+constexpr uint32_t MAX_ALLOWED_PACKET_SIZE = 0x6400000; // bytes
 constexpr uint16_t kDefaultPort = 9264;
 
 // The header of every packet, in both directions. All numbers are little-endian.
@@ -42,11 +42,12 @@ struct ProfilePacketHeader
     uint32_t timestamp; // in milliseconds, by the sender's clock; set when the packet is sent
     uint8_t type;       // ZIRK_PROFILE_DATATYPE
     uint8_t subtype;    // defined by each module
-    uint8_t version;
-    uint8_t flags; // always 0
+    uint8_t version;    // of the format of such packets
+    uint8_t flags;      // always 0
 };
 static_assert(sizeof(ProfilePacketHeader) == 12);
 
+// Identifies a kind of packet, or the kinds of packets that a peer requests.
 struct ProfileDataType
 {
     uint8_t type = ZIRK_PROFILE_DATATYPE_NONE;
@@ -60,7 +61,7 @@ struct ProfileDataType
     bool operator==(const ProfileDataType &) const = default;
 };
 
-// A module uses this to send its packets.
+// Sends the packets of a module: Profile passes a writer to each call of ProfileModule::writePackets.
 class ProfilePacketWriter
 {
 public:
@@ -72,7 +73,7 @@ public:
     // has to keep the packet for a later update.
     ZIRK_RESULT writePacket(const ProfilePacketHeader *packet, ProfileClient *client = nullptr);
 
-    int mWriteCount = 0;
+    int mWriteCount = 0; // packets that were sent through this writer
 
 private:
     Profile *const mProfile;
@@ -152,6 +153,7 @@ public:
     // interval has passed for all these peers.
     bool isDue(ProfileDataType type);
     bool isListening() const { return mListen && !mStopped; }
+    // Connects to a tool that listens. Fails if create() was called with `listen`.
     ZIRK_RESULT connect(uint16_t port, const char *host, uint32_t timeoutMs);
     void disconnectAll();
     ZIRK_RESULT disconnectClient(ProfileClient *client);
@@ -159,6 +161,7 @@ public:
     // --- For connections, on their own threads.
     // The module that reads packets of this type with readPacketAsync; null when there is none.
     ProfileModule *findAsyncReadModule(uint8_t type) const;
+    // These functions call the method with the same name of the module that has this type of data.
     ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *client, ProfileDataType type);
     ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *client, ProfileDataType type);
 
@@ -183,6 +186,6 @@ private:
     const uint16_t mPort;
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET; // accepts new connections
     bool mHasListenFailed = false;              // the last attempt to listen has failed
-    uint32_t mLastListenMs = 0;                 // time of that attempt
-    bool mIsUpdating = false;
+    uint32_t mLastListenMs = 0;                 // time of the last attempt
+    bool mIsUpdating = false;                   // a call of update() is running
 };

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kQueueBytes = 0x20000;
+constexpr uint32_t kQueueBytes = 0x20000; // the limit of a PacketQueue
 // Memory that is allocated for a packet before any of its data have arrived.
 constexpr uint32_t kInitialPacketBytes = 0x10000;
 

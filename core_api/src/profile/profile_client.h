@@ -59,6 +59,7 @@ public:
     void close();
 
 private:
+    // Like hasRoom(), but the caller has locked mLock.
     bool fits(uint32_t size) const;
     void wakeThreads();
 
@@ -90,9 +91,9 @@ public:
     ZIRK_RESULT writePacket(const ProfilePacketHeader *packet, bool wait = false);
     ZIRK_RESULT writePacket(OwnedPacket packet, bool wait);
     int receivedPacketCount() const { return mReceiveQueue.count(); }
-    OwnedPacket receivePacket() { return mReceiveQueue.pop(false); }
+    OwnedPacket receivePacket() { return mReceiveQueue.pop(false); } // null when there is none
 
-    // Data that a module stores for this connection, for its calls of readPacketAsync. Freed with the connection.
+    // Data that a module stores for this connection, and uses in readPacketAsync. Freed with the connection.
     struct ModuleState
     {
         virtual ~ModuleState() = default;
@@ -106,6 +107,7 @@ public:
     bool hasEnded() const { return mDead && mRunningThreads == 0; }
 
 private:
+    // A kind of data that the peer has requested.
     struct Request
     {
         ProfileDataType type;
@@ -114,6 +116,7 @@ private:
     };
     std::span<const Request> requests() const { return {mRequests, size_t(mNumRequests.load())}; }
 
+    // The functions that the two threads of the connection run.
     static ZIRK_RESULT receiveThread(void *client);
     static ZIRK_RESULT sendThread(void *client);
     ZIRK_RESULT receiveNextPacket();

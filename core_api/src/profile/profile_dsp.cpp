@@ -117,7 +117,7 @@ void ProfileDsp::prepareGraph(DSPI *head)
 // has loops. Returns false when the buffers are too small.
 bool ProfileDsp::addGraph(DSPI *head)
 {
-    const uint32_t currentTick = head->mJob.mTick;
+    const uint32_t currentTick = head->mJob.mTick; // the mixer block that has just ended
     uint32_t depth = 0;
     const auto addToPath = [&](DSPI *unit)
     {
@@ -217,8 +217,8 @@ ZIRK_RESULT ProfileDsp::writePackets(ProfilePacketWriter &writer)
     return result;
 }
 
-// Converts levels and names in the snapshot. This would take the mixer too long, so the update does it. The units are
-// not needed any more.
+// Converts levels and names in the snapshot. This would take the mixer too long, so the update does it. The function
+// does not use the units, because they may have been released since the snapshot.
 void ProfileDsp::finishSnapshot()
 {
     for (uint32_t i = 0; i < mNodeCount; ++i)

@@ -24,8 +24,9 @@ public:
     ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *, ProfileDataType) override;
     ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *, ProfileDataType) override;
 
-    // Called by the mixer, which has locked the graph, after each block. Takes a snapshot if a tool wants one. Never
-    // allocates memory: when the buffers are too small, the next update enlarges them.
+    // Called by the mixer, which has locked the graph, after each block. Takes a snapshot if a tool wants one. `head`
+    // is the last unit of the graph, whose output the device plays. This function never allocates memory: when the
+    // buffers are too small, the next update enlarges them.
     void prepareGraph(DSPI *head);
 
 private:
@@ -35,8 +36,8 @@ private:
     struct Step       // a unit on the path from the head of the graph to the current unit
     {
         DSPI *unit;
-        DSPConnectionI *nextInput; // the next input to visit
-        bool isNextInputSleeping;  // `next` comes from a virtual voice that the mixer skips now
+        DSPConnectionI *nextInput; // the next input of the unit to visit; null at the end of the list
+        bool isNextInputSleeping;  // `nextInput` is in the list of virtual voices that the mixer skips now
     };
     enum State : int
     {
@@ -46,6 +47,8 @@ private:
     };
 
     ZIRK_RESULT allocateBuffers(uint32_t nodeCount); // a node describes one unit
+    // Adds a node for the unit. `connection` leads from the unit to the node above; null for the head. Returns false
+    // when the buffers are too small.
     bool addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t currentTick);
     bool addGraph(DSPI *head);
     void finishSnapshot();
@@ -56,9 +59,9 @@ private:
     OwnedArray<uint8_t> mPacket;      // the snapshot, as it is sent
     OwnedArray<RawValues> mRawValues; // one for each node
     OwnedArray<Step> mPath;
-    uint32_t mNodeCapacity = 0; // nodes that the buffers have room for
-    uint32_t mNodeCount = 0;    // nodes in the snapshot
-    uint32_t mSnapshotNumber = 0;
+    uint32_t mNodeCapacity = 0;      // number of nodes that the buffers have room for
+    uint32_t mNodeCount = 0;         // number of nodes in the snapshot
+    uint32_t mSnapshotNumber = 0;    // number of the last snapshot; 0 before the first one
     uint32_t mLastSnapshotBlock = 0; // mixer block after which the last snapshot was taken
     bool mNamesShowDelays = false;   // a tool wants to see when each unit starts and ends, after the unit's name
     bool mIsFinished = false;        // finishSnapshot() was called for this snapshot

@@ -96,6 +96,7 @@ void ProfileRemoteFile::sendCloseRequest(uint32_t index, ProfileClient *client)
     send(RemoteCloseRequest{remoteFileHeader<RemoteCloseRequest>(REMOTE_CLOSE), index}.header, client);
 }
 
+// Returns null if the packet does not have the size of a Packet.
 template <class Packet> static const Packet *packetAs(const ProfilePacketHeader *packet)
 {
     return packet->size == sizeof(Packet) ? reinterpret_cast<const Packet *>(packet) : nullptr;
@@ -149,10 +150,11 @@ RemoteFileEntry *ProfileRemoteFile::findEntry(uint32_t index)
 
 // --- Reading files of peers
 
+// Waits until `isDone()` returns true or the wait is cancelled.
 template <class IsDone> void ProfileRemoteFile::waitForAnswer(RemoteFileEntry &entry, IsDone isDone)
 {
-    // The engine's threads may now read even if this thread has reserved the disk. Otherwise two programs that read
-    // files from each other could wait forever.
+    // If this thread has reserved the disk (see disk.h), the engine's threads may still read while this thread waits.
+    // Otherwise two programs that read files from each other could wait forever.
     const DiskLoan loan;
     for (;;)
     {
@@ -262,7 +264,7 @@ ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, ui
     return ZIRK_ERR_FILE_LOAD;
 }
 
-// Handles the answer to a read request. Ignored when the read was cancelled meanwhile.
+// Handles the answer to a read request. Ignores the answer if the read was cancelled.
 ZIRK_RESULT ProfileRemoteFile::handleReadResponse(const RemoteReadResponse &response, const ProfileClient *client)
 {
     ZIRK_ASSERT_TEXT(response.header.size - sizeof response == response.bytesDelivered &&

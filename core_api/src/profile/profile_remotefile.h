@@ -25,9 +25,10 @@ private:
     ProfileClient *mServer = nullptr;             // the peer that serves the file; null when there is none
     uint32_t mFileSize = 0;
     uint32_t mResult = ZIRK_PROFILE_REMOTEFILE_RESULT_OK; // the result in the peer's last answer
+    // The request that fileRead() has sent, and the number of bytes in the answer.
     struct
     {
-        void *buffer = nullptr; // null when no read is under way
+        void *buffer = nullptr; // null when no read is waiting for an answer
         uint32_t offset = 0;
         uint32_t size = 0;
         uint32_t receivedBytes = 0;
@@ -58,7 +59,7 @@ public:
     void releaseRef();
     // Asks all peers for the file, and uses the first peer that can open it.
     ZIRK_RESULT fileOpen(const char *name, RemoteFileEntry &entry, uint32_t *size);
-    // `size` is at most MAX_READ_CHUNK_SIZE. ZIRK_ERR_FILE_EOF when the peer has sent fewer bytes.
+    // `size` is at most MAX_READ_CHUNK_SIZE. Returns ZIRK_ERR_FILE_EOF if the peer has sent fewer bytes.
     ZIRK_RESULT fileRead(RemoteFileEntry &entry, void *buffer, uint32_t size, uint32_t offset, uint32_t *read);
     void fileClose(RemoteFileEntry &entry);
 

@@ -7,20 +7,20 @@ namespace
 struct DecoderUsage
 {
     int16_t inUse;
-    int16_t total;
+    int16_t total; // number of decoders in the pool
 };
 
 struct StatsPacket
 {
     ProfilePacketHeader header;
-    float mixerCpu; // percent
+    float mixerCpu; // processor time in percent, as in the next three fields
     float streamCpu;
     float updateCpu;
     float geometryCpu;
     int16_t realChannels;
-    int16_t softwareChannels;
+    int16_t softwareChannels; // highest number of real channels
     int16_t virtualChannels;
-    int16_t maxChannels;
+    int16_t maxChannels; // highest number of real and virtual channels
     DecoderUsage decoders[7];
     uint32_t memory; // bytes
     uint32_t peakMemory;

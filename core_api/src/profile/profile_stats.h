@@ -1,4 +1,5 @@
-// Sends statistics to tools: how much processor time and memory the engine uses, and how many channels and decoders.
+// Sends statistics to tools: how much processor time and memory the engine uses, and how many channels and decoders are
+// in use.
 #pragma once
 #include "profile/profile.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 #include "profile/profile.h"
 
-enum RemoteFileMessage : uint8_t // subtypes
+enum RemoteFileMessage : uint8_t // the subtypes of the packets
 {
     REMOTE_OPEN = 0,
     REMOTE_OPENED = 1, // the answer to REMOTE_OPEN
@@ -21,8 +21,8 @@ enum ZIRK_PROFILE_REMOTEFILE_RESULT : uint32_t
 };
 
 constexpr char kRemotePrefix[] = "zirk:///remote/"; // the names of remote files begin with this
-constexpr uint32_t MAX_READ_CHUNK_SIZE = 0x10000;
-constexpr int kRemotePathSize = 256;
+constexpr uint32_t MAX_READ_CHUNK_SIZE = 0x10000;   // most bytes that one request reads
+constexpr int kRemotePathSize = 256;                // bytes, with the terminator
 
 struct RemoteOpenRequest
 {
@@ -61,6 +61,7 @@ struct RemoteCloseRequest
 };
 constexpr uint32_t PACKET_READ_BUFFER_LENGTH = sizeof(RemoteReadResponse) + MAX_READ_CHUNK_SIZE; // largest packet
 
+// Creates the header of a packet without additional data.
 template <class Packet> ProfilePacketHeader remoteFileHeader(RemoteFileMessage message)
 {
     return {.size = sizeof(Packet), .type = ZIRK_PROFILE_DATATYPE_REMOTEFILE, .subtype = message};

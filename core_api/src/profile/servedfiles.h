@@ -11,7 +11,8 @@ public:
     explicit ServedFiles(ProfileClient &client) : mClient(client) {}
     ~ServedFiles() override;
 
-    // A failure ends the connection.
+    // Each function handles a request of the peer, and sends the answer if the request has one. A failure ends the
+    // connection.
     ZIRK_RESULT open(const RemoteOpenRequest &request);
     ZIRK_RESULT read(const RemoteReadRequest &request);
     ZIRK_RESULT close(const RemoteCloseRequest &request);
@@ -25,6 +26,9 @@ private:
         char path[kRemotePathSize];
     };
     ServedFile *findFile(uint32_t index);
+    // These functions return a ZIRK_PROFILE_REMOTEFILE_RESULT for the answer. `size` is the size of the file in
+    // openFile(). In readFile(), it is the number of bytes to read, and after the call the number of bytes that were
+    // read.
     uint32_t openFile(const RemoteOpenRequest &request, uint32_t *size);
     uint32_t readFile(const RemoteReadRequest &request, void *data, uint32_t *size);
 
