@@ -34,7 +34,8 @@ ZIRK_RESULT DSPReturn::allocateFor(int index, int newValue)
 
 ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const
 {
-    int channels = 0; // the system also knows the channel count of a raw speaker mode
+    // If `mode` is the default, this can be the raw speaker mode, whose channel count is set in the system.
+    int channels = 0;
     ZIRK_TRY(mSystem->getSpeakerModeChannels(mode, &channels));
     Owned<Buffer> newBuffer = make<Buffer>();
     ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
@@ -60,6 +61,8 @@ ZIRK_RESULT DSPReturn::switchTo(Buffer *newBuffer)
     return result;
 }
 
+// DSP_EVENT_COMMAND adds the return to the system's list, and switches to a new buffer if there is one.
+// DSP_EVENT_MIXER_RELEASE disconnects all sends and removes the return from the list.
 ZIRK_RESULT DSPReturn::onEvent(uint32_t event, void *, void *)
 {
     if (event == DSP_EVENT_COMMAND)
@@ -84,7 +87,7 @@ void DSPReturn::onReset()
 // sound: the old sound fades out, and the new one fades in.
 void DSPReturn::fadeAfterPause(uint32_t turn)
 {
-    if (std::exchange(mLastFrames.mTick, turn) + 1 >= turn)
+    if (std::exchange(mLastFrames.mTick, turn) + 1 >= turn) // the return has also run in the last turn: no pause
         return;
     const int channels = mBuffer->channels();
     const uint32_t ramp = std::min(uint32_t(mSystem->mDSPBlockSize), kRampSamples);

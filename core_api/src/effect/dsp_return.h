@@ -38,16 +38,18 @@ public:
     IntrusiveList<DSPSend> mSends; // the sends that mix into this return
 
 private:
+    // The buffer into which the sends mix their sound.
     struct Buffer : CarryBuffer
     {
         Buffer *mNext = nullptr; // link for Handover
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
     };
     ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const;
+    // --- Called by the mixer. A "turn" is a block in which the buffer is used: see carry_buffer.h.
     ZIRK_RESULT switchTo(Buffer *newBuffer);
     void fadeAfterPause(uint32_t turn);
 
-    Handover<Buffer> mNewBuffer;
+    Handover<Buffer> mNewBuffer; // for a new speaker mode: host threads allocate the buffer, and the mixer takes it
     Owned<Buffer> mBuffer;
     LastFrames mLastFrames; // the last frames that the return has played; its mTick is the buffer's turn at that time
     Relaxed<float> mGain = 1.0f;

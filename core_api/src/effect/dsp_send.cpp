@@ -3,7 +3,8 @@
 #include "effect/dsp_return.h"
 #include "effect/units.h"
 
-// Only the mixer may use the list of returns, so the mixer looks for the return with this ID.
+// When the host sets the ID of the return, the mixer looks for the return, because only the mixer may use the list of
+// returns.
 ZIRK_RESULT DSPSend::onParameterSet(int index)
 {
     return index == ZIRK_DSP_SEND_RETURN_ID ? mSystem->post(UnitEventCmd{this}) : ZIRK_OK;
@@ -11,6 +12,7 @@ ZIRK_RESULT DSPSend::onParameterSet(int index)
 
 ZIRK_RESULT DSPSend::onEvent(uint32_t event, void *, void *)
 {
+    // The other event is DSP_EVENT_MIXER_RELEASE. The ID -1 disconnects the send.
     const int id = event == DSP_EVENT_COMMAND ? value<int>(ZIRK_DSP_SEND_RETURN_ID) : -1;
     DSPReturn *found = nullptr;
     for (DSPReturn *each : mSystem->mReturnList)
@@ -49,7 +51,8 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
     {
         out->buffernumchannels[0] = channels;
         out->speakermode = in->speakermode;
-        if (mReturn) // also while the input is silent: the gain decides whether a virtual voice becomes real
+        // The gain must be known even while the input is silent: it decides whether a virtual voice becomes real.
+        if (mReturn)
             mReturnGain = mReturn->gain();
         const bool mustMix =
             mWriter.beginBlock(returnBuffer(), mJob, value<float>(ZIRK_DSP_SEND_SEND_LEVEL), inputsIdle ? 0 : frames);

@@ -33,10 +33,11 @@ public:
     DSPReturn *getReturn() const { return mReturn; }
 
 private:
+    // The buffer of mReturn, or null while the send is not connected.
     CarryBuffer *returnBuffer() const;
 
-    DSPReturn *mReturn = nullptr;
-    CarryWriter mWriter;
+    DSPReturn *mReturn = nullptr;      // the return into which the send mixes; null for none
+    CarryWriter mWriter;               // writes into the buffer of mReturn
     Relaxed<float> mReturnGain = 1.0f; // DSPReturn::gain() of mReturn in the last block
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};
 };

@@ -79,15 +79,16 @@
 #include <type_traits>
 #include <utility>
 
+// What a unit type tells the engine about itself, apart from its parameters.
 struct EffectInfo
 {
     std::string_view name;
     ZIRK_DSP_TYPE type;
-    uint32_t version = 0x00020000;
-    int inputs = 1;               // 0 for a generator
-    uint16_t events = 0;          // DSPEvent bits that the unit handles
-    bool hasValueTexts = true;    // parameter values can be read as text
-    bool runsUntilSilent = false; // no fixed tail length, as in a filter: the unit runs until its output is silent
+    uint32_t version = 0x00020000; // of the unit type; hosts can read it
+    int inputs = 1;                // 0 for a generator
+    uint16_t events = 0;           // DSPEvent bits that the unit handles
+    bool hasValueTexts = true;     // parameter values can be read as text
+    bool runsUntilSilent = false;  // no fixed tail length, as in a filter: the unit runs until its output is silent
 };
 
 // Returns false if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from
@@ -101,6 +102,7 @@ inline bool isValidSignal(const float *samples, uint32_t count)
     return excess == 0;
 }
 
+// `Unit` is the derived class, and `kTable` its parameter table.
 template <class Unit, const auto &kTable> class Effect : public DSPI
 {
 public:
@@ -117,24 +119,30 @@ public:
     }
 
     // --- Idle detection, called by the mixer.
-    // The processQuery() of all units with EffectInfo::runsUntilSilent.
+    // The processQuery() of all units with EffectInfo::runsUntilSilent: returns ZIRK_OK while the input or the output
+    // is audible, then ZIRK_ERR_DSP_SILENCE.
     ZIRK_RESULT queryUntilSilent(bool inputsIdle)
     {
         mInputsIdle = inputsIdle;
         return std::exchange(mHasTail, !inputsIdle) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
+    // Call this after each block. If the input has ended, checks whether the output is still audible, for the next
+    // queryUntilSilent().
     void measureTail(const float *out, uint32_t samples)
     {
         constexpr float kQuiet = 1e-5f; // -100 dB
         if (mInputsIdle)
             mHasTail = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
     }
+    // Makes the unit idle if its inputs are idle and its processQuery() has returned ZIRK_ERR_DSP_SILENCE. Returns
+    // `queryResult`.
     ZIRK_RESULT goIdleIfSilent(bool inputsIdle, ZIRK_RESULT queryResult)
     {
         if (inputsIdle && queryResult == ZIRK_ERR_DSP_SILENCE)
             goIdle();
         return queryResult;
     }
+    // Call this before each block that the unit renders: a unit that was idle starts a new sound.
     void startSoundIfIdle()
     {
         if constexpr (requires(Unit unit) { unit.onSoundStart(); })
@@ -172,11 +180,12 @@ protected:
 private:
     static constexpr uint64_t kSinceReset = UINT64_MAX;
 
-    std::atomic<uint32_t> mValue[kTable.size()] = {};
+    std::atomic<uint32_t> mValue[kTable.size()] = {}; // the bits of each parameter's value: float, int or bool
     uint64_t mIdleSince = kSinceReset; // DSPClock::mClock when the unit became idle; kSinceReset after a reset
-    bool mIsIdle = true;
-    bool mInputsIdle = false;
-    bool mHasTail = false;
+    bool mIsIdle = true;               // the next block starts a new sound
+    // For units with EffectInfo::runsUntilSilent.
+    bool mInputsIdle = false; // the inputs are silent in the current block
+    bool mHasTail = false;    // in the last block, the unit had input, or its output was audible
 };
 
 // The plugin callbacks of a unit type, which call the methods of the unit.
@@ -293,7 +302,8 @@ template <class Unit> struct EffectCallbacks
         return unit(state).setData(index, data, length);
     }
 
-    // The buffer for a parameter's text; null if the host wants no text, or the unit has none.
+    // Prepares the host's buffer for the text of a parameter value: empties the buffer and returns it. Returns null if
+    // the host wants no text, or if the unit has no texts.
     static char *textFor(char *text)
     {
         if (text)
@@ -360,6 +370,7 @@ constexpr auto kParameterPointers = []
     return pointers;
 }();
 
+// The description of a unit type. It has a callback for each method that the unit defines.
 template <class Unit>
 constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
 {
@@ -421,6 +432,7 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
     return description;
 }();
 
+// Makes the registration of a unit type, from which the engine creates the units.
 template <class Unit> constexpr BuiltInUnit effectUnit()
 {
     DSPRegistration registration = {};

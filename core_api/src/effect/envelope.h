@@ -26,6 +26,7 @@ template <class T> struct Envelope
 // The coefficient with which the envelope follows a step of the signal within `ms` milliseconds.
 inline float smoothingCoefficient(float ms, int sampleRate)
 {
-    constexpr float kTimeConstants = 3.11127f; // after this time, both lowpasses together have covered 82 % of a step
+    // After this number of time constants of one lowpass, the output of the second one has covered 82 % of a step.
+    constexpr float kTimeConstants = 3.11127f;
     return 1 - std::exp(-kTimeConstants / (ms * 0.001f * sampleRate));
 }

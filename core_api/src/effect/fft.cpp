@@ -17,6 +17,8 @@ namespace
 {
 using Buffers = ComplexFFT::Buffers;
 
+// storeInterleaved() and loadInterleaved() convert between ZIRK_COMPLEX, where each imaginary part follows its real
+// part in memory, and Complex, where a vector has several real parts and another one the imaginary parts.
 inline void storeInterleaved(ZIRK_COMPLEX *to, Complex<float> value)
 {
     *to = {value.re, value.im};
@@ -38,7 +40,8 @@ template <class T> inline Complex<T> loadInterleaved(const ZIRK_COMPLEX *from)
     }
 }
 
-// Calls step(k, type) for all k from 1 to `last`. `type` is the widest vector that still fits before `last`.
+// Calls step(k, type) for the bins from 1 to `last`. Each call handles as many bins as `type` has lanes, from bin k on.
+// `type` is the widest vector that still fits before `last`.
 template <class WidestVector, class Step> inline void forEachBin(int last, Step step)
 {
     constexpr int kLanes = sizeof(WidestVector) / sizeof(float);
@@ -76,7 +79,8 @@ ZIRK_RESULT FFT::init(int size)
     return ZIRK_OK;
 }
 
-// Splits the scratch memory into two complex signals of half the size.
+// Declares two Buffers with the names `first` and `second`, each for mSize / 2 complex values. Their memory is `work`,
+// or the stack if `work` is null.
 #define WORK_BUFFERS(first, second)                                                                                    \
     ZIRK_ASSERT(work || mSize <= kMaxSizeOnStack, ZIRK_ERR_BAD_ARGUMENT);                                              \
     if (!work)                                                                                                         \

@@ -13,6 +13,7 @@ public:
     static constexpr int kMinSize = 16;
     static constexpr int kMaxSize = 65536;
     static constexpr int kMaxSizeOnStack = 4096;
+    // The number of floats in the scratch memory `work`, for transforms of `size` samples.
     static constexpr int workFloats(int size) { return size * 2; }
 
     // `size` is a power of two.
@@ -36,13 +37,14 @@ public:
     ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal, float *work = nullptr) const;
 
 private:
-    // --- A real signal of N samples is packed into N / 2 complex samples: see fft.cpp.
+    // --- A real signal of N samples is packed into N / 2 complex samples. These functions are explained in fft.cpp.
     template <class WidestVector, class Store> void unpackSpectrum(const Buffers &packedSpectrum, Store store) const;
     template <class WidestVector, class Load> void packSpectrum(const Buffers &packed, Load load) const;
     template <class WidestVector>
     void forward(const float *signal, const Buffers &spectrum, const Buffers &packed, const Buffers &scratch) const;
     template <class WidestVector>
     void inverse(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const;
+    // Like forward() and inverse(), but compiled for processors with vectors of eight floats.
     void forwardWide(const float *signal, const Buffers &spectrum, const Buffers &packed, const Buffers &scratch) const;
     void inverseWide(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const;
 

@@ -31,8 +31,8 @@ inline float approach(float current, float target, float step)
 }
 
 // The coefficient of a one-pole highpass: y[n] = factor * (y[n - 1] + x[n] - x[n - 1]). The matching lowpass moves
-// towards its input by 1 - factor in each frame. The usual formula never reaches 0. So for cutoffs above rate / pi, the
-// factor falls in a straight line to 0 at 22 kHz.
+// towards its input by 1 - factor in each frame. The usual formula never reaches 0. So for cutoffs above rate / pi,
+// where this formula gives 1/3, the factor falls in a straight line to 0 at 22 kHz.
 inline float onePoleHighpassFactor(float cutoff, float rate)
 {
     constexpr float kHighestCutoff = 22000;
@@ -52,7 +52,7 @@ inline float onePoleMaxStep(int rate)
     return 1 / (kSeconds * float(rate));
 }
 
-// Calls next(channel, sample) for every sample of interleaved frames.
+// Calls next(channel, sample) for every sample of interleaved frames, and writes the results to `out`.
 template <class Next> void filterFrames(const float *in, float *out, uint32_t frames, int channels, Next next)
 {
     forChannels(channels,
@@ -150,6 +150,7 @@ private:
         return settings;
     }
 
+    // Moves all settings towards `target`, by the step for one frame, and updates the filters.
     void approachSettings(const Settings &target, int channels)
     {
         constexpr float kGlideFrames = 256; // length of a glide over the whole range of a parameter
@@ -219,6 +220,7 @@ private:
     }
 
     Settings mSettings = {}; // the values in use, which glide towards the parameters
-    Sections mSections;
+    Sections mSections;      // the filters for mSettings
+    // The state of the filters, for each group of kLanes channels.
     std::array<History, ZIRK_MAX_CHANNEL_WIDTH / kLanes> mHistory = {};
 };

@@ -8,6 +8,7 @@
 class GainRamp
 {
 public:
+    // Starts a ramp to `target`, or does nothing if `target` has not changed.
     void rampTo(float target)
     {
         if (mSkipsRamp)
@@ -40,9 +41,9 @@ public:
 private:
     float mCurrent = 0;
     float mTarget = 0;
-    float mStep = 0;
+    float mStep = 0;          // change of the gain per frame
     uint32_t mFramesLeft = 0; // remaining frames of the ramp; 0 when the gain has reached its target
-    bool mSkipsRamp = true;
+    bool mSkipsRamp = true;   // the next target applies immediately
 };
 
 // The gain curve of a dynamics unit: Curve::gainAt(level) is the gain for a signal level. When the host changes the
@@ -73,10 +74,11 @@ public:
         const T gain = mCurve.gainAt(level);
         return mFramesLeft > 0 ? gain + (mOldCurve.gainAt(level) - gain) * (mFramesLeft * (1.0f / kRampSamples)) : gain;
     }
+    // Advances the crossfade by one frame.
     void advance() { mFramesLeft -= mFramesLeft > 0; }
 
 private:
-    Curve mCurve = {}, mOldCurve = {};
-    uint32_t mFramesLeft = 0; // remaining frames of the crossfade; 0 when only the new curve applies
-    bool mSkipsRamp = true;
+    Curve mCurve = {}, mOldCurve = {}; // the crossfade goes from mOldCurve to mCurve
+    uint32_t mFramesLeft = 0;          // remaining frames of the crossfade; 0 when only the new curve applies
+    bool mSkipsRamp = true;            // the next curve applies immediately
 };

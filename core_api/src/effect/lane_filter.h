@@ -57,6 +57,8 @@ using LaneHistory = StateHistory<Float4>;
 struct LaneFilter
 {
     StateFilter<Float4> filter;
+    // The gains of three values, whose sum is the output: the input, and StateHistory::band2 and low2 of the last
+    // frame.
     Float4 input, band, low;
 
     LaneFilter(const LaneDesign &design = {}) : filter(powerOfTwo(design.log2G), design.damping)
@@ -76,11 +78,12 @@ struct LaneFilter
 // Numbers that ramp to their targets in straight lines, by one step for each frame. `Values` may only contain Float4.
 template <class Values> struct VectorRamp
 {
-    static constexpr int kCount = sizeof(Values) / sizeof(Float4);
+    static constexpr int kCount = sizeof(Values) / sizeof(Float4); // number of vectors in `Values`
 
     Values current = {}, target = {}, step = {};
     uint32_t framesLeft = 0;
 
+    // Ramps from the current values to `target` within `frames` frames, or immediately if `frames` is 0.
     void startRamp(uint32_t frames)
     {
         framesLeft = frames;
@@ -131,6 +134,7 @@ template <int kCount> struct LaneFilters
         }
         return x;
     }
+    // Replaces the filters by new ones, and adapts their state, so that the sound continues without a click.
     void setFilters(const LaneDesign *designs)
     {
         for (int i = 0; i < kCount; ++i)
@@ -149,7 +153,8 @@ public:
     static constexpr int kMaxFilters = 4;
     using Designs = std::array<LaneDesign, kMaxFilters>;
 
-    // Filters one group of signals for one block. Works on copies, and stores the state in its destructor.
+    // Filters one group of signals for one block, with the first `kCount` filters of the chain. Works on copies of the
+    // filters and their state. The destructor stores the new state in the chain.
     template <int kCount> class BlockPass
     {
     public:
@@ -189,11 +194,12 @@ public:
         LaneFilters<kCount> filters;
 
     private:
-        LaneHistory *const mStored;
-        // A copy, since the ramp starts at the same values for each group.
+        LaneHistory *const mStored; // the state of the group in FilterChain::mHistory
+        // A copy, because the ramp starts at the same values for each group.
         VectorRamp<std::array<LaneDesign, kCount>> mRamp;
     };
 
+    // Clears the state of all filters, for the start of a new sound.
     void clear() { mHistory = {}; }
     // Ramps to `count` filters with new parameters within `frames` frames, or immediately if `frames` is 0. A filter
     // that is added starts by passing the input through unchanged.

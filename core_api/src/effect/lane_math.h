@@ -4,7 +4,7 @@
 
 #include <bit>
 
-// The logarithm to base 2 of positive numbers, and its inverse, both accurate to a millionth.
+// The logarithm to base 2 of positive numbers, and its inverse powerOfTwo(). Both are accurate to a millionth.
 inline Float4 logarithm(Float4 x)
 {
     constexpr int kRootHalfBits = 0x3F3504F3; // the bits of sqrt(0.5), the lower end of the range of the mantissa

@@ -5,11 +5,12 @@
 #include <cmath>
 #include <cstdint>
 
+// The coefficients of the filter.
 struct ITLowpass
 {
-    float gain = 0; // 0 silences the output
-    float feedback1 = 0;
-    float feedback2 = 0;
+    float gain = 0;      // gain of the input; 0 silences the output
+    float feedback1 = 0; // gain of the last output
+    float feedback2 = 0; // gain of the output before the last one
 
     ITLowpass() = default;
     ITLowpass(float cutoff, float resonance, float rate)
@@ -49,8 +50,8 @@ struct ITLowpassHistory
             *samples = history.next(coefficients, *samples + kNoDenormals);
         *this = history;
     }
-    // Call this when the cutoff changes. When it falls, the difference between the last two outputs is scaled down: a
-    // difference that is normal at a high cutoff would cause a burst at a low one.
+    // Adapts the state to a new cutoff. If the cutoff falls, the difference between the last two outputs is scaled
+    // down: a difference that is normal at a high cutoff would cause a burst at a low one.
     void moveCutoff(float oldCutoff, float newCutoff)
     {
         if (newCutoff < oldCutoff)

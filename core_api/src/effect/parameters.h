@@ -7,13 +7,14 @@
 #include <array>
 #include <string_view>
 
+// One row of the table: a parameter and its index.
 struct ParameterRow
 {
     int index = -1;
     ZIRK_DSP_PARAMETER_DESC description = {};
 };
 
-// Names and labels have 15 characters at most; longer ones are cut.
+// The label is the unit of the value, such as "Hz". Names and labels have 15 characters at most; longer ones are cut.
 constexpr ParameterRow parameter(int index, ZIRK_DSP_PARAMETER_TYPE type, std::string_view name, std::string_view label,
                                  const char *description)
 {
@@ -60,6 +61,7 @@ constexpr ParameterRow dataParameter(int index, std::string_view name, std::stri
 // Neither defined nor constexpr, so that a table with rows out of order does not compile.
 void parameterRowIsOutOfOrder();
 
+// Returns the descriptions of all rows. Does not compile if a row is not at its index.
 template <size_t kCount>
 constexpr std::array<ZIRK_DSP_PARAMETER_DESC, kCount> checkedTable(const std::array<ParameterRow, kCount> &rows)
 {
@@ -72,6 +74,7 @@ constexpr std::array<ZIRK_DSP_PARAMETER_DESC, kCount> checkedTable(const std::ar
     }
     return table;
 }
+// The parameter table of a unit with `kCount` parameters, from one row for each of them.
 template <size_t kCount, class... Rows> constexpr auto parameterTable(Rows... rows)
 {
     static_assert(sizeof...(Rows) == kCount);

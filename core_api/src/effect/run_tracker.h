@@ -1,5 +1,5 @@
 // Tells a metering unit whether its last measurement is out of date. While a channel group is paused, the mixer does
-// not run the group's units, and a meter there would keep showing the last sound.
+// not run the group's units. Without this class, a meter in the group would still show the level from before the pause.
 #pragma once
 #include "dsp/dspi.h"
 

@@ -11,6 +11,7 @@
 class SidechainSwitch
 {
 public:
+    // For setData() and getData() of the unit.
     ZIRK_RESULT set(const void *data, uint32_t length)
     {
         ZIRK_REQUIRE(data && length >= sizeof(int), ZIRK_ERR_BAD_ARGUMENT);

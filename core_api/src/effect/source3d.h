@@ -74,7 +74,7 @@ inline int locateSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes,
 }
 
 // The distance gain of the source: the weighted sum of the gains for all listeners. The nearest listeners come first.
-// Once the weights add up to 1, the others are ignored.
+// Once their weights add up to 1, all listeners that are further away are ignored.
 template <class GainAt> float weightedGain(std::span<const HeardSource> heard, GainAt gainAt)
 {
     float gain = 0;
@@ -93,6 +93,7 @@ class ActiveSpeakers
 {
 public:
     bool areUpToDate(const SystemCore &system) const { return mSwitchedOff == system.mSpeakers.switchedOffMask(); }
+    // Call this when the layout has changed, or when areUpToDate() returns false.
     ZIRK_RESULT update(const SystemCore &system, const Pan &layout, ZIRK_SPEAKERMODE mode)
     {
         mSwitchedOff = system.mSpeakers.switchedOffMask();
@@ -105,27 +106,28 @@ public:
     const Pan *operator->() const { return mLayout; }
 
 private:
-    uint32_t mSwitchedOff = 0;
-    const Pan *mLayout = nullptr;
+    uint32_t mSwitchedOff = 0;    // mask of the speakers that were switched off at the last update()
+    const Pan *mLayout = nullptr; // the whole layout if all its speakers are active, otherwise &mActiveLayout
     Pan mActiveLayout;
 };
 
-// The source gets quieter between these two distances. If the host has overridden the range, the distances set on the
-// unit apply, otherwise those of the event that plays the source.
+// The source gets quieter between these two distances.
 struct AttenuationRange
 {
     float min;
     float max;
     bool operator==(const AttenuationRange &) const = default;
 };
+// Returns the range that applies: the one that is set on the unit if the host has overridden the range, otherwise the
+// range of the event that plays the source.
 inline AttenuationRange effectiveRange(bool isOverridden, const AttenuationRange &unitRange,
                                        const AttenuationRange &eventRange)
 {
     return isOverridden ? AttenuationRange{std::min(unitRange.min, unitRange.max), unitRange.max} : eventRange;
 }
 
-// Both functions return an error if the data of a host contains NaN or infinity. Such values would be heard, and would
-// stay in the filters of the units that follow.
+// The two checkRecord() functions return an error if a data parameter from a host contains NaN or infinity. Such values
+// would be heard, and would stay in the filters of the units that follow.
 inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);

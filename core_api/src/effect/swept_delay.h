@@ -36,16 +36,17 @@ public:
     }
 
 private:
-    static constexpr int kQuarter = 8192;
+    static constexpr int kQuarter = 8192; // table entries for a quarter of a cycle
 
     CosineTable()
     {
         for (int i = 0; i < kQuarter; ++i)
             mQuarter[i] = std::cos(i * 1.917476e-4f); // 2 pi / (4 * kQuarter)
     }
-    float mQuarter[kQuarter];
+    float mQuarter[kQuarter]; // the cosine from 0 to 1/4 cycle; the other quarters mirror this one
 };
 
+// The delay line for all channels of a unit.
 class SweptDelay
 {
 public:
@@ -70,6 +71,7 @@ public:
         convertFrames(mRing.get(), mRingFrames, std::exchange(mChannels, channels), channels);
     }
 
+    // Restarts the modulation, and writes from the start of the ring. Keeps the samples: see clear().
     void rewind()
     {
         mWritePosition = 0;
@@ -99,14 +101,16 @@ public:
         }
     }
 
-    // The position to read at the current phase plus `phaseOffset` cycles. It lies up to mDepth frames behind the
-    // position of the current frame.
+    // The position in the ring to read for the current phase plus `phaseOffset` cycles. The sample there was written up
+    // to mDepth frames ago.
     float tapPosition(float phaseOffset) const
     {
         const float distance = (mCosine(mPhase + phaseOffset) * 0.5f - 0.5f) * mDepth;
         const float position = distance + mWritePosition;
         return position < 0 ? position + mMaxPosition : position > mMaxPosition ? position - mMaxPosition : position;
     }
+    // Returns the delayed sample of one channel. `tapPosition` is a result of tapPosition(), and may lie between two
+    // frames.
     float readTap(float tapPosition, int channel) const
     {
         const auto index = uint32_t(tapPosition);
@@ -116,6 +120,7 @@ public:
         return (after * fraction + before * (1 - fraction)) * (1 / kScale);
     }
 
+    // Moves the depth towards mTargetDepth, by `step` frames at most.
     void approachTargetDepth(float step)
     {
         mDepth = mDepth < mTargetDepth - step   ? mDepth + step
@@ -128,7 +133,7 @@ public:
     float mDepth = 0;       // current depth, on its way to mTargetDepth
 
 private:
-    static constexpr float kScale = 16384;
+    static constexpr float kScale = 16384; // a sample of 1 is stored as this number
 
     OwnedArray<int16_t> mRing;
     int mMaxChannels = 0; // the highest channel count for which mRing is large enough
@@ -136,7 +141,7 @@ private:
     uint32_t mRingFrames = 0;
     uint32_t mWritePosition = 0;
     float mMaxPosition = 0; // the largest float below mRingFrames
-    float mPhase = 0;
+    float mPhase = 0;       // of the modulation, in cycles from 0 to 1
     const CosineTable &mCosine = CosineTable::get();
 };
 
@@ -170,6 +175,7 @@ public:
     }
 
 protected:
+    // Call this before each block. Adapts the delay line to the channel count, and applies the parameters.
     ZIRK_RESULT beginBlock(int channels)
     {
         if (channels > mDelay.maxChannels()) // rare: only here, the mixer thread itself must allocate
@@ -185,6 +191,7 @@ protected:
     }
 
     SweptDelay mDelay;
-    GainRamp mMix;
-    uint32_t mIdleFrames = 0; // frames since the input has ended; stops counting at the depth
+    GainRamp mMix; // the part of the delayed sound in the output, from 0 to 1
+    // The number of frames since the end of the input. No longer counted once it has reached the depth.
+    uint32_t mIdleFrames = 0;
 };

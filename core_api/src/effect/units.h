@@ -1,4 +1,5 @@
-// The built-in unit types. Each stands in a file of its own; this is the order in which hosts see them as plugins.
+// The built-in unit types. Each is defined in a file of its own. Hosts see them as plugins, in the order of
+// kBuiltInUnits.
 #pragma once
 #include "dsp/builtin_unit.h"
 
