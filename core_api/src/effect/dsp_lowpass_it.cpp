@@ -41,7 +41,7 @@ private:
     {
         const float cutoff = value<float>(ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ);
         for (ITLowpassHistory &history : mHistory)
-            history.moveCutoff(mCutoff, cutoff);
+            history.adaptToCutoff(mCutoff, cutoff);
         mCutoff = cutoff;
         mResonance = value<float>(ZIRK_DSP_ITLOWPASS_RESONANCE);
         mFilter = ITLowpass(mCutoff, mResonance, float(mSystem->mDSPSampleRate));

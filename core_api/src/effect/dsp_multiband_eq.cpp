@@ -166,7 +166,7 @@ public:
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
     {
         for (int i = 0; i < kBands; ++i)
-            if (settings(i).type != DISABLED || mBand[i].filters.activeFilters() > 0)
+            if (settings(i).type != DISABLED || mBand[i].filters.countActiveFilters() > 0)
                 return queryUntilSilent(inputsIdle);
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
@@ -181,11 +181,11 @@ public:
             if (const Settings newSettings = settings(i); newSettings != mBand[i].appliedSettings)
                 applySettings(i, newSettings, std::max(frames, kShortestRampFrames));
             Chain &filters = mBand[i].filters;
-            if (filters.activeFilters() == 0)
+            if (filters.countActiveFilters() == 0)
                 continue;
-            const auto &functions = filters.activeFilters() == 1   ? kFilterFunctions<1>
-                                    : filters.activeFilters() == 2 ? kFilterFunctions<2>
-                                                                   : kFilterFunctions<4>;
+            const auto &functions = filters.countActiveFilters() == 1   ? kFilterFunctions<1>
+                                    : filters.countActiveFilters() == 2 ? kFilterFunctions<2>
+                                                                        : kFilterFunctions<4>;
             for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
                 functions[std::min(channels - firstChannel, kLanes) - 1](
                     filters, firstChannel / kLanes, in + firstChannel, out + firstChannel, frames, channels);

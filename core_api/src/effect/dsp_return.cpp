@@ -46,16 +46,16 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) 
 }
 
 // Switches to a buffer in another format, between two blocks. The sound that has been sent so far is copied.
-ZIRK_RESULT DSPReturn::switchTo(Buffer *newBuffer)
+ZIRK_RESULT DSPReturn::switchToBuffer(Buffer *newBuffer)
 {
     const uint32_t nextTurn = mBuffer->updateTurn(uint32_t(mSystem->mMixerBlockNumber + 1), false);
     newBuffer->takeOverFrom(*mBuffer);
     ZIRK_RESULT result = ZIRK_OK;
     for (const uint32_t turn : {nextTurn - 1, nextTurn})
-        if (const ZIRK_RESULT mixed =
+        if (const ZIRK_RESULT mixResult =
                 DSPConnectionI(mSystem).mix(newBuffer->samplesOfTurn(turn), mBuffer->samplesOfTurn(turn),
                                             newBuffer->channels(), mBuffer->channels(), mSystem->mDSPBlockSize, true))
-            result = mixed;
+            result = mixResult;
     mNewBuffer.giveBack(mBuffer.release());
     mBuffer.reset(newBuffer);
     return result;
@@ -68,7 +68,7 @@ ZIRK_RESULT DSPReturn::onEvent(uint32_t event, void *, void *)
     if (event == DSP_EVENT_COMMAND)
     {
         if (Buffer *newBuffer = mNewBuffer.take())
-            ZIRK_TRY(switchTo(newBuffer));
+            ZIRK_TRY(switchToBuffer(newBuffer));
         return mSystem->mReturnList.isLinked(this) ? ZIRK_OK : mSystem->mReturnList.pushBack(this);
     }
     while (!mSends.isEmpty())
@@ -90,11 +90,11 @@ void DSPReturn::fadeAfterPause(uint32_t turn)
     if (std::exchange(mLastFrames.mTick, turn) + 1 >= turn) // the return has also run in the last turn: no pause
         return;
     const int channels = mBuffer->channels();
-    const uint32_t ramp = std::min(uint32_t(mSystem->mDSPBlockSize), kRampSamples);
+    const uint32_t fadeFrames = std::min(uint32_t(mSystem->mDSPBlockSize), kRampSamples);
     float *const samples = mBuffer->samplesOfTurn(turn - 1);
-    for (uint32_t frame = 0; frame < ramp; ++frame)
+    for (uint32_t frame = 0; frame < fadeFrames; ++frame)
         for (int channel = 0; channel < channels; ++channel)
-            samples[frame * channels + channel] *= float(frame) / float(ramp);
+            samples[frame * channels + channel] *= float(frame) / float(fadeFrames);
     if (mLastFrames.mNumChannels == channels)
         mLastFrames.fadeOut(samples, mSystem->mDSPBlockSize);
 }

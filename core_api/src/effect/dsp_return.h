@@ -46,7 +46,7 @@ private:
     };
     ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const;
     // --- Called by the mixer. A "turn" is a block in which the buffer is used: see carry_buffer.h.
-    ZIRK_RESULT switchTo(Buffer *newBuffer);
+    ZIRK_RESULT switchToBuffer(Buffer *newBuffer);
     void fadeAfterPause(uint32_t turn);
 
     Handover<Buffer> mNewBuffer; // for a new speaker mode: host threads allocate the buffer, and the mixer takes it

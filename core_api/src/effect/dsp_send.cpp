@@ -13,12 +13,12 @@ ZIRK_RESULT DSPSend::onParameterSet(int index)
 ZIRK_RESULT DSPSend::onEvent(uint32_t event, void *, void *)
 {
     // The other event is DSP_EVENT_MIXER_RELEASE. The ID -1 disconnects the send.
-    const int id = event == DSP_EVENT_COMMAND ? value<int>(ZIRK_DSP_SEND_RETURN_ID) : -1;
-    DSPReturn *found = nullptr;
-    for (DSPReturn *each : mSystem->mReturnList)
-        if (each->value<int>(ZIRK_DSP_RETURN_ID) == id)
-            found = each;
-    connect(found);
+    const int returnId = event == DSP_EVENT_COMMAND ? value<int>(ZIRK_DSP_SEND_RETURN_ID) : -1;
+    DSPReturn *newReturn = nullptr;
+    for (DSPReturn *candidate : mSystem->mReturnList)
+        if (candidate->value<int>(ZIRK_DSP_RETURN_ID) == returnId)
+            newReturn = candidate;
+    connect(newReturn);
     return ZIRK_OK;
 }
 

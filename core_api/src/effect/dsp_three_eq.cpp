@@ -102,9 +102,9 @@ public:
             mMidGain != value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN) ||
             mHighGain != value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN))
             updateGains(kGainFrames);
-        const auto run = mFilters.activeFilters() == 1   ? filter<1>
-                         : mFilters.activeFilters() == 2 ? filter<2>
-                                                         : filter<4>;
+        const auto run = mFilters.countActiveFilters() == 1   ? filter<1>
+                         : mFilters.countActiveFilters() == 2 ? filter<2>
+                                                              : filter<4>;
         for (int channel = 0; channel < channels; ++channel)
             run(mFilters, channel, mGains, in + channel, out + channel, frames, channels);
         mFilters.advance(frames);

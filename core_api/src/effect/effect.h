@@ -96,10 +96,10 @@ struct EffectInfo
 inline bool isValidSignal(const float *samples, uint32_t count)
 {
     constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
-    int32_t excess = 0; // integers and no early exit, so that the compiler can vectorise the loop
+    int32_t isTooLoud = 0; // integers and no early exit, so that the compiler can vectorise the loop
     for (uint32_t i = 0; i < count; ++i)
-        excess |= -((std::bit_cast<int32_t>(samples[i]) & kNoSign) >= kLoudest);
-    return excess == 0;
+        isTooLoud |= -((std::bit_cast<int32_t>(samples[i]) & kNoSign) >= kLoudest);
+    return isTooLoud == 0;
 }
 
 // `Unit` is the derived class, and `kTable` its parameter table.
@@ -111,11 +111,11 @@ public:
     template <class T> T value(int index) const
     {
         return std::bit_cast<std::conditional_t<std::is_same_v<T, bool>, int32_t, T>>(
-            mValue[index].load(std::memory_order_relaxed));
+            mValueBits[index].load(std::memory_order_relaxed));
     }
     template <class T> void setValue(int index, T value)
     {
-        mValue[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
+        mValueBits[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
     }
 
     // --- Idle detection, called by the mixer.
@@ -180,7 +180,7 @@ protected:
 private:
     static constexpr uint64_t kSinceReset = UINT64_MAX;
 
-    std::atomic<uint32_t> mValue[kTable.size()] = {}; // the bits of each parameter's value: float, int or bool
+    std::atomic<uint32_t> mValueBits[kTable.size()] = {}; // the bits of each parameter's value: float, int or bool
     uint64_t mIdleSince = kSinceReset; // DSPClock::mClock when the unit became idle; kSinceReset after a reset
     bool mIsIdle = true;               // the next block starts a new sound
     // For units with EffectInfo::runsUntilSilent.
@@ -304,7 +304,7 @@ template <class Unit> struct EffectCallbacks
 
     // Prepares the host's buffer for the text of a parameter value: empties the buffer and returns it. Returns null if
     // the host wants no text, or if the unit has no texts.
-    static char *textFor(char *text)
+    static char *prepareText(char *text)
     {
         if (text)
             *text = 0;
@@ -312,7 +312,7 @@ template <class Unit> struct EffectCallbacks
     }
     static ZIRK_RESULT getFloat(ZIRK_DSP_STATE *state, int index, float *value, char *text)
     {
-        text = textFor(text);
+        text = prepareText(text);
         Unit &self = unit(state);
         *value = self.template value<float>(index);
         if constexpr (requires { self.reportedValue(index); })
@@ -328,29 +328,29 @@ template <class Unit> struct EffectCallbacks
     }
     static ZIRK_RESULT getInt(ZIRK_DSP_STATE *state, int index, int *value, char *text)
     {
-        text = textFor(text);
+        text = prepareText(text);
         Unit &self = unit(state);
         *value = self.template value<int>(index);
         const auto &range = Unit::kParameterTable[index].intdesc;
-        const char *name = range.valuenames ? range.valuenames[*value - range.min] : nullptr;
+        const char *valueText = range.valuenames ? range.valuenames[*value - range.min] : nullptr;
         if constexpr (requires { self.intText(index, *value); })
-            name = self.intText(index, *value);
-        if (text && name)
-            ZIRK_strcpy_safe(text, name, ZIRK_DSP_VALUESTR_LENGTH);
+            valueText = self.intText(index, *value);
+        if (text && valueText)
+            ZIRK_strcpy_safe(text, valueText, ZIRK_DSP_VALUESTR_LENGTH);
         else if (text)
             ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, "%d", *value);
         return ZIRK_OK;
     }
     static ZIRK_RESULT getBool(ZIRK_DSP_STATE *state, int index, bool *value, char *text)
     {
-        text = textFor(text);
+        text = prepareText(text);
         Unit &self = unit(state);
         *value = self.template value<bool>(index);
-        const char *word = *value ? "true" : "false";
+        const char *valueText = *value ? "true" : "false";
         if constexpr (requires { self.boolText(index, *value); })
-            word = self.boolText(index, *value);
+            valueText = self.boolText(index, *value);
         if (text)
-            ZIRK_strcpy_safe(text, word, ZIRK_DSP_VALUESTR_LENGTH);
+            ZIRK_strcpy_safe(text, valueText, ZIRK_DSP_VALUESTR_LENGTH);
         return ZIRK_OK;
     }
     static ZIRK_RESULT getData(ZIRK_DSP_STATE *state, int index, void **data, unsigned int *length, char *text)
@@ -375,7 +375,7 @@ template <class Unit>
 constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
 {
     using Callbacks = EffectCallbacks<Unit>;
-    const auto has = [](ZIRK_DSP_PARAMETER_TYPE type)
+    const auto hasParameterOfType = [](ZIRK_DSP_PARAMETER_TYPE type)
     {
         for (const ZIRK_DSP_PARAMETER_DESC &row : Unit::kParameterTable)
             if (row.type == type)
@@ -404,17 +404,17 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
 
     description.numparameters = int(Unit::kParameterTable.size());
     description.paramdesc = const_cast<ZIRK_DSP_PARAMETER_DESC **>(kParameterPointers<Unit>.data());
-    if (has(ZIRK_DSP_PARAMETER_TYPE_FLOAT))
+    if (hasParameterOfType(ZIRK_DSP_PARAMETER_TYPE_FLOAT))
     {
         description.setparameterfloat = Callbacks::setFloat;
         description.getparameterfloat = Callbacks::getFloat;
     }
-    if (has(ZIRK_DSP_PARAMETER_TYPE_INT))
+    if (hasParameterOfType(ZIRK_DSP_PARAMETER_TYPE_INT))
     {
         description.setparameterint = Callbacks::setInt;
         description.getparameterint = Callbacks::getInt;
     }
-    if (has(ZIRK_DSP_PARAMETER_TYPE_BOOL))
+    if (hasParameterOfType(ZIRK_DSP_PARAMETER_TYPE_BOOL))
     {
         description.setparameterbool = Callbacks::setBool;
         description.getparameterbool = Callbacks::getBool;

@@ -41,8 +41,8 @@ inline float onePoleHighpassFactor(float cutoff, float rate)
         return 0;
     if (cutoff > kneeFrequency)
         return (kHighestCutoff - cutoff) / (kHighestCutoff - kneeFrequency) / 3;
-    const float timeConstant = 1 / (kTwoPi * cutoff);
-    return timeConstant / (timeConstant + 1 / rate);
+    const float timeConstantSeconds = 1 / (kTwoPi * cutoff);
+    return timeConstantSeconds / (timeConstantSeconds + 1 / rate);
 }
 
 // The most by which the factor of onePoleHighpassFactor() may change per frame while the cutoff glides.
@@ -171,14 +171,15 @@ private:
         for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
         {
             History &history = mHistory[firstChannel / kLanes];
-            const int count = std::min(channels - firstChannel, kLanes);
-            if (count == 1)
+            const int groupChannels = std::min(channels - firstChannel, kLanes);
+            if (groupChannels == 1)
                 filterChannels<1>(history, in + firstChannel, out + firstChannel, frames, channels);
-            else if (count == 2)
+            else if (groupChannels == 2)
                 filterChannels<2>(history, in + firstChannel, out + firstChannel, frames, channels);
             else if constexpr (kLanes > 2)
-                count == 3 ? filterChannels<3>(history, in + firstChannel, out + firstChannel, frames, channels)
-                           : filterChannels<4>(history, in + firstChannel, out + firstChannel, frames, channels);
+                groupChannels == 3
+                    ? filterChannels<3>(history, in + firstChannel, out + firstChannel, frames, channels)
+                    : filterChannels<4>(history, in + firstChannel, out + firstChannel, frames, channels);
         }
     }
     template <int kCount>

@@ -11,7 +11,7 @@ public:
     // Starts a ramp to `target`, or does nothing if `target` has not changed.
     void rampTo(float target)
     {
-        if (mSkipsRamp)
+        if (mSkipsNextRamp)
             mCurrent = target;
         else if (target != mTarget)
         {
@@ -19,12 +19,12 @@ public:
             mStep = (target - mCurrent) / kRampSamples;
         }
         mTarget = target;
-        mSkipsRamp = false;
+        mSkipsNextRamp = false;
     }
     // The next target applies immediately, without a ramp.
     void skipNextRamp()
     {
-        mSkipsRamp = true;
+        mSkipsNextRamp = true;
         mFramesLeft = 0;
     }
 
@@ -41,9 +41,9 @@ public:
 private:
     float mCurrent = 0;
     float mTarget = 0;
-    float mStep = 0;          // change of the gain per frame
-    uint32_t mFramesLeft = 0; // remaining frames of the ramp; 0 when the gain has reached its target
-    bool mSkipsRamp = true;   // the next target applies immediately
+    float mStep = 0;            // change of the gain per frame
+    uint32_t mFramesLeft = 0;   // remaining frames of the ramp; 0 when the gain has reached its target
+    bool mSkipsNextRamp = true; // the next target applies immediately
 };
 
 // The gain curve of a dynamics unit: Curve::gainAt(level) is the gain for a signal level. When the host changes the
@@ -56,15 +56,15 @@ public:
     // ended.
     void rampTo(const Curve &curve)
     {
-        if (!mSkipsRamp && (mFramesLeft > 0 || curve == mCurve))
+        if (!mSkipsNextRamp && (mFramesLeft > 0 || curve == mCurve))
             return;
         mOldCurve = std::exchange(mCurve, curve);
-        mFramesLeft = std::exchange(mSkipsRamp, false) ? 0 : kRampSamples;
+        mFramesLeft = std::exchange(mSkipsNextRamp, false) ? 0 : kRampSamples;
     }
     // The next curve applies immediately, without a crossfade.
     void skipNextRamp()
     {
-        mSkipsRamp = true;
+        mSkipsNextRamp = true;
         mFramesLeft = 0;
     }
 
@@ -80,5 +80,5 @@ public:
 private:
     Curve mCurve = {}, mOldCurve = {}; // the crossfade goes from mOldCurve to mCurve
     uint32_t mFramesLeft = 0;          // remaining frames of the crossfade; 0 when only the new curve applies
-    bool mSkipsRamp = true;            // the next curve applies immediately
+    bool mSkipsNextRamp = true;        // the next curve applies immediately
 };

@@ -78,7 +78,7 @@ struct LaneFilter
 // Numbers that ramp to their targets in straight lines, by one step for each frame. `Values` may only contain Float4.
 template <class Values> struct VectorRamp
 {
-    static constexpr int kCount = sizeof(Values) / sizeof(Float4); // number of vectors in `Values`
+    static constexpr int kVectorCount = sizeof(Values) / sizeof(Float4); // number of vectors in `Values`
 
     Values current = {}, target = {}, step = {};
     uint32_t framesLeft = 0;
@@ -89,7 +89,7 @@ template <class Values> struct VectorRamp
         framesLeft = frames;
         if (frames == 0)
             current = target;
-        for (int i = 0; i < kCount && frames; ++i)
+        for (int i = 0; i < kVectorCount && frames; ++i)
             asVectors(step)[i] = (asVectors(target)[i] - asVectors(current)[i]) * (1.0f / frames);
     }
     void advance(uint32_t frames = 1)
@@ -97,7 +97,7 @@ template <class Values> struct VectorRamp
         if (framesLeft == 0)
             return;
         framesLeft -= std::min(framesLeft, frames);
-        for (int i = 0; i < kCount; ++i)
+        for (int i = 0; i < kVectorCount; ++i)
             asVectors(current)[i] = asVectors(target)[i] - asVectors(step)[i] * float(framesLeft);
     }
 
@@ -158,7 +158,7 @@ public:
     template <int kCount> class BlockPass
     {
     public:
-        BlockPass(FilterChain &chain, int group) : mStored(chain.mHistory[group].data())
+        BlockPass(FilterChain &chain, int group) : mStoredHistory(chain.mHistory[group].data())
         {
             const VectorRamp<Designs> &ramp = chain.mRamp;
             mRamp.framesLeft = ramp.framesLeft;
@@ -168,9 +168,9 @@ public:
                 std::copy_n(ramp.step.data(), kCount, mRamp.step.data());
             }
             std::copy_n(ramp.current.data(), kCount, filters.filter);
-            std::copy_n(mStored, kCount, filters.history);
+            std::copy_n(mStoredHistory, kCount, filters.history);
         }
-        ~BlockPass() { std::copy_n(filters.history, kCount, mStored); }
+        ~BlockPass() { std::copy_n(filters.history, kCount, mStoredHistory); }
 
         // Calls processFrame(frame, filters) for each frame.
         template <class ProcessFrame> void run(uint32_t frames, ProcessFrame processFrame)
@@ -194,31 +194,34 @@ public:
         LaneFilters<kCount> filters;
 
     private:
-        LaneHistory *const mStored; // the state of the group in FilterChain::mHistory
+        LaneHistory *const mStoredHistory; // the state of the group in FilterChain::mHistory
         // A copy, because the ramp starts at the same values for each group.
         VectorRamp<std::array<LaneDesign, kCount>> mRamp;
     };
 
     // Clears the state of all filters, for the start of a new sound.
     void clear() { mHistory = {}; }
-    // Ramps to `count` filters with new parameters within `frames` frames, or immediately if `frames` is 0. A filter
-    // that is added starts by passing the input through unchanged.
-    void rampTo(const Designs &designs, int count, uint32_t frames)
+    // Ramps to `filterCount` filters with new parameters within `frames` frames, or immediately if `frames` is 0. A
+    // filter that is added starts by passing the input through unchanged.
+    void rampTo(const Designs &designs, int filterCount, uint32_t frames)
     {
-        mOldCount = this->activeFilters();
+        mOldFilterCount = this->countActiveFilters();
         for (auto &history : mHistory)
-            std::fill(history.begin() + mOldCount, history.end(), LaneHistory{});
-        mCount = count;
+            std::fill(history.begin() + mOldFilterCount, history.end(), LaneHistory{});
+        mFilterCount = filterCount;
         mRamp.target = designs;
         mRamp.startRamp(frames);
     }
     // Call this after all groups have been filtered for the block.
     void advance(uint32_t frames) { mRamp.advance(frames); }
     // The number of filters that change the sound, including those that are ramping out.
-    int activeFilters() const { return mRamp.framesLeft > 0 ? std::max(mOldCount, mCount) : mCount; }
+    int countActiveFilters() const
+    {
+        return mRamp.framesLeft > 0 ? std::max(mOldFilterCount, mFilterCount) : mFilterCount;
+    }
 
 private:
     VectorRamp<Designs> mRamp;
-    int mCount = 0, mOldCount = 0; // the number of filters, now and before the last rampTo()
+    int mFilterCount = 0, mOldFilterCount = 0; // the number of filters, now and before the last rampTo()
     std::array<std::array<LaneHistory, kMaxFilters>, kGroups> mHistory = {};
 };

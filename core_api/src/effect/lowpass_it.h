@@ -52,7 +52,7 @@ struct ITLowpassHistory
     }
     // Adapts the state to a new cutoff. If the cutoff falls, the difference between the last two outputs is scaled
     // down: a difference that is normal at a high cutoff would cause a burst at a low one.
-    void moveCutoff(float oldCutoff, float newCutoff)
+    void adaptToCutoff(float oldCutoff, float newCutoff)
     {
         if (newCutoff < oldCutoff)
             y2 = y1 - (y1 - y2) * (newCutoff / oldCutoff);

@@ -10,10 +10,10 @@ public:
     // unit since the last call.
     uint32_t countMissedBlocks(const DSPI &unit)
     {
-        const uint32_t tick = unit.mJob.mTick, last = std::exchange(mTick, tick);
+        const uint32_t tick = unit.mJob.mTick, lastTick = std::exchange(mLastTick, tick);
         const bool isFirst = mLastRunBlock == 0;
         mLastRunBlock = unit.mSystem->mMixerBlockNumber.load(std::memory_order_relaxed);
-        return isFirst || tick == last ? 0 : tick - last - 1;
+        return isFirst || tick == lastTick ? 0 : tick - lastTick - 1;
     }
     // For any thread. Whether the unit last ran more than `frames` frames ago.
     bool hasNotRunFor(const DSPI &unit, uint32_t frames) const
@@ -23,6 +23,6 @@ public:
     }
 
 private:
-    uint32_t mTick = 0;              // DSPClock::mTick of the unit's last block
+    uint32_t mLastTick = 0;          // DSPClock::mTick of the unit's last block
     Relaxed<uint64_t> mLastRunBlock; // SystemCore::mMixerBlockNumber in the unit's last block; 0 before the first
 };

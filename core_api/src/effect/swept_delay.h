@@ -21,29 +21,29 @@ public:
     }
     float operator()(float cycles) const
     {
-        const int index = std::abs(int(cycles * (4 * kQuarter))) & (4 * kQuarter - 1);
-        switch (index / kQuarter)
+        const int index = std::abs(int(cycles * (4 * kQuarterSize))) & (4 * kQuarterSize - 1);
+        switch (index / kQuarterSize)
         {
         case 0:
             return mQuarter[index];
         case 1:
-            return -mQuarter[2 * kQuarter - 1 - index];
+            return -mQuarter[2 * kQuarterSize - 1 - index];
         case 2:
-            return -mQuarter[index - 2 * kQuarter];
+            return -mQuarter[index - 2 * kQuarterSize];
         default:
-            return mQuarter[4 * kQuarter - 1 - index];
+            return mQuarter[4 * kQuarterSize - 1 - index];
         }
     }
 
 private:
-    static constexpr int kQuarter = 8192; // table entries for a quarter of a cycle
+    static constexpr int kQuarterSize = 8192; // table entries for a quarter of a cycle
 
     CosineTable()
     {
-        for (int i = 0; i < kQuarter; ++i)
-            mQuarter[i] = std::cos(i * 1.917476e-4f); // 2 pi / (4 * kQuarter)
+        for (int i = 0; i < kQuarterSize; ++i)
+            mQuarter[i] = std::cos(i * 1.917476e-4f); // 2 pi / (4 * kQuarterSize)
     }
-    float mQuarter[kQuarter]; // the cosine from 0 to 1/4 cycle; the other quarters mirror this one
+    float mQuarter[kQuarterSize]; // the cosine from 0 to 1/4 cycle; the other quarters mirror this one
 };
 
 // The delay line for all channels of a unit.
@@ -105,8 +105,8 @@ public:
     // to mDepth frames ago.
     float tapPosition(float phaseOffset) const
     {
-        const float distance = (mCosine(mPhase + phaseOffset) * 0.5f - 0.5f) * mDepth;
-        const float position = distance + mWritePosition;
+        const float negativeDelay = (mCosine(mPhase + phaseOffset) * 0.5f - 0.5f) * mDepth;
+        const float position = negativeDelay + mWritePosition;
         return position < 0 ? position + mMaxPosition : position > mMaxPosition ? position - mMaxPosition : position;
     }
     // Returns the delayed sample of one channel. `tapPosition` is a result of tapPosition(), and may lie between two

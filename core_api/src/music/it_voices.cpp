@@ -339,7 +339,7 @@ void CodecIT::setFilter(ITVoice &voice, const ITInstrument &instrument)
     if (output.cutoff == cutoff)
         return;
     for (ITLowpassHistory &history : output.history)
-        history.moveCutoff(output.cutoff, cutoff);
+        history.adaptToCutoff(output.cutoff, cutoff);
     output.cutoff = cutoff;
     output.filter = ITLowpass(cutoff, float(std::max(instrument.resonance, 1)), rate);
 }
