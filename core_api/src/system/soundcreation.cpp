@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-constexpr int kDefaultCodecCount = 32;
+constexpr int kDefaultDecoderPoolSize = 32;
 constexpr uint32_t k3DOptions = ZIRK_3D_HEADRELATIVE | ZIRK_3D_WORLDRELATIVE | kRolloffModes;
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
@@ -224,8 +224,8 @@ ZIRK_RESULT SoundCreation::openFile()
     ZIRK_REQUIRE(!mFillsExistingSound || !mSound->hasFlag(SOUND_RELEASED), ZIRK_ERR_FILE_LOAD);
 
     // The file of a stream gets its final buffer later. Until then, a temporary buffer saves an allocation.
-    const uint32_t block = mFile->blockSize();
-    if (mMode & ZIRK_CREATESTREAM && block && 2 * block <= sizeof(mFileBuffer) &&
+    const uint32_t blockBytes = mFile->blockSize();
+    if (mMode & ZIRK_CREATESTREAM && blockBytes && 2 * blockBytes <= sizeof(mFileBuffer) &&
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
@@ -270,15 +270,16 @@ ZIRK_RESULT SoundCreation::findCodec()
     ZIRK_TRY(mSystem->mPluginFactory->getCodecs(&codecs));
     SCAN_LOG("%d codecs found.  Scan all until one succeeds\n", codecs.count());
 
-    ZIRK_SOUND_TYPE preferred = mInfo.suggestedsoundtype;
-    const bool isGuessedFromName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isFromMemory() && !(mMode & ZIRK_OPENUSER);
+    ZIRK_SOUND_TYPE preferredType = mInfo.suggestedsoundtype;
+    const bool isGuessedFromName =
+        preferredType == ZIRK_SOUND_TYPE_UNKNOWN && !isFromMemory() && !(mMode & ZIRK_OPENUSER);
     if (isGuessedFromName)
-        preferred = typeOfExtension(mNameOrData);
+        preferredType = typeOfExtension(mNameOrData);
     const ZIRK_CODEC_DESCRIPTION_EX *preferredCodec = codecs.begin();
-    if (preferred != ZIRK_SOUND_TYPE_UNKNOWN)
+    if (preferredType != ZIRK_SOUND_TYPE_UNKNOWN)
         preferredCodec = std::find_if(codecs.begin(), codecs.end(),
                                       [&](const ZIRK_CODEC_DESCRIPTION_EX &codec) {
-                                          return codec.mType == preferred ||
+                                          return codec.mType == preferredType ||
                                                  (isGuessedFromName && codec.mType == ZIRK_SOUND_TYPE_UNKNOWN);
                                       });
 
@@ -317,7 +318,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
         codec->mType = description.mType;
     ZIRK_TRY(getWaveFormat(mInfo.initialsubsound, &mWaveFormat));
     ZIRK_TRY(checkWaveFormat());
-    return prepareDecoder();
+    return prepareCodecOrPool();
 }
 
 // If the host has set a channel order, it replaces that of the file.
@@ -347,19 +348,19 @@ ZIRK_RESULT SoundCreation::checkWaveFormat()
     return ZIRK_OK;
 }
 
-static int codecCount(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
+static int decoderPoolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
 {
-    const int size = kind == CODEC_KIND_ADPCM    ? settings.maxADPCMCodecs
-                     : kind == CODEC_KIND_MPEG   ? settings.maxMPEGCodecs
-                     : kind == CODEC_KIND_VORBIS ? settings.maxVorbisCodecs
-                                                 : settings.maxZADPCMCodecs;
-    return size ? size : kDefaultCodecCount;
+    const int hostSize = kind == CODEC_KIND_ADPCM    ? settings.maxADPCMCodecs
+                         : kind == CODEC_KIND_MPEG   ? settings.maxMPEGCodecs
+                         : kind == CODEC_KIND_VORBIS ? settings.maxVorbisCodecs
+                                                     : settings.maxZADPCMCodecs;
+    return hostSize ? hostSize : kDefaultDecoderPoolSize;
 }
 
 // For compressed samples, creates the pool of source units that decode the samples while they play. For other sounds,
 // prepares the codec itself: the subsounds of a container need a decoder, and a codec that decodes in blocks needs a
 // buffer for one block.
-ZIRK_RESULT SoundCreation::prepareDecoder()
+ZIRK_RESULT SoundCreation::prepareCodecOrPool()
 {
     mWidestFormat = mWaveFormat;
     if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
@@ -369,7 +370,7 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
-                                             codecCount(mSystem->mAdvancedSettings, kind),
+                                             decoderPoolSize(mSystem->mAdvancedSettings, kind),
                                              std::max(mWidestFormat.channels, 2));
     return prepareDecoding(*mCodec, &mWidestFormat);
 }

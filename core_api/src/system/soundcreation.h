@@ -34,7 +34,7 @@ private:
     ZIRK_RESULT findCodec();
     ZIRK_RESULT tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description);
     ZIRK_RESULT checkWaveFormat();
-    ZIRK_RESULT prepareDecoder();
+    ZIRK_RESULT prepareCodecOrPool();
     ZIRK_RESULT countSubSounds();
     ZIRK_RESULT mergeTags();
     void applyStreamDefault(); // makes the sound a stream if that is the default for its format
@@ -57,7 +57,7 @@ private:
     ZIRK_RESULT buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format);
     ZIRK_RESULT buildSubStreams(Stream &stream);
     ZIRK_RESULT startStream(Stream &stream);
-    ZIRK_RESULT bufferFile(const Stream &stream); // replaces mFileBuffer with the file's own buffer
+    ZIRK_RESULT allocateFileBuffer(const Stream &stream); // replaces mFileBuffer with the file's own buffer
     ZIRK_RESULT enableDoubleBuffer(const Stream &stream);
     ZIRK_RESULT setName();
 

@@ -56,14 +56,14 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
 }
 
 // Loop and dimension: the host's choice, or that of the file if the host has not chosen.
-static uint32_t resolveMode(uint32_t mode, uint32_t formatMode)
+static uint32_t resolveMode(uint32_t hostMode, uint32_t fileMode)
 {
-    const uint32_t dimension = (mode | formatMode) & ZIRK_3D ? ZIRK_3D : ZIRK_2D;
-    const uint32_t loopModes = mode & kLoopModes ? mode : formatMode;
+    const uint32_t dimension = (hostMode | fileMode) & ZIRK_3D ? ZIRK_3D : ZIRK_2D;
+    const uint32_t loopModes = hostMode & kLoopModes ? hostMode : fileMode;
     const uint32_t loopMode = loopModes & ZIRK_LOOP_NORMAL          ? ZIRK_LOOP_NORMAL
                               : loopModes & ZIRK_LOOP_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
                                                                     : ZIRK_LOOP_OFF;
-    return (mode & ~(kLoopModes | kDimensionModes)) | dimension | loopMode;
+    return (hostMode & ~(kLoopModes | kDimensionModes)) | dimension | loopMode;
 }
 
 // Returns the sound that the host already has, or creates one, and sets the fields that all sounds have. From now on
@@ -197,10 +197,10 @@ ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT forma
     uint32_t samplesRead = 0;
     for (;;)
     {
-        uint32_t readLength = 0;
-        const ZIRK_RESULT result = sample.read(samplesRead, sample.mLength - samplesRead, &readLength);
+        uint32_t newSamples = 0;
+        const ZIRK_RESULT result = sample.read(samplesRead, sample.mLength - samplesRead, &newSamples);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
-        samplesRead += readLength;
+        samplesRead += newSamples;
         if (samplesRead < sample.mLength)
             break;
         ZIRK_REQUIRE(samplesRead < maxSamples, ZIRK_ERR_NO_MEMORY);
@@ -281,7 +281,7 @@ ZIRK_RESULT SoundCreation::buildStream()
     }
     ZIRK_TRY(startStream(*stream));
     if (!mCodec->has(Codec::IN_MEMORY))
-        return bufferFile(*stream);
+        return allocateFileBuffer(*stream);
     closeFile();
     return ZIRK_OK;
 }
@@ -369,28 +369,31 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
     // Of a stream with subsounds, the host plays the object that stands for them.
-    Stream &played = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
+    Stream &playedStream = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
-    ZIRK_REQUIRE(played.toSamples(mInfo.initialseekposition, unit, &played.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(playedStream.toSamples(mInfo.initialseekposition, unit, &playedStream.mInitialPosition),
+                 ZIRK_ERR_BAD_ARGUMENT);
     // A position after the end is wrapped now: a length that is only a guess may still grow, and would then give
     // another position.
-    if (played.mLength && played.mInitialPosition >= played.mLength)
-        played.mInitialPosition = played.mMode & ZIRK_LOOP_NORMAL ? played.mInitialPosition % played.mLength : 0;
-    ZIRK_TRY(played.setPosition(played.startPosition(), ZIRK_TIMEUNIT_PCM));
+    if (playedStream.mLength && playedStream.mInitialPosition >= playedStream.mLength)
+        playedStream.mInitialPosition =
+            playedStream.mMode & ZIRK_LOOP_NORMAL ? playedStream.mInitialPosition % playedStream.mLength : 0;
+    ZIRK_TRY(playedStream.setPosition(playedStream.startPosition(), ZIRK_TIMEUNIT_PCM));
     // Decoders read small pieces, and a slow medium may take as long for each piece as for a whole buffer. So the file
     // gets its buffer before the first samples are decoded. Uncompressed samples are read in one piece, and need no
     // buffer.
-    const bool isUncompressed = played.mLengthBytes >= uint64_t(played.mLength) * played.bytesPerFrame();
+    const bool isUncompressed =
+        playedStream.mLengthBytes >= uint64_t(playedStream.mLength) * playedStream.bytesPerFrame();
     if (!isUncompressed && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
-        ZIRK_TRY(bufferFile(stream));
+        ZIRK_TRY(allocateFileBuffer(stream));
     if (!(mMode & ZIRK_OPENONLY))
-        return played.flush();
-    played.setFlags(SOUND_NEEDS_SEEK); // the ring buffer is filled when the stream is played for the first time
+        return playedStream.flush();
+    playedStream.setFlags(SOUND_NEEDS_SEEK); // the ring buffer is filled when the stream is played for the first time
     return ZIRK_OK;
 }
 
 // Gives the file its final buffer, unless it already has one.
-ZIRK_RESULT SoundCreation::bufferFile(const Stream &stream)
+ZIRK_RESULT SoundCreation::allocateFileBuffer(const Stream &stream)
 {
     return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()
                                                                                        : enableDoubleBuffer(stream);
@@ -421,32 +424,32 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
 
 // --- The name of the sound: the title from its tags, or otherwise the name of its file.
 
-static void utf8FromUtf16(const uint8_t *text, uint32_t bytes, char *name, uint32_t size)
+static void utf8FromUtf16(const uint8_t *text, uint32_t bytes, char *name, uint32_t capacity)
 {
     const bool isBigEndian = bytes >= 2 && text[0] == 0xFE && text[1] == 0xFF;
-    const auto unit = [&](uint32_t i)
+    const auto codeUnitAt = [&](uint32_t i)
     { return uint32_t(isBigEndian ? text[i] << 8 | text[i + 1] : text[i + 1] << 8 | text[i]); };
-    uint32_t out = 0;
-    for (uint32_t i = 0; i + 2 <= bytes && unit(i); i += 2)
+    uint32_t written = 0;
+    for (uint32_t i = 0; i + 2 <= bytes && codeUnitAt(i); i += 2)
     {
-        uint32_t code = unit(i);
+        uint32_t code = codeUnitAt(i);
         if (code == 0xFEFF)
             continue;
         if (code >= 0xD800 && code < 0xDC00 && i + 4 <= bytes)
         {
-            code = 0x10000 + ((code & 0x3FF) << 10) + (unit(i + 2) & 0x3FF);
+            code = 0x10000 + ((code & 0x3FF) << 10) + (codeUnitAt(i + 2) & 0x3FF);
             i += 2;
         }
-        const uint32_t length = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
-        if (out + length >= size)
+        const uint32_t codeBytes = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+        if (written + codeBytes >= capacity)
             break;
-        constexpr uint8_t kLead[] = {0, 0x00, 0xC0, 0xE0, 0xF0};
-        for (uint32_t k = length; k-- > 1; code >>= 6)
-            name[out + k] = char(0x80 | (code & 0x3F));
-        name[out] = char(kLead[length] | code);
-        out += length;
+        constexpr uint8_t kFirstByteMarks[] = {0, 0x00, 0xC0, 0xE0, 0xF0};
+        for (uint32_t k = codeBytes; k-- > 1; code >>= 6)
+            name[written + k] = char(0x80 | (code & 0x3F));
+        name[written] = char(kFirstByteMarks[codeBytes] | code);
+        written += codeBytes;
     }
-    name[out] = 0;
+    name[written] = 0;
 }
 
 ZIRK_RESULT SoundCreation::setName()
