@@ -64,7 +64,7 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
                  "Sound::getOpenState to check completion.\n");
         return ZIRK_ERR_NOT_YET_READY;
     }
-    // The child already stands for this subsound, and the ring contains the beginning of it.
+    // The child already stands for this subsound, and has not been played since it was set to the beginning.
     const bool isReadyToPlay = child->mSubSoundIndex == index && !child->hasFlag(SOUND_PLAYED);
     if (!isReadyToPlay && mMode & ZIRK_NONBLOCKING && mAsyncData)
     {

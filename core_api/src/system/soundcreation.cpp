@@ -11,7 +11,8 @@
 
 #include <algorithm>
 
-constexpr int kDefaultDecoderPoolSize = 32;
+constexpr int kDefaultDecoderPoolSize = 32; // so many compressed samples of one format can play at the same time
+// The mode bits that only 3D sounds have.
 constexpr uint32_t k3DOptions = ZIRK_3D_HEADRELATIVE | ZIRK_3D_WORLDRELATIVE | kRolloffModes;
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
@@ -104,7 +105,7 @@ void SoundCreation::logArguments() const
             ZIRK_hideCredentials(name, mNameOrData, sizeof(name));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Create name='%s', mode=0x%08X\n", name, mMode);
     }
-    // The encryption key is not logged on purpose.
+    // The encryption key is missing in this list, because it is secret.
 #define LOG_FIELD(text, field, ...)                                                                                    \
     if (mInfo.field)                                                                                                   \
     SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "exinfo->" text "\n", __VA_ARGS__)
@@ -229,7 +230,8 @@ ZIRK_RESULT SoundCreation::openFile()
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
-    mFile->extendUnplayableLimit(); // limits how much is read from an endless source in an unknown format
+    // Without this limit, codecs could search an endless source of an unknown format forever.
+    mFile->extendUnplayableLimit();
     if (mFillsExistingSound && isNetwork)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
     return ZIRK_OK;
@@ -262,8 +264,9 @@ static ZIRK_SOUND_TYPE typeOfExtension(const char *name)
     return ZIRK_SOUND_TYPE_UNKNOWN;
 }
 
-// First tries the codec that the host or the file name suggests, then all others in the order of their priorities. If
-// only the file name suggests a codec, a plugin codec of the host comes before it, if its priority is higher.
+// First tries the codec for the type that the host or the file name suggests, then all others in the order of their
+// priorities. The type from a file name is only a guess. So if a plugin codec of the host has a higher priority than
+// the codec for this type, the plugin codec is tried first.
 ZIRK_RESULT SoundCreation::findCodec()
 {
     DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> codecs;
@@ -348,6 +351,7 @@ ZIRK_RESULT SoundCreation::checkWaveFormat()
     return ZIRK_OK;
 }
 
+// How many source units the pool for this kind of codec has. The host can set this number.
 static int decoderPoolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
 {
     const int hostSize = kind == CODEC_KIND_ADPCM    ? settings.maxADPCMCodecs
@@ -366,7 +370,7 @@ ZIRK_RESULT SoundCreation::prepareCodecOrPool()
     if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
         return ZIRK_OK;
     const CodecKind kind = mCodec->mDescription.mKind;
-    if (mWaveFormat.lengthpcm == kUnknownLength) // such a sound must be decoded now, to find the end of its loop
+    if (mWaveFormat.lengthpcm == kUnknownLength) // the sound must be decoded now, to find its end
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
@@ -423,7 +427,7 @@ ZIRK_RESULT SoundCreation::readTags()
     return result;
 }
 
-// Adds the tags that readTags() has read to those of the format itself, which come first.
+// Adds the tags that readTags() has read to the codec's own tags. The codec's tags come first.
 ZIRK_RESULT SoundCreation::mergeTags()
 {
     if (mTags && mCodec->mTags)

@@ -20,18 +20,20 @@ public:
     SoundCreation(SystemI *system, const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *exinfo);
     ~SoundCreation();
 
-    // Fills the sound in `*sound`, or creates one if it is null. `streamBufferSize` is the size of a stream's file
-    // buffer, not of its ring buffer of decoded samples.
+    // Creates the sound, and returns it in `*sound`. With ZIRK_NONBLOCKING, `*sound` may already contain an empty
+    // sound, which the host has got from createSound. In this case, fills that sound. `streamBufferSize` is the size of
+    // a stream's file buffer, not of its ring buffer of decoded samples.
     ZIRK_RESULT createSound(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound);
 
 private:
-    // Opening.
+    // --- Opening.
     void logArguments() const;
     void logFailure(ZIRK_RESULT result) const;
-    ZIRK_RESULT checkMode();
+    ZIRK_RESULT checkMode(); // refuses an incomplete ZIRK_CREATESOUNDEXINFO, and removes contradictions from mMode
     ZIRK_RESULT openFile();
     ZIRK_RESULT readTags();
     ZIRK_RESULT findCodec();
+    // Opens the file with this codec. Returns ZIRK_ERR_FORMAT if the file has another format.
     ZIRK_RESULT tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description);
     ZIRK_RESULT checkWaveFormat();
     ZIRK_RESULT prepareCodecOrPool();
@@ -42,14 +44,17 @@ private:
     bool isTooLongForSample() const;
     bool isRadioStation() const;
 
-    // Building.
+    // --- Building.
     template <class T> ZIRK_RESULT initSound(T **sound);
     ZIRK_RESULT setCommonFields(SoundI &sound);
     ZIRK_RESULT allocateSubSounds(SoundI &parent);
     ZIRK_RESULT buildPlaylist();
     ZIRK_RESULT buildSamples();
     ZIRK_RESULT buildSubSample(Sample &parent, int index);
+    // Sets the format of the sample, allocates its memory, and reads subsound `index` into this memory. With
+    // ZIRK_OPENMEMORY_POINT, the sample uses the host's memory instead.
     ZIRK_RESULT loadSample(Sample &sample, int index);
+    // `length` is in bytes for compressed data, and otherwise in samples.
     ZIRK_RESULT readSample(Sample &sample, uint32_t length, bool isCompressed);
     ZIRK_RESULT readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format);
     void closeFile();
@@ -68,21 +73,21 @@ private:
     ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
 
     SystemI *const mSystem;
-    const char *const mNameOrData;
-    uint32_t mMode;
-    ZIRK_CREATESOUNDEXINFO mInfo = {};
-    const bool mHasInfo;
+    const char *const mNameOrData;     // a file name or URL, or the address of the data in memory
+    uint32_t mMode;                    // ZIRK_MODE; becomes the mode of the sound
+    ZIRK_CREATESOUNDEXINFO mInfo = {}; // the host's settings; all are 0 if the host has passed none
+    const bool mHasInfo;               // the host has passed a ZIRK_CREATESOUNDEXINFO
 
     Owned<File> mFile;          // null once the codec owns the file
     uint8_t mFileBuffer[16384]; // the file of a stream uses this buffer until it gets its own
-    Owned<Metadata> mTags;      // tags before or after the sound data, which don't belong to its format
+    Owned<Metadata> mTags;      // ID3 tags, which a file of any format can have before and after its sound data
     Codec *mCodec = nullptr;
     bool mOwnsCodec = true;                 // false when a sound owns the codec
     ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // format of the subsound that ZIRK_CREATESOUNDEXINFO selects
     // Like mWaveFormat, but with the highest values of all subsounds: see prepareDecoding().
     ZIRK_CODEC_WAVEFORMAT mWidestFormat = {};
-    int mNumSubSounds = 0;
-    uint32_t mStreamBufferSize = 0;
+    int mNumSubSounds = 0;          // subsounds that the new sound gets; 0 for a sound without subsounds
+    uint32_t mStreamBufferSize = 0; // size of a stream's file buffer, in mStreamBufferUnit
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
 
     SoundI *mSound = nullptr;         // the sound that is being created

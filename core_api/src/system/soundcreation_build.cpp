@@ -28,7 +28,7 @@ constexpr uint32_t kUnknownLengthSeconds = 10; // initial length of a sample who
 
 ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
 {
-    // Already set if the object was created for a background thread.
+    // A sound that was created for a background thread already has its system and user data.
     if (!sound.mSystem)
     {
         ZIRK_TRY(sound.setSystem(mSystem));
@@ -55,7 +55,8 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     return sound.setSoundGroup(group);
 }
 
-// Loop and dimension: the host's choice, or that of the file if the host has not chosen.
+// Returns the host's mode with exactly one loop mode, and with either ZIRK_2D or ZIRK_3D. If the host has not chosen a
+// loop mode, that of the file is used. The sound is 3D if the host or the file says so.
 static uint32_t resolveMode(uint32_t hostMode, uint32_t fileMode)
 {
     const uint32_t dimension = (hostMode | fileMode) & ZIRK_3D ? ZIRK_3D : ZIRK_2D;
@@ -274,7 +275,8 @@ ZIRK_RESULT SoundCreation::buildStream()
     else
         ZIRK_TRY(buildSubStreams(*stream));
     {
-        // This comes last, because from here on the stream thread may use the stream and its subsounds.
+        // As soon as the stream is in this list, the stream thread may use it and its subsounds. So all their fields
+        // were set before.
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
         mSystem->wakeStreamThread();
@@ -300,6 +302,7 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     if (!isHostCallback && refillFrames < kMinBlockSamples)
         refillFrames *= (kMinBlockSamples + refillFrames - 1) / refillFrames;
     // The buffer must last from one refill to the next, although the mixer always reads whole blocks of its own size.
+    // All lengths here are in frames at the sample rate of the stream.
     const uint64_t sampleRate = uint32_t(std::clamp(mWidestFormat.frequency, 1, kMaxSampleRate));
     const uint64_t mixerBlockFrames = (mSystem->mDSPBlockSize * sampleRate + uint32_t(mSystem->mDSPSampleRate) - 1) /
                                       uint32_t(mSystem->mDSPSampleRate);
@@ -368,20 +371,20 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 // Sets the position at which the stream starts each time it is played, and fills the ring buffer from there.
 ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
-    // Of a stream with subsounds, the host plays the object that stands for them.
+    // If a stream has subsounds, the host does not play the stream itself, but the child object for the subsounds.
     Stream &playedStream = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
     ZIRK_REQUIRE(playedStream.toSamples(mInfo.initialseekposition, unit, &playedStream.mInitialPosition),
                  ZIRK_ERR_BAD_ARGUMENT);
-    // A position after the end is wrapped now: a length that is only a guess may still grow, and would then give
-    // another position.
+    // A position after the end is corrected here: in a looping stream it wraps, otherwise it is set to 0. This is not
+    // done later, because a guessed length may grow until then, and would give another position.
     if (playedStream.mLength && playedStream.mInitialPosition >= playedStream.mLength)
         playedStream.mInitialPosition =
             playedStream.mMode & ZIRK_LOOP_NORMAL ? playedStream.mInitialPosition % playedStream.mLength : 0;
     ZIRK_TRY(playedStream.setPosition(playedStream.startPosition(), ZIRK_TIMEUNIT_PCM));
     // Decoders read small pieces, and a slow medium may take as long for each piece as for a whole buffer. So the file
-    // gets its buffer before the first samples are decoded. Uncompressed samples are read in one piece, and need no
-    // buffer.
+    // gets its buffer before the first samples are decoded. Uncompressed samples are read in one piece, so their file
+    // gets its buffer later.
     const bool isUncompressed =
         playedStream.mLengthBytes >= uint64_t(playedStream.mLength) * playedStream.bytesPerFrame();
     if (!isUncompressed && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
@@ -424,6 +427,8 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
 
 // --- The name of the sound: the title from its tags, or otherwise the name of its file.
 
+// Converts `bytes` bytes of UTF-16 text to UTF-8. A byte order mark at the beginning tells if the text is big-endian.
+// The name is cut after the last character that fits into `capacity` bytes.
 static void utf8FromUtf16(const uint8_t *text, uint32_t bytes, char *name, uint32_t capacity)
 {
     const bool isBigEndian = bytes >= 2 && text[0] == 0xFE && text[1] == 0xFF;
