@@ -74,7 +74,7 @@ ZIRK_RESULT CodecDLS::parseList(const ParseContext &context, uint64_t position, 
         ZIRK_TRY(mFile->goTo(position));
         ZIRK_TRY(mFile->read(&chunk, sizeof(chunk), 1, nullptr));
         const uint64_t body = position + kChunkHeaderBytes;
-        const uint64_t next = body + chunk.size + (chunk.size & 1);
+        const uint64_t nextChunk = body + chunk.size + (chunk.size & 1);
         chunk.size = uint32_t(std::min<uint64_t>(chunk.size, end - body));
         if (!chunk.is("LIST"))
             ZIRK_TRY(parseChunk(context, chunk, body));
@@ -82,11 +82,11 @@ ZIRK_RESULT CodecDLS::parseList(const ParseContext &context, uint64_t position, 
         {
             char type[4] = {};
             ZIRK_TRY(mFile->read(type, 1, std::min<uint32_t>(chunk.size, sizeof(type)), nullptr));
-            ParseContext inner = context;
-            ZIRK_TRY(enterList(type, position, &inner));
-            ZIRK_TRY(parseList(inner, body + sizeof(type), body + chunk.size, depth + 1));
+            ParseContext innerContext = context;
+            ZIRK_TRY(enterList(type, position, &innerContext));
+            ZIRK_TRY(parseList(innerContext, body + sizeof(type), body + chunk.size, depth + 1));
         }
-        position = next;
+        position = nextChunk;
     }
     return ZIRK_OK;
 }

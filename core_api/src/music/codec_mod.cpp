@@ -7,11 +7,11 @@
 
 constexpr uint32_t kSignatureOffset = 1080;
 constexpr int kNumSamples = 31;
-constexpr int kRows = 64;
+constexpr int kRowsPerPattern = 64;
 constexpr int kMaxOrders = 128;
 constexpr int kMaxChannels = 32;
-constexpr int kNotes = 108;        // number of notes that a cell can contain
-constexpr int kFirstFileNote = 24; // index in kMusicPeriods of the lowest note in a file
+constexpr int kNotes = 108;           // number of notes that a cell can contain
+constexpr int kFilePeriodsStart = 24; // index in kMusicPeriods of the lowest note in a file
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 {
@@ -75,11 +75,11 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     file.skip(4);
     // The file also contains the patterns of the orders after mNumOrders, which are never played.
     ZIRK_TRY(createPatterns(1 + *std::max_element(mOrders, mOrders + kMaxOrders)));
-    const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
+    const int lastPlayedPattern = *std::max_element(mOrders, mOrders + mNumOrders);
     for (int i = 0; i < mPatterns.count(); ++i)
     {
-        const bool isWhole = file.bytesLeft() >= uint32_t(kRows * channels * 4);
-        ZIRK_REQUIRE(isWhole || i > lastPlayed, ZIRK_ERR_FILE_EOF);
+        const bool isComplete = file.bytesLeft() >= uint32_t(kRowsPerPattern * channels * 4);
+        ZIRK_REQUIRE(isComplete || i > lastPlayedPattern, ZIRK_ERR_FILE_EOF);
         ZIRK_TRY(readPattern(file, mPatterns[i]));
     }
     readSamples(file);
@@ -108,15 +108,16 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
 // from 1; 0 if there is none.
 static uint8_t noteOfPeriod(int period)
 {
-    const int *const first = kMusicPeriods + kFirstFileNote;
-    const int *const found = std::find_if(first, first + kNotes, [&](int each) { return period >= each; });
-    return found == first + kNotes ? 0 : uint8_t(found - first + 1);
+    const int *const filePeriods = kMusicPeriods + kFilePeriodsStart;
+    const int *const foundPeriod =
+        std::find_if(filePeriods, filePeriods + kNotes, [&](int filePeriod) { return period >= filePeriod; });
+    return foundPeriod == filePeriods + kNotes ? 0 : uint8_t(foundPeriod - filePeriods + 1);
 }
 
 ZIRK_RESULT CodecMOD::readPattern(ModuleReader &file, MusicPattern &pattern)
 {
-    ZIRK_TRY(createCells(pattern, kRows));
-    for (int row = 0; row < kRows; ++row)
+    ZIRK_TRY(createCells(pattern, kRowsPerPattern));
+    for (int row = 0; row < kRowsPerPattern; ++row)
         for (int channel = 0; channel < mChannels.count(); ++channel)
         {
             uint8_t bytes[4];
@@ -177,7 +178,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     const bool keepsNote = slidesToNote(cell) && (hasNote(channel) || !cell.note);
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
-    const int period = voice.period, volume = voice.volume;
+    const int previousPeriod = voice.period, previousVolume = voice.volume;
     endPreviousEffects(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
     if (cell.note)
@@ -230,7 +231,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         breakToRow(cell);
         break;
     case EXTENDED:
-        startExtended(channel, voice, cell, period, volume);
+        startExtended(channel, voice, cell, previousPeriod, previousVolume);
         break;
     case SPEED:
         setSpeedOrTempo(parameter);
@@ -240,7 +241,8 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         updateVoice(channel);
 }
 
-void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume)
+void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int previousPeriod,
+                             int previousVolume)
 {
     const int value = cell.low();
     switch (cell.high())
@@ -258,8 +260,8 @@ void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
         changeVolume(voice, -value);
         break;
     case Extended::DELAY:
-        voice.period = period;
-        voice.volume = volume;
+        voice.period = previousPeriod;
+        voice.volume = previousVolume;
         voice.update = 0;
         break;
     default:
@@ -273,24 +275,24 @@ void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
     MusicVoice &voice = voiceOf(channel);
     voice.volumeDelta = voice.periodDelta = 0;
     voice.update = 0;
-    const int step = kSlideStep * cell.parameter;
+    const int periodStep = kSlideStep * cell.parameter;
     switch (cell.effect)
     {
     case ARPEGGIO:
         if (cell.parameter)
         {
-            const int offset = mTick % 3 == 1 ? cell.high() : mTick % 3 == 2 ? cell.low() : 0;
+            const int semitones = mTick % 3 == 1 ? cell.high() : mTick % 3 == 2 ? cell.low() : 0;
             const MusicSample &sample = sampleOf(channel);
-            voice.periodDelta = periodOf(channel.note + offset, sample) - periodOf(channel.note, sample);
+            voice.periodDelta = periodOf(channel.note + semitones, sample) - periodOf(channel.note, sample);
             voice.update = MUSIC_FREQUENCY;
         }
         break;
     case SLIDE_UP:
-        voice.period = std::max(voice.period - step, kShortestPeriod);
+        voice.period = std::max(voice.period - periodStep, kShortestPeriod);
         voice.update = MUSIC_FREQUENCY;
         break;
     case SLIDE_DOWN:
-        voice.period += step;
+        voice.period += periodStep;
         voice.update = MUSIC_FREQUENCY;
         break;
     case SLIDE_TO_NOTE:
@@ -335,10 +337,10 @@ void CodecMOD::continueExtended(TrackerChannel &channel, MusicVoice &voice, cons
     case Extended::DELAY:
         if (mTick == value)
         {
-            MusicVoice &delayed = voiceForNote(channel);
+            MusicVoice &delayedVoice = voiceForNote(channel);
             if (cell.instrument)
-                delayed.volume = sampleOf(channel).mVolume;
-            startNote(channel, delayed);
+                delayedVoice.volume = sampleOf(channel).mVolume;
+            startNote(channel, delayedVoice);
         }
         break;
     }

@@ -25,7 +25,8 @@ private:
 
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
-    void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
+    void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int previousPeriod,
+                       int previousVolume);
     void continueExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell);
     void startNote(TrackerChannel &channel, MusicVoice &voice);
     void updateVoice(TrackerChannel &channel);
