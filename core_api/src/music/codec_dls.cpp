@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr int kDeepestList = 16;
-constexpr uint32_t kNameSize = 256;
+constexpr int kDeepestList = 16;    // lists that are nested more deeply are ignored
+constexpr uint32_t kNameSize = 256; // bytes, with the terminating 0
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecDLS::getDescription()
 {
@@ -39,9 +39,10 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 // --- Chunks. The file also states how many instruments, regions and waves it contains. These numbers may be wrong, so
 // the code counts the elements of the lists.
 
+// Reads the first `size` bytes of a record, and sets the rest of the record to 0.
 template <class T> static ZIRK_RESULT readRecord(File *file, uint32_t size, T *record)
 {
-    *record = {}; // old files may have shorter records
+    *record = {}; // chunks in old files may be shorter than the record
     return file->read(record, 1, std::min<uint32_t>(size, sizeof(T)), nullptr);
 }
 

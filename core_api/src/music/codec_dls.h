@@ -22,22 +22,22 @@ struct DLSConnection
     uint16_t source;
     uint16_t control; // second source, for example a MIDI controller
     uint16_t destination;
-    uint16_t transform;
-    int32_t scale; // 16.16 fixed point
+    uint16_t transform; // the curve by which the source is converted, for example a concave one
+    int32_t scale;      // 16.16 fixed point
 };
 static_assert(sizeof(DLSConnection) == 12);
 
 // The chunk "wsmp": pitch, volume and loop of a wave. Has the same layout as in the file.
 struct DLSSampleInfo
 {
-    uint32_t size; // 0: the file doesn't contain this chunk
-    uint16_t unityNote;
+    uint32_t size;       // bytes from this field up to `numLoops`; 0: the file doesn't contain this chunk
+    uint16_t unityNote;  // the key that plays the wave at its original pitch
     int16_t fineTune;    // cents
     int32_t attenuation; // 1/655360 dB; positive is louder
-    uint32_t options;
+    uint32_t options;    // not used
     uint32_t numLoops;
-    uint32_t loopSize; // bytes of the following fields, with this one
-    uint32_t loopType;
+    uint32_t loopSize;  // bytes of the following fields, with this one
+    uint32_t loopType;  // not used: all loops play forwards
     uint32_t loopStart; // samples
     uint32_t loopLength;
 };
@@ -50,7 +50,7 @@ struct DLSRegionHeader
     uint16_t keyHigh;
     uint16_t velocityLow;
     uint16_t velocityHigh;
-    uint16_t options;
+    uint16_t options;  // not used
     uint16_t keyGroup; // a new note stops the other notes of its group; 0: no group
 };
 static_assert(sizeof(DLSRegionHeader) == 12);
@@ -62,7 +62,7 @@ struct DLSRegion
 
     DLSRegionHeader header = {};
     DLSSampleInfo sampleInfo = {}; // if `size` isn't 0, used instead of DLSWave::sampleInfo
-    uint32_t wave = kNoWave;
+    uint32_t wave = kNoWave;       // index in CodecDLS::mWaves; while the file is read, the number of a link
     DynamicArray<DLSConnection> articulation;
 };
 template <> inline constexpr bool isBitwiseMovable<DLSRegion> = true;

@@ -10,8 +10,10 @@ constexpr int kNumSamples = 31;
 constexpr int kRowsPerPattern = 64;
 constexpr int kMaxOrders = 128;
 constexpr int kMaxChannels = 32;
-constexpr int kNotes = 108;           // number of notes that a cell can contain
-constexpr int kFilePeriodsStart = 24; // index in kMusicPeriods of the lowest note in a file
+constexpr int kNotes = 108; // number of notes that a cell can contain
+// The periods in kMusicPeriods are four times as long as those in the file. A note two octaves higher has a quarter of
+// the period, so the periods in the unit of the file start at this index.
+constexpr int kFilePeriodsStart = 24;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 {
@@ -146,6 +148,7 @@ void CodecMOD::readSamples(ModuleReader &file)
 
 // --- Playing
 
+// The period of a note, counted from 1. It depends on the tuning of the sample.
 static int periodOf(int note, const MusicSample &sample)
 {
     return int(uint32_t(kMusicPeriods[std::clamp(note - 1, 0, kMusicNotes - 1)]) * 8363 / sample.mMiddleCRate);

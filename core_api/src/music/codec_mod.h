@@ -17,6 +17,7 @@ public:
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
 
 private:
+    // Returns the number of channels; 0 or less if the signature is not that of a MOD module.
     static int channelsFromSignature(const uint8_t *signature);
     ZIRK_RESULT load(ModuleReader &file, int channels);
     ZIRK_RESULT readSampleHeader(ModuleReader &file, MusicSample &sample);
@@ -25,9 +26,13 @@ private:
 
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
+    // startExtended() and continueExtended() play extended effects: see TrackerSong::Extended. `previousPeriod` and
+    // `previousVolume` are the values that the voice had before this cell.
     void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int previousPeriod,
                        int previousVolume);
     void continueExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell);
+    // Starts the sample at the pitch of the last note of the channel.
     void startNote(TrackerChannel &channel, MusicVoice &voice);
+    // Passes the voice's volume and pitch to its source.
     void updateVoice(TrackerChannel &channel);
 };
