@@ -148,7 +148,7 @@ void CodecMOD::readSamples(ModuleReader &file)
 
 // --- Playing
 
-// The period of a note, counted from 1. It depends on the tuning of the sample.
+// Returns the period of a note. Notes are counted from 1. The period depends on the tuning of the sample.
 static int periodOf(int note, const MusicSample &sample)
 {
     return int(uint32_t(kMusicPeriods[std::clamp(note - 1, 0, kMusicNotes - 1)]) * 8363 / sample.mMiddleCRate);
