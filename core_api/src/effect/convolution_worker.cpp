@@ -21,7 +21,7 @@ ConvolutionWorker::~ConvolutionWorker()
 ZIRK_RESULT ConvolutionWorker::add(ConvolutionPart *part)
 {
     CritScope threadLock(mThreadLock);
-    if (!running())
+    if (!isRunning())
         ZIRK_TRY(initThread("ZIRK Convolution thread", nullptr, nullptr,
                             ZIRK_THREAD_TYPE(ZIRK_THREAD_TYPE_CONVOLUTION1 + mIndex), true, 0, mSystem, true));
     CritScope partsLock(mPartsLock);

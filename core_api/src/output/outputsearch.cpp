@@ -14,7 +14,7 @@ ZIRK_RESULT OutputSearch::startSearch(const OutputDescription &description, Syst
     mChosenDriver = driver;
     mState = BUSY;
     const ZIRK_RESULT startResult =
-        running() ? ZIRK_OK : initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true);
+        isRunning() ? ZIRK_OK : initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true);
     if (startResult != ZIRK_OK)
         takeResult();
     ZIRK_TRY(startResult);

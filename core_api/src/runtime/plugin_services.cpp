@@ -3,10 +3,11 @@
 #include "runtime/debug.h"
 #include "runtime/memory.h"
 
-void *pluginAlloc(unsigned int size, unsigned int align, const char *file, int line)
+void *pluginAlloc(unsigned int size, unsigned int alignment, const char *file, int line)
 {
-    const bool isPower = align <= 0x10000 && (align & (align - 1)) == 0;
-    return isPower ? MemPool::global().allocAligned(size, int(align), kPluginMemory, file, line) : nullptr;
+    const bool isValidAlignment = alignment <= 0x10000 && (alignment & (alignment - 1)) == 0;
+    return isValidAlignment ? MemPool::global().allocAligned(size, int(alignment), kPluginMemoryType, file, line)
+                            : nullptr;
 }
 
 void pluginFree(void *memory, const char *file, int line)

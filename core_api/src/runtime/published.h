@@ -10,15 +10,18 @@ template <class T> class Published
 public:
     // For the mixer: next() returns the copy to fill, which still has old contents; publish() makes this copy the
     // newest record.
-    T &next() { return mCopies[mWriting]; }
-    void publish() { mWriting = mWaiting.exchange(mWriting | kIsNew, std::memory_order_acq_rel) & kCopyMask; }
+    T &next() { return mCopies[mWriterIndex]; }
+    void publish()
+    {
+        mWriterIndex = mSharedIndex.exchange(mWriterIndex | kIsNew, std::memory_order_acq_rel) & kCopyMask;
+    }
 
     // Returns the newest record, which doesn't change until the next call. Only one host thread may use this at a time.
     T &newest()
     {
-        if (mWaiting.load(std::memory_order_relaxed) & kIsNew)
-            mReading = mWaiting.exchange(mReading, std::memory_order_acq_rel) & kCopyMask;
-        return mCopies[mReading];
+        if (mSharedIndex.load(std::memory_order_relaxed) & kIsNew)
+            mReaderIndex = mSharedIndex.exchange(mReaderIndex, std::memory_order_acq_rel) & kCopyMask;
+        return mCopies[mReaderIndex];
     }
 
     // All three copies, to initialise them before other threads use the object.
@@ -28,7 +31,7 @@ private:
     static constexpr uint8_t kCopyMask = 3, kIsNew = 4;
 
     T mCopies[3] = {};
-    uint8_t mWriting = 0;
-    std::atomic<uint8_t> mWaiting = 1;
-    uint8_t mReading = 2;
+    uint8_t mWriterIndex = 0;
+    std::atomic<uint8_t> mSharedIndex = 1;
+    uint8_t mReaderIndex = 2;
 };

@@ -9,11 +9,11 @@ public:
 
     uint32_t operator()()
     {
-        const uint32_t first = mState[0] ^ mState[0] << 11;
+        const uint32_t mixed = mState[0] ^ mState[0] << 11;
         mState[0] = mState[1];
         mState[1] = mState[2];
         mState[2] = mState[3];
-        return mState[3] ^= mState[3] >> 19 ^ first ^ first >> 8;
+        return mState[3] ^= mState[3] >> 19 ^ mixed ^ mixed >> 8;
     }
 
 private:

@@ -39,24 +39,24 @@ struct Startup
 
     ~Startup()
     {
-        if (const int alive = gGlobal.gSystemInitCount)
+        if (const int unreleasedCount = gGlobal.gSystemInitCount)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "exit", "The process ends without releasing %d system(s).\n",
-                     alive);
+                     unreleasedCount);
         ZIRK_OS_LogFile_Close();
     }
 };
 [[gnu::init_priority(101)]] Startup gStartup;
 } // namespace
 
-static ZIRK_RESULT freeLock(ZIRK_OS_CRITICALSECTION *&crit)
+static ZIRK_RESULT freeLock(ZIRK_OS_CRITICALSECTION *&lock)
 {
-    if (crit)
-        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(crit, false));
-    crit = nullptr;
+    if (lock)
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(lock, false));
+    lock = nullptr;
     return ZIRK_OK;
 }
 
-static ZIRK_RESULT startUp(Global &global)
+static ZIRK_RESULT initSharedState(Global &global)
 {
     ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&global.mDiskCrit, false));
     ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&global.mAsyncCrit, false));
@@ -90,7 +90,7 @@ ZIRK_RESULT Global::incRef()
     const StartStopLock lock;
     ZIRK_CHECK(gSystemInitCount >= 0);
     if (gSystemInitCount == 0)
-        if (const ZIRK_RESULT result = startUp(*this); result != ZIRK_OK)
+        if (const ZIRK_RESULT result = initSharedState(*this); result != ZIRK_OK)
         {
             MemoryTracking::release();
             freeLock(mAsyncCrit);

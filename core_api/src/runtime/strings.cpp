@@ -29,10 +29,12 @@ bool ZIRK_validate_utf8(const char *string)
 
 int ZIRK_wholeCharacters(const char *text, int length)
 {
-    int last = length - 1;
-    while (last > 0 && (text[last] & 0xC0) == 0x80)
-        --last;
-    return last >= 0 && last + characterLength(text[last]) > length ? last : length;
+    int lastCharacterStart = length - 1;
+    while (lastCharacterStart > 0 && (text[lastCharacterStart] & 0xC0) == 0x80)
+        --lastCharacterStart;
+    return lastCharacterStart >= 0 && lastCharacterStart + characterLength(text[lastCharacterStart]) > length
+               ? lastCharacterStart
+               : length;
 }
 
 char *ZIRK_strcpy_safe(char *destination, const char *src, int size)
@@ -41,15 +43,15 @@ char *ZIRK_strcpy_safe(char *destination, const char *src, int size)
         return destination;
     ZIRK_CHECK(ZIRK_validate_utf8(src));
     char *out = destination;
-    for (int left = size - 1; *src;)
+    for (int bytesLeft = size - 1; *src;)
     {
         const int length = int(strnlen(src, characterLength(*src)));
-        if (length > left)
+        if (length > bytesLeft)
             break;
         memcpy(out, src, length);
         out += length;
         src += length;
-        left -= length;
+        bytesLeft -= length;
     }
     *out = 0;
     return destination;
@@ -59,11 +61,11 @@ char *ZIRK_strcat_safe(char *dst, const char *source, int size)
 {
     if (size <= 0)
         return dst;
-    const int used = int(strnlen(dst, size));
-    if (used == size)
+    const int usedBytes = int(strnlen(dst, size));
+    if (usedBytes == size)
         return dst;
     ZIRK_CHECK(ZIRK_validate_utf8(dst));
-    ZIRK_strcpy_safe(dst + used, source, size - used);
+    ZIRK_strcpy_safe(dst + usedBytes, source, size - usedBytes);
     return dst;
 }
 
@@ -71,15 +73,15 @@ char *ZIRK_strfromlatin1(char *dest, int size, const char *source)
 {
     if (size <= 0)
         return dest;
-    int used = 0;
-    for (; *source && used < size - 2; ++source)
+    int usedBytes = 0;
+    for (; *source && usedBytes < size - 2; ++source)
     {
         const auto byte = uint8_t(*source);
         if (byte >= 0x80)
-            dest[used++] = char(0xC0 + (byte >> 6));
-        dest[used++] = byte >= 0x80 ? char(0x80 + (byte & 0x3F)) : *source;
+            dest[usedBytes++] = char(0xC0 + (byte >> 6));
+        dest[usedBytes++] = byte >= 0x80 ? char(0x80 + (byte & 0x3F)) : *source;
     }
-    dest[used] = 0;
+    dest[usedBytes] = 0;
     ZIRK_CHECK(ZIRK_validate_utf8(dest));
     return dest;
 }
@@ -205,11 +207,11 @@ char *ZIRK_strdup(const char *string)
 
 uint16_t *ZIRK_strdupW(const uint16_t *string)
 {
-    uint32_t units = 1;
-    while (string[units - 1])
-        ++units;
-    void *copy = MemPool::global().alloc(uint64_t(units) * sizeof *string);
-    return static_cast<uint16_t *>(copy ? memcpy(copy, string, units * sizeof *string) : nullptr);
+    uint32_t unitCount = 1;
+    while (string[unitCount - 1])
+        ++unitCount;
+    void *copy = MemPool::global().alloc(uint64_t(unitCount) * sizeof *string);
+    return static_cast<uint16_t *>(copy ? memcpy(copy, string, unitCount * sizeof *string) : nullptr);
 }
 
 void ZIRK_strncpyW(uint16_t *destination, const uint16_t *source, int n)
@@ -254,9 +256,10 @@ char *ZIRK_hideCredentials(char *destination, const char *name, int size)
 {
     const char *colon = strchr(name, ':');
     const bool isUrl = colon && (!strncmp(colon, "://", 3) || !strncmp(colon, ":\\\\", 3));
-    const char *at = isUrl ? strrchr(colon, '@') : nullptr; // the last one, because the password may contain '@' or '/'
-    if (!at)
+    // The last one, because the password may contain '@' or '/'.
+    const char *atSign = isUrl ? strrchr(colon, '@') : nullptr;
+    if (!atSign)
         return ZIRK_strcpy_safe(destination, name, size);
-    ZIRK_snprintf(destination, size, "%.*s***%s", int(colon + 3 - name), name, at);
+    ZIRK_snprintf(destination, size, "%.*s***%s", int(colon + 3 - name), name, atSign);
     return destination;
 }

@@ -22,7 +22,7 @@ constexpr ZIRK_THREAD_AFFINITY kMixerGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 1;
 constexpr ZIRK_THREAD_AFFINITY kUpdateGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 2;
 constexpr ZIRK_THREAD_AFFINITY kOtherGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 3;
 
-constexpr Attributes kDefaults[ZIRK_THREAD_TYPE_MAX] = {
+constexpr Attributes kDefaultAttributes[ZIRK_THREAD_TYPE_MAX] = {
     {kMixerGroup, ZIRK_THREAD_PRIORITY_EXTREME, 0x14000},    // mixer
     {kOtherGroup, ZIRK_THREAD_PRIORITY_CRITICAL, 0x4000},    // feeder: passes mixed blocks to the device
     {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x18000},  // stream
@@ -37,14 +37,14 @@ constexpr Attributes kDefaults[ZIRK_THREAD_TYPE_MAX] = {
     {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},   // convolution
     {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},   // convolution, second thread
 };
-constexpr Attributes kUntyped = {0, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000};
+constexpr Attributes kAttributesWithoutType = {0, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000};
 
 ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
                                       ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize)
 {
     ZIRK_ASSERT(type < ZIRK_THREAD_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(type >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    const Attributes &defaults = kDefaults[type];
+    const Attributes &defaults = kDefaultAttributes[type];
     gGlobal.mThreadAffinity[type] = affinity == ZIRK_THREAD_AFFINITY_DEFAULT ? defaults.affinity : affinity;
     gGlobal.mThreadPriority[type] = priority == ZIRK_THREAD_PRIORITY_DEFAULT ? defaults.priority : priority;
     gGlobal.mThreadStackSize[type] = stacksize == ZIRK_THREAD_STACK_SIZE_DEFAULT ? defaults.stackSize : stacksize;
@@ -56,13 +56,13 @@ ZIRK_API ZIRK_RESULT ZIRK5_Thread_SetAttributes(ZIRK_THREAD_TYPE, ZIRK_THREAD_AF
                                                 ZIRK_THREAD_STACK_SIZE)
     __attribute__((alias("ZIRK_Thread_SetAttributes")));
 
-ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type,
+ZIRK_RESULT Thread::initThread(const char *name, Function function, void *argument, ZIRK_THREAD_TYPE type,
                                bool waitsForWakeup, uint32_t sleepMs, ThreadOwner *owner, bool looping)
 {
     ZIRK_ASSERT(name, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(type < ZIRK_THREAD_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(type >= -1, ZIRK_ERR_BAD_ARGUMENT);
-    const Attributes attributes = type < 0 ? kUntyped
+    const Attributes attributes = type < 0 ? kAttributesWithoutType
                                            : Attributes{gGlobal.mThreadAffinity[type], gGlobal.mThreadPriority[type],
                                                         gGlobal.mThreadStackSize[type]};
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Thread", __func__,
@@ -71,7 +71,7 @@ ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZI
              int(attributes.stackSize), waitsForWakeup ? "Yes" : "No", int(sleepMs), looping ? "Yes" : "No");
 
     ZIRK_strcpy_safe(mName, name, sizeof mName);
-    mEntry = entry;
+    mFunction = function;
     mArgument = argument;
     mType = type;
     mSleepMs = sleepMs;
@@ -79,13 +79,13 @@ ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZI
     mLooping = looping;
     mRunning = false;
     if (waitsForWakeup)
-        ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWake));
-    const ZIRK_RESULT result = ZIRK_OS_Thread_Create(mName, callback, this, attributes.affinity, attributes.priority,
+        ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeupSemaphore));
+    const ZIRK_RESULT result = ZIRK_OS_Thread_Create(mName, runThread, this, attributes.affinity, attributes.priority,
                                                      attributes.stackSize, &mHandle);
-    if (result != ZIRK_OK && mWake)
+    if (result != ZIRK_OK && mWakeupSemaphore)
     {
-        ZIRK_OS_Semaphore_Free(mWake);
-        mWake = nullptr;
+        ZIRK_OS_Semaphore_Free(mWakeupSemaphore);
+        mWakeupSemaphore = nullptr;
     }
     ZIRK_TRY(result);
     mRunning.wait(false);
@@ -93,13 +93,13 @@ ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZI
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Thread::callback(void *thread)
+ZIRK_RESULT Thread::runThread(void *thread)
 {
     static_cast<Thread *>(thread)->run();
     return ZIRK_OK;
 }
 
-[[gnu::tls_model("initial-exec")]] static constinit thread_local const ThreadOwner *gCurrentOwner = nullptr;
+[[gnu::tls_model("initial-exec")]] static constinit thread_local const ThreadOwner *gInternalThreadOwner = nullptr;
 
 void Thread::run()
 {
@@ -110,19 +110,19 @@ void Thread::run()
     // Internal threads (see isInternalThread()) sometimes wait for files. The update thread of the event runtime must
     // not wait, so it counts as a host thread. Threads of type -1 only search for devices. They never read files, so it
     // doesn't matter how they count.
-    const bool countsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
-    gCurrentOwner = countsAsHost ? nullptr : mOwner;
+    const bool countsAsHostThread = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
+    gInternalThreadOwner = countsAsHostThread ? nullptr : mOwner;
     mRunning = true;
     mRunning.notify_one();
 
     do
     {
-        if (mWake)
-            ZIRK_OS_Semaphore_Wait(mWake);
+        if (mWakeupSemaphore)
+            ZIRK_OS_Semaphore_Wait(mWakeupSemaphore);
         if (!mRunning)
             break;
-        if (mEntry)
-            mEntry(mArgument);
+        if (mFunction)
+            mFunction(mArgument);
         else
             threadFunction();
         if (mSleepMs)
@@ -138,16 +138,16 @@ ZIRK_RESULT Thread::closeThread()
         return ZIRK_OK;
     if (mLooping)
         mRunning = false;
-    if (mWake)
-        ZIRK_TRY(ZIRK_OS_Semaphore_Signal(mWake));
+    if (mWakeupSemaphore)
+        ZIRK_TRY(ZIRK_OS_Semaphore_Signal(mWakeupSemaphore));
     {
         const DiskLoan loan; // if the caller has reserved the disk, the ending thread may still finish its reads
         ZIRK_TRY(ZIRK_OS_Thread_Join(mHandle));
     }
     mRunning = false;
-    if (mWake)
-        ZIRK_TRY(ZIRK_OS_Semaphore_Free(mWake));
-    mWake = nullptr;
+    if (mWakeupSemaphore)
+        ZIRK_TRY(ZIRK_OS_Semaphore_Free(mWakeupSemaphore));
+    mWakeupSemaphore = nullptr;
     notifyHost(ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
     mHandle = nullptr;
     mId = 0;
@@ -156,7 +156,7 @@ ZIRK_RESULT Thread::closeThread()
 
 ZIRK_RESULT Thread::wakeupThread()
 {
-    return mWake ? ZIRK_OS_Semaphore_Signal(mWake) : ZIRK_OK;
+    return mWakeupSemaphore ? ZIRK_OS_Semaphore_Signal(mWakeupSemaphore) : ZIRK_OK;
 }
 
 // Calls the system callback of the owner. If all systems share this thread, mOwner is null, and the system callback
@@ -171,7 +171,7 @@ void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
 
 bool isInternalThread(const ThreadOwner &owner)
 {
-    if (gCurrentOwner == &owner)
+    if (gInternalThreadOwner == &owner)
         return true;
     uint64_t current;
     ZIRK_OS_Thread_GetCurrentID(&current);

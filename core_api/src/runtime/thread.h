@@ -14,7 +14,7 @@ struct ThreadOwner
 class Thread
 {
 public:
-    using Entry = ZIRK_RESULT (*)(void *argument);
+    using Function = ZIRK_RESULT (*)(void *argument);
 
     Thread() = default;
     virtual ~Thread() = default;
@@ -25,21 +25,21 @@ public:
     // null: once, or repeatedly if `looping`. With `waitsForWakeup` each call waits for wakeupThread(); after each
     // call, the thread sleeps for `sleepMs`. The host can set priority, affinity and stack size for each `type`; type
     // -1 has fixed ones.
-    ZIRK_RESULT initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool waitsForWakeup,
-                           uint32_t sleepMs, ThreadOwner *owner, bool looping);
+    ZIRK_RESULT initThread(const char *name, Function function, void *argument, ZIRK_THREAD_TYPE type,
+                           bool waitsForWakeup, uint32_t sleepMs, ThreadOwner *owner, bool looping);
     // Waits until the thread has ended. A looping thread ends after its current call.
     ZIRK_RESULT closeThread();
     // Makes a thread that was started with `waitsForWakeup` call its function once more.
     ZIRK_RESULT wakeupThread();
 
     uint64_t id() const { return mId.load(std::memory_order_relaxed); }
-    bool running() const { return mRunning.load(std::memory_order_acquire); }
+    bool isRunning() const { return mRunning.load(std::memory_order_acquire); }
 
 protected:
     virtual ZIRK_RESULT threadFunction() { return ZIRK_OK; }
 
 private:
-    static ZIRK_RESULT callback(void *thread);
+    static ZIRK_RESULT runThread(void *thread);
     void run();
     void notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type);
 
@@ -50,10 +50,10 @@ private:
     bool mLooping = false;
     uint32_t mSleepMs = 0;
     void *mArgument = nullptr;
-    ZIRK_OS_SEMAPHORE *mWake = nullptr;
+    ZIRK_OS_SEMAPHORE *mWakeupSemaphore = nullptr;
     ThreadOwner *mOwner = nullptr;
     ZIRK_THREAD_TYPE mType = ZIRK_THREAD_TYPE_MAX;
-    Entry mEntry = nullptr;
+    Function mFunction = nullptr;
 };
 
 // Whether the calling thread is one of the engine's own threads, and not a thread of the host.

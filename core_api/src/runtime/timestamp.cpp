@@ -13,14 +13,14 @@ uint32_t TimeStamp::clock()
 
 ZIRK_RESULT TimeStamp::stampIn(uint32_t now)
 {
-    mStart = now;
-    mActive = true;
+    mTaskStart = now;
+    mIsTaskRunning = true;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
 {
-    if (!mActive)
+    if (!mIsTaskRunning)
         return ZIRK_OK;
     if (paused)
     {
@@ -28,7 +28,7 @@ ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
             mPauseStart = now;
     }
     else if (mPauseDepth > 0 && --mPauseDepth == 0)
-        mPausedTotal += now - mPauseStart;
+        mPausedTime += now - mPauseStart;
     return ZIRK_OK;
 }
 
@@ -36,17 +36,17 @@ ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
 // old sums by `percent` and adds the time since the previous call. The first call only sets the start.
 ZIRK_RESULT TimeStamp::stampOut(int percent, uint32_t now)
 {
-    if (std::exchange(mHasPrevious, true))
+    if (std::exchange(mHasPreviousEnd, true))
     {
         const float weight = float(percent) * 0.01f;
-        mBusySum = mBusySum * weight + (mActive ? float(now - mStart - mPausedTotal) : 0);
+        mBusySum = mBusySum * weight + (mIsTaskRunning ? float(now - mTaskStart - mPausedTime) : 0);
         mTotalSum = mTotalSum * weight + float(now - mPreviousEnd);
         mUsage.store(mTotalSum > 0 ? mBusySum * 100 / mTotalSum : 0, std::memory_order_relaxed);
     }
     mPreviousEnd = now;
-    mPausedTotal = 0;
+    mPausedTime = 0;
     mPauseDepth = 0;
-    mActive = false;
+    mIsTaskRunning = false;
     return ZIRK_OK;
 }
 

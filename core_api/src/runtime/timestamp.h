@@ -22,14 +22,14 @@ public:
     ZIRK_RESULT getCPUUsage(float *usage) const;
 
 private:
-    uint32_t mStart = 0;
+    uint32_t mTaskStart = 0;
     uint32_t mPreviousEnd = 0;
     uint32_t mPauseStart = 0;
-    uint32_t mPausedTotal = 0;
+    uint32_t mPausedTime = 0;
     uint32_t mPauseDepth = 0;
     float mBusySum = 0;
     float mTotalSum = 0;
     std::atomic<float> mUsage = 0; // percent; read by other threads
-    bool mActive = false;
-    bool mHasPrevious = false;
+    bool mIsTaskRunning = false;
+    bool mHasPreviousEnd = false;
 };

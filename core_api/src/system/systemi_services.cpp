@@ -19,11 +19,11 @@ constexpr int kAlignment = alignof(std::max_align_t);
 
 void *allocMemory(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
 {
-    return MemPool::global().callocAligned(size, kAlignment, type | kPluginMemory, source, 0);
+    return MemPool::global().callocAligned(size, kAlignment, type | kPluginMemoryType, source, 0);
 }
 void *reallocMemory(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
 {
-    return MemPool::global().reallocAligned(memory, size, kAlignment, type | kPluginMemory, source, 0);
+    return MemPool::global().reallocAligned(memory, size, kAlignment, type | kPluginMemoryType, source, 0);
 }
 void freeMemory(void *memory, ZIRK_MEMORY_TYPE, const char *source)
 {
