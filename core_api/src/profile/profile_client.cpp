@@ -128,11 +128,11 @@ ZIRK_RESULT ProfileClient::init(ZIRK_OS_SOCKET socket)
     ZIRK_TRY(mLock.create());
     ZIRK_TRY(mSendQueue.create());
     ZIRK_TRY(mReceiveQueue.create());
-    const auto startThread = [this](Thread &thread, const char *name, Thread::Entry entry)
+    const auto startThread = [this](Thread &thread, const char *name, Thread::Function function)
     {
         ++mRunningThreads;
         const ZIRK_RESULT result =
-            thread.initThread(name, entry, this, ZIRK_THREAD_TYPE_PROFILER, false, 0, nullptr, false);
+            thread.initThread(name, function, this, ZIRK_THREAD_TYPE_PROFILER, false, 0, nullptr, false);
         if (result != ZIRK_OK)
             --mRunningThreads;
         return result;

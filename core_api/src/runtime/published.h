@@ -30,8 +30,10 @@ public:
 private:
     static constexpr uint8_t kCopyMask = 3, kIsNew = 4;
 
+    // The three indices into mCopies are always different.
     T mCopies[3] = {};
-    uint8_t mWriterIndex = 0;
+    uint8_t mWriterIndex = 0; // the copy that the mixer fills
+    // The copy that neither side uses. kIsNew is added until the host thread takes the copy.
     std::atomic<uint8_t> mSharedIndex = 1;
-    uint8_t mReaderIndex = 2;
+    uint8_t mReaderIndex = 2; // the copy that the host thread reads
 };

@@ -7,6 +7,7 @@ class Random
 public:
     explicit Random(uint32_t seed) : mState{seed, ~seed, seed * 0x2220C267u, ~seed * 0xA8215EC9u} {}
 
+    // Returns the next number, between 0 and UINT32_MAX.
     uint32_t operator()()
     {
         const uint32_t mixed = mState[0] ^ mState[0] << 11;

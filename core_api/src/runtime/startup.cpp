@@ -8,6 +8,7 @@
 #include "runtime/strings.h"
 #include "zirk.h"
 
+// Identifies the version and the build of the library in a memory dump.
 constexpr char kBuildMarker[] = "ZIRK WATERMARK VERSION:0x00020312 BUILD:160365";
 
 constinit Global gGlobal;
@@ -48,6 +49,7 @@ struct Startup
 [[gnu::init_priority(101)]] Startup gStartup;
 } // namespace
 
+// Frees a lock if it exists, and sets the pointer to null.
 static ZIRK_RESULT freeLock(ZIRK_OS_CRITICALSECTION *&lock)
 {
     if (lock)
@@ -56,6 +58,7 @@ static ZIRK_RESULT freeLock(ZIRK_OS_CRITICALSECTION *&lock)
     return ZIRK_OK;
 }
 
+// Creates the locks that all systems share, and initialises the OS layer.
 static ZIRK_RESULT initSharedState(Global &global)
 {
     ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&global.mDiskCrit, false));
@@ -64,8 +67,8 @@ static ZIRK_RESULT initSharedState(Global &global)
     return ZIRK_OS_Init();
 }
 
-// Guards incRef() and decRef(), as several threads may create and release systems at the same time. A normal lock can't
-// be used: the first incRef() creates the locks.
+// Guards incRef() and decRef(), because several threads can create and release systems at the same time. A normal lock
+// can't be used: the first incRef() creates the locks.
 class StartStopLock
 {
 public:
@@ -112,6 +115,6 @@ ZIRK_RESULT Global::decRef()
     MemoryTracking::release();
     ZIRK_TRY(ZIRK_OS_Release());
     ZIRK_TRY(freeLock(mAsyncCrit));
-    mDiskBusy = 0; // the host may have forgotten to release the disk
+    mDiskBusy = 0; // the host may have reserved the disk without releasing it: see disk.h
     return freeLock(mDiskCrit);
 }

@@ -124,8 +124,8 @@ static int8_t lowerCaseValue(char character)
     return int8_t(ZIRK_tolower(character));
 }
 
-// Compares at most `n` characters. Returns the difference between the first two characters that differ, as signed
-// numbers; 0 when all are equal.
+// Compares at most `n` characters, each converted by `CharacterValue`. Returns the difference between the first two
+// characters that differ, as signed numbers; 0 when all are equal.
 template <auto CharacterValue> static int compare(const char *a, const char *b, int64_t n)
 {
     for (; n > 0; --n, ++a, ++b)

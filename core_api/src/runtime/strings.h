@@ -14,6 +14,7 @@ int ZIRK_wholeCharacters(const char *text, int length);
 // Copies a file name or URL for logs and reports, without passwords: "http://user:password@host/song" becomes
 // "http://***@host/song".
 char *ZIRK_hideCredentials(char *destination, const char *name, int size);
+// Converts Latin-1 text to UTF-8.
 char *ZIRK_strfromlatin1(char *destination, int size, const char *source);
 
 // Both return the number of bytes written without the terminator, or `size` when the text was cut.
@@ -21,21 +22,27 @@ int ZIRK_snprintf(char *buffer, int size, const char *format, ...) __attribute__
 int ZIRK_vsnprintf(char *buffer, int size, const char *format, va_list arguments);
 
 uint32_t ZIRK_strlen(const char *string);
+// Like the C functions, except that these compare bytes as signed numbers. `n` is the maximum number of bytes.
 int ZIRK_strcmp(const char *a, const char *b);
 int ZIRK_strncmp(const char *a, const char *b, int n);
 int ZIRK_stricmp(const char *a, const char *b); // ignores the case of ASCII letters
 int ZIRK_strnicmp(const char *a, const char *b, int n);
+// Return the address of the first or the last `character` in a string, or null. Unlike the C functions, they never find
+// the terminator.
 const char *ZIRK_strchr(const char *string, char character);
 const char *ZIRK_strrchr(const char *string, char character);
 const char *ZIRK_strstr(const char *haystack, const char *needle);
 char *ZIRK_strupr(char *string);
 char ZIRK_tolower(char character);
+// Reads a hexadecimal number without a prefix. Other characters count as the digit 0.
 uint32_t ZIRK_hextoi(const char *string);
+// Returns the address of the first character that isn't a space, a tab or a line feed.
 const char *ZIRK_skipWhitespace(const char *string);
 char *ZIRK_strdup(const char *string); // from the global memory pool; null when there is no memory
 
 // For UTF-16 text.
 uint16_t *ZIRK_strdupW(const uint16_t *string);
+// `n` is the size of the destination in 16-bit units. Text that is too long is cut, and then has no terminator.
 void ZIRK_strncpyW(uint16_t *destination, const uint16_t *source, int n);
 // Converts UTF-16 text to 8-bit characters in the same buffer. Only correct for ASCII.
 void ZIRK_narrowInPlace(void *buffer);

@@ -22,6 +22,7 @@ constexpr ZIRK_THREAD_AFFINITY kMixerGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 1;
 constexpr ZIRK_THREAD_AFFINITY kUpdateGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 2;
 constexpr ZIRK_THREAD_AFFINITY kOtherGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 3;
 
+// One entry for each ZIRK_THREAD_TYPE.
 constexpr Attributes kDefaultAttributes[ZIRK_THREAD_TYPE_MAX] = {
     {kMixerGroup, ZIRK_THREAD_PRIORITY_EXTREME, 0x14000},    // mixer
     {kOtherGroup, ZIRK_THREAD_PRIORITY_CRITICAL, 0x4000},    // feeder: passes mixed blocks to the device
@@ -37,6 +38,7 @@ constexpr Attributes kDefaultAttributes[ZIRK_THREAD_TYPE_MAX] = {
     {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},   // convolution
     {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},   // convolution, second thread
 };
+// For threads of type -1.
 constexpr Attributes kAttributesWithoutType = {0, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000};
 
 ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
@@ -99,6 +101,7 @@ ZIRK_RESULT Thread::runThread(void *thread)
     return ZIRK_OK;
 }
 
+// The system to which the calling thread belongs; null in host threads and in threads that count as such.
 [[gnu::tls_model("initial-exec")]] static constinit thread_local const ThreadOwner *gInternalThreadOwner = nullptr;
 
 void Thread::run()

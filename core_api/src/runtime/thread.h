@@ -7,7 +7,7 @@
 // The part of an engine system that its threads need. SystemCore derives from it.
 struct ThreadOwner
 {
-    ZIRK_SYSTEM *mHandle = nullptr; // passed to the host's callback
+    ZIRK_SYSTEM *mHandle = nullptr; // the system's handle, which the host's callback gets
     uint32_t mSystemIndex = 0;      // index in gGlobal.mSystem
 };
 
@@ -21,10 +21,10 @@ public:
     Thread(const Thread &) = delete;
     Thread &operator=(const Thread &) = delete;
 
-    // Starts the thread, and returns when it is running. The thread calls `entry`, or threadFunction() when `entry` is
-    // null: once, or repeatedly if `looping`. With `waitsForWakeup` each call waits for wakeupThread(); after each
-    // call, the thread sleeps for `sleepMs`. The host can set priority, affinity and stack size for each `type`; type
-    // -1 has fixed ones.
+    // Starts the thread, and returns when it is running. The thread calls `function`, or threadFunction() when
+    // `function` is null: once, or repeatedly if `looping`. With `waitsForWakeup` each call waits for wakeupThread();
+    // after each call, the thread sleeps for `sleepMs`. The host can set priority, affinity and stack size for each
+    // `type`; type -1 has fixed ones.
     ZIRK_RESULT initThread(const char *name, Function function, void *argument, ZIRK_THREAD_TYPE type,
                            bool waitsForWakeup, uint32_t sleepMs, ThreadOwner *owner, bool looping);
     // Waits until the thread has ended. A looping thread ends after its current call.
@@ -32,13 +32,18 @@ public:
     // Makes a thread that was started with `waitsForWakeup` call its function once more.
     ZIRK_RESULT wakeupThread();
 
+    // The thread's id; 0 before initThread() and after closeThread().
     uint64_t id() const { return mId.load(std::memory_order_relaxed); }
+    // False before initThread() and after closeThread(), and in a looping thread as soon as closeThread() asks it to
+    // end.
     bool isRunning() const { return mRunning.load(std::memory_order_acquire); }
 
 protected:
+    // What the thread does, if initThread() got no function.
     virtual ZIRK_RESULT threadFunction() { return ZIRK_OK; }
 
 private:
+    // The function that the operating system calls in the new thread.
     static ZIRK_RESULT runThread(void *thread);
     void run();
     void notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type);
@@ -50,8 +55,8 @@ private:
     bool mLooping = false;
     uint32_t mSleepMs = 0;
     void *mArgument = nullptr;
-    ZIRK_OS_SEMAPHORE *mWakeupSemaphore = nullptr;
-    ThreadOwner *mOwner = nullptr;
+    ZIRK_OS_SEMAPHORE *mWakeupSemaphore = nullptr; // null without `waitsForWakeup`
+    ThreadOwner *mOwner = nullptr;                 // null if all systems share the thread
     ZIRK_THREAD_TYPE mType = ZIRK_THREAD_TYPE_MAX;
     Function mFunction = nullptr;
 };

@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-constexpr int kMeterSmoothing = 95; // `percent` of stampOut(), for values that the host reads
+constexpr int kMeterSmoothing = 95; // for values that the host reads: the `percent` that TimeStamp::stampOut() gets
 
 class TimeStamp
 {
@@ -22,14 +22,15 @@ public:
     ZIRK_RESULT getCPUUsage(float *usage) const;
 
 private:
+    // All times are in microseconds.
     uint32_t mTaskStart = 0;
-    uint32_t mPreviousEnd = 0;
+    uint32_t mPreviousEnd = 0; // time of the previous stampOut()
     uint32_t mPauseStart = 0;
-    uint32_t mPausedTime = 0;
-    uint32_t mPauseDepth = 0;
-    float mBusySum = 0;
-    float mTotalSum = 0;
+    uint32_t mPausedTime = 0;      // sum of all pauses since mTaskStart
+    uint32_t mPauseDepth = 0;      // number of nested pauses
+    float mBusySum = 0;            // time in which the task ran; earlier times count less
+    float mTotalSum = 0;           // all time, weighted in the same way
     std::atomic<float> mUsage = 0; // percent; read by other threads
     bool mIsTaskRunning = false;
-    bool mHasPreviousEnd = false;
+    bool mHasPreviousEnd = false; // whether mPreviousEnd is valid
 };

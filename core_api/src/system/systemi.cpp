@@ -148,8 +148,10 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     ZIRK_TRY(initChannels(maxchannels));
     if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
     {
-        const auto start = [this](Thread &thread, Thread::Entry entry)
-        { return thread.initThread("ZIRK stream thread", entry, this, ZIRK_THREAD_TYPE_STREAM, false, 0, this, true); };
+        const auto start = [this](Thread &thread, Thread::Function function) {
+            return thread.initThread("ZIRK stream thread", function, this, ZIRK_THREAD_TYPE_STREAM, false, 0, this,
+                                     true);
+        };
         ZIRK_TRY(start(mStreamThread, streamThread));
         for (Thread &helper : mStreamHelper)
             ZIRK_TRY(start(helper, streamHelper));
