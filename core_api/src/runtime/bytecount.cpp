@@ -1,8 +1,8 @@
 #include "runtime/bytecount.h"
 
-constinit ByteCount::ThreadCounter ByteCount::sCounters[kCounters] = {};
+constinit ByteCount::ThreadCounter ByteCount::sCounters[kMaxThreadCounters] = {};
 constinit thread_local ByteCount::ThreadCounter *ByteCount::sThreadCounter = nullptr;
-constinit thread_local bool ByteCount::sThreadEnded = false;
+constinit thread_local bool ByteCount::sHasThreadEnded = false;
 
 // Releases the counter when its thread ends. The next thread that claims the counter continues with its values.
 struct ByteCount::ThreadEnd
@@ -11,13 +11,13 @@ struct ByteCount::ThreadEnd
     {
         sThreadCounter->isClaimed.store(false, std::memory_order_release);
         sThreadCounter = nullptr;
-        sThreadEnded = true;
+        sHasThreadEnded = true;
     }
 };
 
 ByteCount::ThreadCounter *ByteCount::claimCounter()
 {
-    if (sThreadEnded)
+    if (sHasThreadEnded)
         return nullptr;
     for (ThreadCounter &counter : sCounters)
     {
@@ -31,18 +31,18 @@ ByteCount::ThreadCounter *ByteCount::claimCounter()
 }
 
 // Sets `peak` to the higher of both values.
-static void raiseTo(std::atomic<uint32_t> &peak, uint32_t to)
+static void raisePeak(std::atomic<uint32_t> &peak, uint32_t newPeak)
 {
-    uint32_t before = peak.load(std::memory_order_relaxed);
-    while (before < to && !peak.compare_exchange_weak(before, to, std::memory_order_relaxed))
+    uint32_t oldPeak = peak.load(std::memory_order_relaxed);
+    while (oldPeak < newPeak && !peak.compare_exchange_weak(oldPeak, newPeak, std::memory_order_relaxed))
     {
     }
 }
 
 uint32_t ByteCount::current() const
 {
-    uint32_t total = get(mCurrent);
-    if (mByThread)
+    uint32_t total = get(mSharedBytes);
+    if (mUsesThreadCounters)
         for (const ThreadCounter &counter : sCounters)
             total += get(counter.bytes);
     return total;
@@ -58,35 +58,35 @@ uint32_t ByteCount::totalAtMaxGrowth(const ThreadCounter &counter, uint32_t tota
 uint32_t ByteCount::peak() const
 {
     const uint32_t total = current();
-    raiseTo(mPeak, total);
-    if (mByThread)
+    raisePeak(mPeak, total);
+    if (mUsesThreadCounters)
         for (const ThreadCounter &counter : sCounters)
             if (get(counter.maxGrowth) > 0)
-                raiseTo(mPeak, totalAtMaxGrowth(counter, total));
+                raisePeak(mPeak, totalAtMaxGrowth(counter, total));
     return get(mPeak);
 }
 
-void ByteCount::addUnclaimed(uint32_t bytes)
+void ByteCount::addWithoutCounter(uint32_t bytes)
 {
-    mCurrent.fetch_add(bytes, std::memory_order_relaxed);
-    raiseTo(mPeak, current());
+    mSharedBytes.fetch_add(bytes, std::memory_order_relaxed);
+    raisePeak(mPeak, current());
 }
 
 void ByteCount::updatePeak(ThreadCounter &counter)
 {
-    raiseTo(mPeak, totalAtMaxGrowth(counter, current()));
+    raisePeak(mPeak, totalAtMaxGrowth(counter, current()));
     set(counter.bytesAtPeakUpdate, get(counter.bytes));
     set(counter.maxGrowth, 0);
 }
 
 void ByteCount::clearCurrent()
 {
-    mCurrent.fetch_sub(current(), std::memory_order_relaxed);
+    mSharedBytes.fetch_sub(current(), std::memory_order_relaxed);
 }
 
 void ByteCount::clearPeak()
 {
-    if (mByThread)
+    if (mUsesThreadCounters)
         for (ThreadCounter &counter : sCounters)
         {
             set(counter.bytesAtPeakUpdate, get(counter.bytes));

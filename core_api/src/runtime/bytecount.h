@@ -10,33 +10,33 @@ class ByteCount
 public:
     // With `byThread`, each thread has its own counter. Only one object of the process may use this, because the
     // counters are static.
-    constexpr explicit ByteCount(bool byThread = false) : mByThread(byThread) {}
+    constexpr explicit ByteCount(bool usesThreadCounters = false) : mUsesThreadCounters(usesThreadCounters) {}
 
     void add(uint32_t bytes)
     {
-        ThreadCounter *counter = mByThread ? threadCounter() : nullptr;
+        ThreadCounter *counter = mUsesThreadCounters ? threadCounter() : nullptr;
         if (!counter) [[unlikely]]
-            return addUnclaimed(bytes);
+            return addWithoutCounter(bytes);
         const uint32_t newBytes = get(counter->bytes) + bytes;
         set(counter->bytes, newBytes);
         const int32_t growth = int32_t(newBytes - get(counter->bytesAtPeakUpdate));
         if (growth <= get(counter->maxGrowth))
             return;
         set(counter->maxGrowth, growth);
-        if (growth > kPeakStep)
+        if (growth > kPeakStepBytes)
             updatePeak(*counter);
     }
     void subtract(uint32_t bytes)
     {
-        ThreadCounter *counter = mByThread ? threadCounter() : nullptr;
+        ThreadCounter *counter = mUsesThreadCounters ? threadCounter() : nullptr;
         if (!counter) [[unlikely]]
         {
-            mCurrent.fetch_sub(bytes, std::memory_order_relaxed);
+            mSharedBytes.fetch_sub(bytes, std::memory_order_relaxed);
             return;
         }
         const uint32_t newBytes = get(counter->bytes) - bytes;
         set(counter->bytes, newBytes);
-        if (int32_t(newBytes - get(counter->bytesAtPeakUpdate)) < -kPeakStep)
+        if (int32_t(newBytes - get(counter->bytesAtPeakUpdate)) < -kPeakStepBytes)
             updatePeak(*counter);
     }
 
@@ -47,8 +47,8 @@ public:
     void clearPeak();
 
 private:
-    static constexpr int32_t kPeakStep = 16384;
-    static constexpr int kCounters = 64;
+    static constexpr int32_t kPeakStepBytes = 16384;
+    static constexpr int kMaxThreadCounters = 64;
 
     // The counter of one thread. Only that thread writes to it; all threads read it.
     struct alignas(128) ThreadCounter
@@ -69,16 +69,16 @@ private:
     static ThreadCounter *threadCounter() { return sThreadCounter ? sThreadCounter : claimCounter(); }
     static ThreadCounter *claimCounter();
     // Counts bytes of a thread that has no counter.
-    void addUnclaimed(uint32_t bytes);
+    void addWithoutCounter(uint32_t bytes);
     // Called when the bytes of a thread have changed by more than kPeakStep since the last update.
     void updatePeak(ThreadCounter &counter);
     static uint32_t totalAtMaxGrowth(const ThreadCounter &counter, uint32_t total);
 
-    static ThreadCounter sCounters[kCounters];
+    static ThreadCounter sCounters[kMaxThreadCounters];
     [[gnu::tls_model("initial-exec")]] static constinit thread_local ThreadCounter *sThreadCounter;
-    static constinit thread_local bool sThreadEnded;
+    static constinit thread_local bool sHasThreadEnded;
 
-    std::atomic<uint32_t> mCurrent = 0; // bytes that were counted without a ThreadCounter
+    std::atomic<uint32_t> mSharedBytes = 0; // bytes that were counted without a ThreadCounter
     mutable std::atomic<uint32_t> mPeak = 0;
-    const bool mByThread;
+    const bool mUsesThreadCounters;
 };

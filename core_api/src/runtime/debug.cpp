@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-static std::atomic<int32_t> gAssertSuppressed = 0;
+static std::atomic<int32_t> gDisableAssertCount = 0;
 
 // Returns "codec_wav" for "core_api/src/codec/codec_wav.cpp".
 static const char *sourceName(char (&name)[128], const char *file)
@@ -88,11 +88,11 @@ void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *
             callback(flags, source, line, functionText, message);
         return;
     }
-    const char *tag = flags & ZIRK_DEBUG_LEVEL_ERROR     ? "[ERR] "
-                      : flags & ZIRK_DEBUG_LEVEL_WARNING ? "[WRN] "
-                                                         : "[LOG] ";
+    const char *levelTag = flags & ZIRK_DEBUG_LEVEL_ERROR     ? "[ERR] "
+                           : flags & ZIRK_DEBUG_LEVEL_WARNING ? "[WRN] "
+                                                              : "[LOG] ";
     endLine(text, sizeof text,
-            ZIRK_snprintf(text, sizeof text, "%s%s%s%s%s%s", sourceColumn, threadColumn, timeColumn, tag,
+            ZIRK_snprintf(text, sizeof text, "%s%s%s%s%s%s", sourceColumn, threadColumn, timeColumn, levelTag,
                           functionColumn, message));
     if (mode == ZIRK_DEBUG_MODE_TTY)
         ZIRK_OS_Debug_Write(text);
@@ -131,17 +131,17 @@ void assertionFailed(const char *text, const char *file, int line, const char *f
 
 bool ZIRK::breakEnabled()
 {
-    return gAssertSuppressed == 0;
+    return gDisableAssertCount == 0;
 }
 
 void ZIRK::disableAssert()
 {
-    ++gAssertSuppressed;
+    ++gDisableAssertCount;
 }
 
 void ZIRK::enableAssert()
 {
-    --gAssertSuppressed;
+    --gDisableAssertCount;
 }
 
 // Other threads may write to the log meanwhile, so mDebugMode is changed last, when the callback or the file is ready.

@@ -5,9 +5,9 @@
 
 constexpr int kPauseMs = 1;
 
-static std::atomic<uint32_t> gReads = 0; // number of engine threads that are reading from the disk
+static std::atomic<uint32_t> gReadCount = 0; // number of engine threads that are reading from the disk
 // Number of DiskLoans by a thread that has reserved the disk.
-static std::atomic<uint32_t> gLoans = 0;
+static std::atomic<uint32_t> gLoanCount = 0;
 
 static bool isReservedByThisThread()
 {
@@ -28,8 +28,8 @@ ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy)
     {
         ZIRK_TRY(ZIRK_OS_CriticalSection_Enter(crit));
         gGlobal.mDiskBusy = 1;
-        while (const uint32_t reads = gReads)
-            gReads.wait(reads);
+        while (const uint32_t readCount = gReadCount)
+            gReadCount.wait(readCount);
         return ZIRK_OK;
     }
     if (!isReservedByThisThread())
@@ -41,7 +41,7 @@ ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy)
 ZIRK_API ZIRK_RESULT ZIRK_File_GetDiskBusy(int *busy)
 {
     ZIRK_REQUIRE(busy, ZIRK_ERR_BAD_ARGUMENT);
-    *busy = gGlobal.mDiskBusy || gReads;
+    *busy = gGlobal.mDiskBusy || gReadCount;
     return ZIRK_OK;
 }
 
@@ -50,17 +50,17 @@ ZIRK_API ZIRK_RESULT ZIRK5_File_GetDiskBusy(int *) __attribute__((alias("ZIRK_Fi
 
 bool mustDiskReadsWait()
 {
-    return gGlobal.mDiskBusy && !gLoans;
+    return gGlobal.mDiskBusy && !gLoanCount;
 }
 
 // This thread raises gReads before it checks mDiskBusy. The host's thread sets mDiskBusy before it checks gReads. So at
 // least one of the two sees the other, and waits.
 bool DiskRead::tryStartReading()
 {
-    ++gReads;
+    ++gReadCount;
     mMayRead = !mustDiskReadsWait();
-    if (!mMayRead && --gReads == 0)
-        gReads.notify_all();
+    if (!mMayRead && --gReadCount == 0)
+        gReadCount.notify_all();
     return mMayRead;
 }
 
@@ -71,18 +71,18 @@ void DiskRead::pause()
 
 DiskRead::~DiskRead()
 {
-    if (mMayRead && --gReads == 0)
-        gReads.notify_all();
+    if (mMayRead && --gReadCount == 0)
+        gReadCount.notify_all();
 }
 
-DiskLoan::DiskLoan() : mLends(gGlobal.mDiskBusy && isReservedByThisThread())
+DiskLoan::DiskLoan() : mLendsDisk(gGlobal.mDiskBusy && isReservedByThisThread())
 {
-    if (mLends)
-        ++gLoans;
+    if (mLendsDisk)
+        ++gLoanCount;
 }
 
 DiskLoan::~DiskLoan()
 {
-    if (mLends)
-        --gLoans;
+    if (mLendsDisk)
+        --gLoanCount;
 }

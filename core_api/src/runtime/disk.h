@@ -40,5 +40,5 @@ public:
     DiskLoan &operator=(const DiskLoan &) = delete;
 
 private:
-    const bool mLends;
+    const bool mLendsDisk;
 };

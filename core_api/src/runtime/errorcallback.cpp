@@ -3,12 +3,12 @@
 ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void *instance, const char *functionname,
                                 const char *functionparams)
 {
-    uint32_t idle = 0;
-    if (!errorCallbackArmed() || !gGlobal.mErrorCallbackDepth.compare_exchange_strong(idle, 1))
+    uint32_t expectedDepth = 0;
+    if (!errorCallbackArmed() || !gGlobal.mErrorCallbackDepth.compare_exchange_strong(expectedDepth, 1))
         return ZIRK_OK;
     ZIRK_ERROR_REPORT report = {result, static_cast<ZIRK_ERRORCALLBACK_INSTANCETYPE>(instanceType), instance,
                                 functionname, functionparams};
-    const ZIRK_RESULT answer = gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_ERROR, &report, nullptr);
+    const ZIRK_RESULT callbackResult = gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_ERROR, &report, nullptr);
     gGlobal.mErrorCallbackDepth = 0;
-    return answer;
+    return callbackResult;
 }

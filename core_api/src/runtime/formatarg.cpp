@@ -9,11 +9,11 @@ template <class T, class... Format> static int writeNumber(char *buffer, int cap
 {
     constexpr int kMaxLength = 24; // "-9223372036854775808"
     char text[kMaxLength];
-    const bool fits = capacity >= kMaxLength;
-    char *start = fits ? buffer : text;
+    const bool fitsInBuffer = capacity >= kMaxLength;
+    char *start = fitsInBuffer ? buffer : text;
     char *end = std::to_chars(start, start + kMaxLength - 1, value, format...).ptr;
     *end = 0;
-    return fits ? int(end - start) : ZIRK_FormatArg(buffer, capacity, static_cast<const char *>(text));
+    return fitsInBuffer ? int(end - start) : ZIRK_FormatArg(buffer, capacity, static_cast<const char *>(text));
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, int32_t value)
@@ -65,9 +65,10 @@ int ZIRK_FormatArg(char *buffer, int capacity, const void *value)
 
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID &value)
 {
-    const uint8_t *d = value.Data4;
+    const uint8_t *lastBytes = value.Data4;
     return ZIRK_snprintf(buffer, capacity, "{%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x}", value.Data1,
-                         value.Data2, value.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+                         value.Data2, value.Data3, lastBytes[0], lastBytes[1], lastBytes[2], lastBytes[3], lastBytes[4],
+                         lastBytes[5], lastBytes[6], lastBytes[7]);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR &value)
@@ -90,7 +91,7 @@ template <class T> static void append(char *buffer, int capacity, int &used, con
     used += ZIRK_FormatArg(buffer + used, capacity - used, value);
 }
 
-template <class T> static int writeOut(char *buffer, int capacity, const T *value)
+template <class T> static int writeOutParameter(char *buffer, int capacity, const T *value)
 {
     int used = ZIRK_FormatArg(buffer, capacity, static_cast<const void *>(value));
     if (value)
@@ -103,17 +104,17 @@ template <class T> static int writeOut(char *buffer, int capacity, const T *valu
 
 int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *value)
 {
-    return writeOut(buffer, capacity, value);
+    return writeOutParameter(buffer, capacity, value);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, const uint32_t *value)
 {
-    return writeOut(buffer, capacity, value);
+    return writeOutParameter(buffer, capacity, value);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, const float *value)
 {
-    return writeOut(buffer, capacity, value);
+    return writeOutParameter(buffer, capacity, value);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, const int64_t *value)
@@ -125,7 +126,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const int64_t *value)
 
 int ZIRK_FormatArg(char *buffer, int capacity, const uint64_t *value)
 {
-    return writeOut(buffer, capacity, value);
+    return writeOutParameter(buffer, capacity, value);
 }
 
 // Reads the value as a byte. It may be uninitialised, and then reading it as a bool would be undefined behaviour.
@@ -138,7 +139,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const bool *value)
 
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID *value)
 {
-    return writeOut(buffer, capacity, value);
+    return writeOutParameter(buffer, capacity, value);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value)

@@ -63,7 +63,7 @@ extern Global gGlobal;
 class SystemUseScope
 {
 public:
-    explicit SystemUseScope(uint32_t slot) : mSystemUsers(gGlobal.mSystemUsers[slot]) { ++mSystemUsers; }
+    explicit SystemUseScope(uint32_t systemIndex) : mSystemUsers(gGlobal.mSystemUsers[systemIndex]) { ++mSystemUsers; }
     ~SystemUseScope() { --mSystemUsers; }
     SystemUseScope(const SystemUseScope &) = delete;
     SystemUseScope &operator=(const SystemUseScope &) = delete;

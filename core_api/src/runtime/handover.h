@@ -17,10 +17,10 @@ public:
     }
 
     // For host threads. Replaces the offered object, and returns the previous one if the mixer has not taken it.
-    Owned<T> offer(Owned<T> made)
+    Owned<T> offer(Owned<T> newObject)
     {
         freeReturned();
-        return Owned<T>(mOffered.exchange(made.release(), std::memory_order_acq_rel));
+        return Owned<T>(mOffered.exchange(newObject.release(), std::memory_order_acq_rel));
     }
 
     // For the mixer. Null when there is no new object.

@@ -8,20 +8,20 @@ inline void hashlittle2(const void *key, uint32_t length, uint32_t *c, uint32_t 
 {
     const auto rotate = [](uint32_t x, int bits) { return x << bits | x >> (32 - bits); };
     uint32_t x = 0xDEADBEEF + length + *c, y = x, z = x + *b;
-    const uint8_t *from = static_cast<const uint8_t *>(key);
-    const auto take = [&](uint32_t bytes)
+    const uint8_t *nextByte = static_cast<const uint8_t *>(key);
+    const auto addBytes = [&](uint32_t bytes)
     {
         uint32_t words[3] = {}; // the library only runs on little-endian processors
-        std::memcpy(words, from, bytes);
+        std::memcpy(words, nextByte, bytes);
         x += words[0];
         y += words[1];
         z += words[2];
-        from += bytes;
+        nextByte += bytes;
         length -= bytes;
     };
     while (length > 12)
     {
-        take(12);
+        addBytes(12);
         x = (x - z) ^ rotate(z, 4), z += y;
         y = (y - x) ^ rotate(x, 6), x += z;
         z = (z - y) ^ rotate(y, 8), y += x;
@@ -31,7 +31,7 @@ inline void hashlittle2(const void *key, uint32_t length, uint32_t *c, uint32_t 
     }
     if (length)
     {
-        take(length);
+        addBytes(length);
         z = (z ^ y) - rotate(y, 14);
         x = (x ^ z) - rotate(z, 11);
         y = (y ^ x) - rotate(x, 25);

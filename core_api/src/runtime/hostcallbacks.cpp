@@ -26,18 +26,18 @@ void HostCallbacks::remove(uint32_t system)
 
 int HostCallbacks::findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const
 {
-    int newest = -1;
+    int newestSystem = -1;
     for (int i = 0; i < ZIRK_SYSTEMI_MAX; ++i)
         if (mEntry[i].mask.load(std::memory_order_relaxed) & type &&
-            (newest < 0 || int32_t(mEntry[i].setOrder - mEntry[newest].setOrder) > 0))
-            newest = i;
-    return newest;
+            (newestSystem < 0 || int32_t(mEntry[i].setOrder - mEntry[newestSystem].setOrder) > 0))
+            newestSystem = i;
+    return newestSystem;
 }
 
 ZIRK_RESULT HostCallbacks::call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2)
 {
-    const int newest = findNewest(type);
-    return newest < 0 ? ZIRK_OK : call(uint32_t(newest), nullptr, type, data1, data2);
+    const int newestSystem = findNewest(type);
+    return newestSystem < 0 ? ZIRK_OK : call(uint32_t(newestSystem), nullptr, type, data1, data2);
 }
 
 ZIRK_RESULT HostCallbacks::call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,

@@ -51,26 +51,26 @@ inline void storeHalves(float *first, float *second, const Float8 &lanes)
 }
 
 // Transposes a matrix whose rows are the four vectors.
-inline void transposeLanes(Float4 *four)
+inline void transposeLanes(Float4 *rows)
 {
-    const Float4 a = __builtin_shufflevector(four[0], four[1], 0, 4, 1, 5);
-    const Float4 b = __builtin_shufflevector(four[2], four[3], 0, 4, 1, 5);
-    const Float4 c = __builtin_shufflevector(four[0], four[1], 2, 6, 3, 7);
-    const Float4 d = __builtin_shufflevector(four[2], four[3], 2, 6, 3, 7);
-    four[0] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
-    four[1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
-    four[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5);
-    four[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
+    const Float4 a = __builtin_shufflevector(rows[0], rows[1], 0, 4, 1, 5);
+    const Float4 b = __builtin_shufflevector(rows[2], rows[3], 0, 4, 1, 5);
+    const Float4 c = __builtin_shufflevector(rows[0], rows[1], 2, 6, 3, 7);
+    const Float4 d = __builtin_shufflevector(rows[2], rows[3], 2, 6, 3, 7);
+    rows[0] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
+    rows[1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
+    rows[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5);
+    rows[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
 }
 // Transposes two matrices: one in the lower four lanes of the vectors, one in the upper four.
-inline void transposeLanes(Float8 *four)
+inline void transposeLanes(Float8 *rows)
 {
-    const Float8 a = __builtin_shufflevector(four[0], four[1], 0, 8, 1, 9, 4, 12, 5, 13);
-    const Float8 b = __builtin_shufflevector(four[2], four[3], 0, 8, 1, 9, 4, 12, 5, 13);
-    const Float8 c = __builtin_shufflevector(four[0], four[1], 2, 10, 3, 11, 6, 14, 7, 15);
-    const Float8 d = __builtin_shufflevector(four[2], four[3], 2, 10, 3, 11, 6, 14, 7, 15);
-    four[0] = __builtin_shufflevector(a, b, 0, 1, 8, 9, 4, 5, 12, 13);
-    four[1] = __builtin_shufflevector(a, b, 2, 3, 10, 11, 6, 7, 14, 15);
-    four[2] = __builtin_shufflevector(c, d, 0, 1, 8, 9, 4, 5, 12, 13);
-    four[3] = __builtin_shufflevector(c, d, 2, 3, 10, 11, 6, 7, 14, 15);
+    const Float8 a = __builtin_shufflevector(rows[0], rows[1], 0, 8, 1, 9, 4, 12, 5, 13);
+    const Float8 b = __builtin_shufflevector(rows[2], rows[3], 0, 8, 1, 9, 4, 12, 5, 13);
+    const Float8 c = __builtin_shufflevector(rows[0], rows[1], 2, 10, 3, 11, 6, 14, 7, 15);
+    const Float8 d = __builtin_shufflevector(rows[2], rows[3], 2, 10, 3, 11, 6, 14, 7, 15);
+    rows[0] = __builtin_shufflevector(a, b, 0, 1, 8, 9, 4, 5, 12, 13);
+    rows[1] = __builtin_shufflevector(a, b, 2, 3, 10, 11, 6, 7, 14, 15);
+    rows[2] = __builtin_shufflevector(c, d, 0, 1, 8, 9, 4, 5, 12, 13);
+    rows[3] = __builtin_shufflevector(c, d, 2, 3, 10, 11, 6, 7, 14, 15);
 }

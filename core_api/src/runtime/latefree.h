@@ -13,8 +13,8 @@ public:
     LateFree() = default;
     ~LateFree()
     {
-        while (mFirst)
-            AlignedArray<uint8_t>(std::exchange(mFirst, *nextOf(mFirst)));
+        while (mFirstBlock)
+            AlignedArray<uint8_t>(std::exchange(mFirstBlock, *nextBlockOf(mFirstBlock)));
     }
     LateFree(const LateFree &) = delete;
     LateFree &operator=(const LateFree &) = delete;
@@ -22,15 +22,15 @@ public:
     // Takes ownership of the block. Small blocks are freed immediately.
     void add(AlignedArray<uint8_t> block, uint64_t bytes)
     {
-        constexpr uint64_t kLarge = 0x10000;
-        if (!block || bytes < kLarge)
+        constexpr uint64_t kLargeBytes = 0x10000;
+        if (!block || bytes < kLargeBytes)
             return;
-        *nextOf(block.get()) = mFirst;
-        mFirst = block.release();
+        *nextBlockOf(block.get()) = mFirstBlock;
+        mFirstBlock = block.release();
     }
 
 private:
-    static uint8_t **nextOf(uint8_t *block) { return reinterpret_cast<uint8_t **>(block); }
+    static uint8_t **nextBlockOf(uint8_t *block) { return reinterpret_cast<uint8_t **>(block); }
 
-    uint8_t *mFirst = nullptr;
+    uint8_t *mFirstBlock = nullptr;
 };

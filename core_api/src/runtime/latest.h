@@ -28,16 +28,16 @@ public:
     // changes neither.
     bool read(T &value, uint32_t &version) const
     {
-        const uint32_t previous = mVersion.load(std::memory_order_acquire);
-        if (previous == version || previous % 2)
+        const uint32_t versionBefore = mVersion.load(std::memory_order_acquire);
+        if (versionBefore == version || versionBefore % 2)
             return false;
         uint32_t words[kWords];
         for (size_t i = 0; i < kWords; ++i)
             words[i] = mWords[i].load(std::memory_order_acquire);
-        if (mVersion.load(std::memory_order_relaxed) != previous)
+        if (mVersion.load(std::memory_order_relaxed) != versionBefore)
             return false;
         std::memcpy(&value, words, sizeof(T));
-        version = previous;
+        version = versionBefore;
         return true;
     }
 
