@@ -30,7 +30,7 @@ ByteCount::ThreadCounter *ByteCount::claimCounter()
     return nullptr;
 }
 
-// Sets `peak` to the higher of both values.
+// Sets `peak` to `newPeak` if that is higher.
 static void raisePeak(std::atomic<uint32_t> &peak, uint32_t newPeak)
 {
     uint32_t oldPeak = peak.load(std::memory_order_relaxed);

@@ -1,6 +1,6 @@
 // Counts the allocated bytes and their peak. Each thread has its own counter, in its own cache line, because a counter
 // that all threads change would cost more time than the allocation. The current number is exact. The peak is only exact
-// if one thread allocates; otherwise the error is at most kPeakStep for each thread.
+// if one thread allocates; otherwise the error is at most kPeakStepBytes for each thread.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -8,8 +8,8 @@
 class ByteCount
 {
 public:
-    // With `byThread`, each thread has its own counter. Only one object of the process may use this, because the
-    // counters are static.
+    // With `usesThreadCounters`, each thread has its own counter. Only one object of the process may use this, because
+    // the counters are static.
     constexpr explicit ByteCount(bool usesThreadCounters = false) : mUsesThreadCounters(usesThreadCounters) {}
 
     void add(uint32_t bytes)
@@ -70,15 +70,17 @@ private:
     static ThreadCounter *claimCounter();
     // Counts bytes of a thread that has no counter.
     void addWithoutCounter(uint32_t bytes);
-    // Called when the bytes of a thread have changed by more than kPeakStep since the last update.
+    // Called when the bytes of a thread have changed by more than kPeakStepBytes since the last update.
     void updatePeak(ThreadCounter &counter);
     static uint32_t totalAtMaxGrowth(const ThreadCounter &counter, uint32_t total);
 
     static ThreadCounter sCounters[kMaxThreadCounters];
     [[gnu::tls_model("initial-exec")]] static constinit thread_local ThreadCounter *sThreadCounter;
+    // Set when a thread that ends has released its counter. It may still free memory, which is then counted in
+    // mSharedBytes.
     static constinit thread_local bool sHasThreadEnded;
 
-    std::atomic<uint32_t> mSharedBytes = 0; // bytes that were counted without a ThreadCounter
+    std::atomic<uint32_t> mSharedBytes = 0; // bytes of all threads that have no ThreadCounter
     mutable std::atomic<uint32_t> mPeak = 0;
     const bool mUsesThreadCounters;
 };

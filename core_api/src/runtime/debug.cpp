@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-static std::atomic<int32_t> gDisableAssertCount = 0;
+static std::atomic<int32_t> gDisableAssertCount = 0; // calls of disableAssert() without their enableAssert()
 
 // Returns "codec_wav" for "core_api/src/codec/codec_wav.cpp".
 static const char *sourceName(char (&name)[128], const char *file)
@@ -19,7 +19,8 @@ static const char *sourceName(char (&name)[128], const char *file)
     return name;
 }
 
-// If the text was cut, removes an incomplete character at its end and adds the missing line break.
+// If the text was cut, removes an incomplete character at its end and adds the missing line break. `length` is the
+// result of ZIRK_snprintf: it equals `size` if the text was cut.
 static void endLine(char *text, int size, int length)
 {
     if (length < size)

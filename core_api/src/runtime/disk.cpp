@@ -3,10 +3,10 @@
 #include "runtime/global.h"
 #include "zirk.h"
 
-constexpr int kPauseMs = 1;
+constexpr int kPauseMs = 1; // time between two checks whether the disk is still reserved
 
 static std::atomic<uint32_t> gReadCount = 0; // number of engine threads that are reading from the disk
-// Number of DiskLoans by a thread that has reserved the disk.
+// Number of DiskLoan objects of the thread that has reserved the disk.
 static std::atomic<uint32_t> gLoanCount = 0;
 
 static bool isReservedByThisThread()
@@ -53,8 +53,8 @@ bool mustDiskReadsWait()
     return gGlobal.mDiskBusy && !gLoanCount;
 }
 
-// This thread raises gReads before it checks mDiskBusy. The host's thread sets mDiskBusy before it checks gReads. So at
-// least one of the two sees the other, and waits.
+// An engine thread raises gReadCount before it checks mDiskBusy. A host thread that reserves the disk sets mDiskBusy
+// before it checks gReadCount. So if both happen at the same time, at least one of the two threads waits.
 bool DiskRead::tryStartReading()
 {
     ++gReadCount;

@@ -40,5 +40,5 @@ public:
     DiskLoan &operator=(const DiskLoan &) = delete;
 
 private:
-    const bool mLendsDisk;
+    const bool mLendsDisk; // the thread that created the object has reserved the disk
 };

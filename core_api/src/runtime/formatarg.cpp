@@ -91,6 +91,7 @@ template <class T> static void append(char *buffer, int capacity, int &used, con
     used += ZIRK_FormatArg(buffer + used, capacity - used, value);
 }
 
+// Writes the address, a colon, and the value at this address.
 template <class T> static int writeOutParameter(char *buffer, int capacity, const T *value)
 {
     int used = ZIRK_FormatArg(buffer, capacity, static_cast<const void *>(value));

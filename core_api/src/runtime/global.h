@@ -19,14 +19,15 @@ struct Global
     ZIRK_RESULT incRef();
     ZIRK_RESULT decRef();
 
-    std::atomic<int32_t> gSystemInitCount = 0;
+    std::atomic<int32_t> gSystemInitCount = 0; // calls of incRef() without their decRef()
     // 1 while a host thread has reserved the disk, and so holds mDiskCrit: see disk.h.
     std::atomic<uint32_t> mDiskBusy = 0;
 
     HostCallbacks mHostCallbacks;
-    std::atomic<uint32_t> mErrorCallbackDepth = 0;
+    std::atomic<uint32_t> mErrorCallbackDepth = 0; // 1 while the host's callback for failed calls is running
 
-    std::atomic<uint32_t> mMemoryTypeMask = 0xFFFFFFFF;
+    std::atomic<uint32_t> mMemoryTypeMask = 0xFFFFFFFF; // the memory types that the host wants to see in its callbacks
+    // The IDs of the running background threads; 0 for threads that don't run.
     std::atomic<uint64_t> mFileThreadId[kFileThreads] = {};
     std::atomic<uint64_t> mAsyncThreadId[kAsyncThreads] = {};
 
@@ -46,11 +47,11 @@ struct Global
     std::atomic<int> mDebugMode = ZIRK_DEBUG_MODE_TTY;
     std::atomic<ZIRK_DEBUG_CALLBACK> mDebugCallback = nullptr;
     char mDebugFileName[256] = {};
-    std::atomic<int32_t> mDebugIndent = 0; // number of spaces before each message
-    std::atomic<uint32_t> mDebugLastTime = 0;
+    std::atomic<int32_t> mDebugIndent = 0;    // number of spaces before each message
+    std::atomic<uint32_t> mDebugLastTime = 0; // time of the last line in milliseconds; 0 before the first one
 
     std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
-    // Whether this index belongs to a system, or to one that is being created or freed.
+    // Whether this index of mSystem is in use, also while its system is being created or freed.
     std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {};
     std::atomic<int> mSystemUsers[ZIRK_SYSTEMI_MAX] = {}; // number of threads inside a SystemUseScope
     MemPool *mMemPool = nullptr;
@@ -59,7 +60,7 @@ struct Global
 extern Global gGlobal;
 
 // Keeps a system from being freed until the end of a scope, for code that uses the system while the host may be
-// releasing it. The scope must begin before the code reads mSystem[slot].
+// releasing it. The scope must begin before the code reads mSystem[systemIndex].
 class SystemUseScope
 {
 public:

@@ -45,6 +45,6 @@ private:
             next.reset(used->mNext);
     }
 
-    std::atomic<T *> mOffered = nullptr;
-    std::atomic<T *> mReturned = nullptr;
+    std::atomic<T *> mOffered = nullptr;  // the newest object, if the mixer has not taken it
+    std::atomic<T *> mReturned = nullptr; // the list of objects that the mixer has given back
 };

@@ -1,6 +1,6 @@
 // The host's system callbacks. Each system has its own callback with its own user data. Some events belong to no single
 // system: failed calls, failed allocations, threads that all systems share. They are reported to one callback only: the
-// one that was set last among those that want this type of event.
+// one that was set last among those that want this type of event. `system` is always an index of Global::mSystem.
 #pragma once
 #include "zirk_common.h"
 
@@ -18,11 +18,13 @@ public:
     // Waits until no other thread is inside the system's callback. Returns immediately when the calling thread itself
     // is inside a callback, because it would wait for itself.
     void waitForCalls(uint32_t system) const;
+    // Removes the callback and its user data. Waits as waitForCalls() does.
     void remove(uint32_t system);
 
     bool isWanted(ZIRK_SYSTEM_CALLBACK_TYPE type) const { return findNewest(type) >= 0; }
     bool isWanted(uint32_t system, ZIRK_SYSTEM_CALLBACK_TYPE type) const { return mEntry[system].mask & type; }
-    // Both return the callback's result, or ZIRK_OK when no callback wants this type.
+    // Both call a callback: the first one for an event of no single system, the second one for an event of `system`.
+    // They return the callback's result, or ZIRK_OK when no callback wants this type.
     ZIRK_RESULT call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
     ZIRK_RESULT call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
 

@@ -5,7 +5,8 @@
 #include <cstdint>
 #include <cstring>
 
-// This warning concerns eight-lane arguments of functions that are not inlined; there are none.
+// GCC warns that functions with and without AVX code pass eight-lane arguments differently. That does not matter,
+// because all functions with such arguments are inlined.
 #pragma GCC diagnostic ignored "-Wpsabi"
 
 template <class T, int N> struct LanesOf
@@ -40,6 +41,7 @@ template <class Vector> Vector loadHalves(const float *first, const float *secon
     else
         return __builtin_shufflevector(loadLanes<Float4>(first), loadLanes<Float4>(second), 0, 1, 2, 3, 4, 5, 6, 7);
 }
+// Stores the lower four lanes at `first` and the upper four at `second`. A vector of four lanes is stored at `first`.
 inline void storeHalves(float *first, float *, const Float4 &lanes)
 {
     storeLanes(first, lanes);

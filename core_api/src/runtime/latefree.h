@@ -1,4 +1,4 @@
-// Frees large blocks at the end of a scope, after a lock was released. To free a large block takes long, because its
+// Frees large blocks at the end of a scope, after a lock was released. Freeing a large block takes long, because its
 // memory pages return to the operating system. No other thread should have to wait for the lock during that.
 //
 //     LateFree memory;
@@ -30,6 +30,7 @@ public:
     }
 
 private:
+    // The blocks that will be freed form a list: the first bytes of each block contain the address of the next one.
     static uint8_t **nextBlockOf(uint8_t *block) { return reinterpret_cast<uint8_t **>(block); }
 
     uint8_t *mFirstBlock = nullptr;
