@@ -15,24 +15,24 @@ public:
 
     uint32_t get(int count)
     {
-        while (mCount < count)
+        while (mBitCount < count)
         {
-            mBits |= uint32_t(mNext < mBytes.size() ? mBytes[mNext] : 0) << mCount;
-            mNext++;
-            mCount += 8;
+            mBits |= uint32_t(mNextByte < mBytes.size() ? mBytes[mNextByte] : 0) << mBitCount;
+            mNextByte++;
+            mBitCount += 8;
         }
         const uint32_t bits = mBits & ((1u << count) - 1);
         mBits >>= count;
-        mCount -= count;
+        mBitCount -= count;
         return bits;
     }
-    bool isPastEnd() const { return mNext > mBytes.size(); }
+    bool isPastEnd() const { return mNextByte > mBytes.size(); }
 
 private:
     std::span<const uint8_t> mBytes;
-    size_t mNext = 0;
+    size_t mNextByte = 0;
     uint32_t mBits = 0; // bits that were read from the block, but not returned yet
-    int mCount = 0;
+    int mBitCount = 0;
 };
 
 // kBlockFrames: the number of frames in a full block. kEscapeBits: the number of bits in which a new width is stored.
@@ -40,12 +40,12 @@ template <class Sample> struct Coding;
 template <> struct Coding<int8_t>
 {
     static constexpr uint32_t kBlockFrames = 32768;
-    static constexpr int kEscapeBits = 3;
+    static constexpr int kNewWidthBits = 3;
 };
 template <> struct Coding<int16_t>
 {
     static constexpr uint32_t kBlockFrames = 16384;
-    static constexpr int kEscapeBits = 4;
+    static constexpr int kNewWidthBits = 4;
 };
 } // namespace
 
@@ -54,9 +54,9 @@ static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *pa
 {
     if (packed->size() < sizeof(uint16_t))
         return *packed = {};
-    const size_t statedSize = load<uint16_t>(packed->data());
+    const size_t sizeInFile = load<uint16_t>(packed->data());
     const std::span<const uint8_t> afterSize = packed->subspan(sizeof(uint16_t));
-    const std::span<const uint8_t> block = afterSize.first(std::min(statedSize, afterSize.size()));
+    const std::span<const uint8_t> block = afterSize.first(std::min(sizeInFile, afterSize.size()));
     *packed = afterSize.subspan(block.size());
     return block;
 }
@@ -92,20 +92,20 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
         }
         else if (width >= kMinRangeWidth)
         {
-            const uint32_t border = (((1u << kSampleBits) - 1) >> (kFullWidth - width)) - kWidthCodes / 2;
-            if (code > border && code <= border + kWidthCodes)
-                newWidth = int(code - border);
+            const uint32_t lastBeforeRange = (((1u << kSampleBits) - 1) >> (kFullWidth - width)) - kWidthCodes / 2;
+            if (code > lastBeforeRange && code <= lastBeforeRange + kWidthCodes)
+                newWidth = int(code - lastBeforeRange);
         }
         else if (width && code == 1u << (width - 1))
-            newWidth = int(bits.get(Coding<Sample>::kEscapeBits)) + 1;
+            newWidth = int(bits.get(Coding<Sample>::kNewWidthBits)) + 1;
         if (newWidth)
         {
             width = newWidth < width ? newWidth : newWidth + 1; // the current width has no number
             continue;
         }
 
-        const int unused = 32 - std::min(width, kSampleBits);
-        const int difference = width ? int(code << unused) >> unused : 0;
+        const int unusedBits = 32 - std::min(width, kSampleBits);
+        const int difference = width ? int(code << unusedBits) >> unusedBits : 0;
         deltaSum = Sample(deltaSum + difference);
         doubleDeltaSum = Sample(doubleDeltaSum + deltaSum);
         *out = isDoubleDelta ? doubleDeltaSum : deltaSum;
@@ -116,17 +116,17 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
 }
 
 template <class Sample>
-static ZIRK_RESULT decode(std::span<const uint8_t> *packed, Sample *out, uint32_t frames, bool isDoubleDelta,
-                          int stride)
+static ZIRK_RESULT decodeBlocks(std::span<const uint8_t> *packed, Sample *out, uint32_t frames, bool isDoubleDelta,
+                                int stride)
 {
     ZIRK_REQUIRE(packed && out, ZIRK_ERR_BAD_ARGUMENT);
     while (frames && !packed->empty())
     {
-        const uint32_t count = std::min(frames, Coding<Sample>::kBlockFrames);
-        ZIRK_REQUIRE(decodeBlock(readCompressedBlock(packed), out, count, isDoubleDelta, stride) == ZIRK_OK,
+        const uint32_t blockFrames = std::min(frames, Coding<Sample>::kBlockFrames);
+        ZIRK_REQUIRE(decodeBlock(readCompressedBlock(packed), out, blockFrames, isDoubleDelta, stride) == ZIRK_OK,
                      ZIRK_ERR_FORMAT);
-        out += size_t(count) * stride;
-        frames -= count;
+        out += size_t(blockFrames) * stride;
+        frames -= blockFrames;
     }
     return ZIRK_OK;
 }
@@ -134,11 +134,11 @@ static ZIRK_RESULT decode(std::span<const uint8_t> *packed, Sample *out, uint32_
 ZIRK_RESULT ITCompression::decompress(std::span<const uint8_t> *packed, int8_t *out, uint32_t frames,
                                       bool isDoubleDelta, int stride)
 {
-    return decode(packed, out, frames, isDoubleDelta, stride);
+    return decodeBlocks(packed, out, frames, isDoubleDelta, stride);
 }
 
 ZIRK_RESULT ITCompression::decompress(std::span<const uint8_t> *packed, int16_t *out, uint32_t frames,
                                       bool isDoubleDelta, int stride)
 {
-    return decode(packed, out, frames, isDoubleDelta, stride);
+    return decodeBlocks(packed, out, frames, isDoubleDelta, stride);
 }

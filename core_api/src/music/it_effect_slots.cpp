@@ -18,9 +18,9 @@ constexpr size_t kData = 132;
 struct KnownEffect
 {
     const char *name;
-    size_t parameters;
+    size_t parameterCount;
     ZIRK_DSP_TYPE type;
-    void (*set)(DSPI &unit, const float *p);
+    void (*set)(DSPI &unit, const float *parameters);
 };
 
 static constexpr KnownEffect kKnownEffects[] = {
@@ -56,22 +56,22 @@ ITEffectSlots::~ITEffectSlots()
             slot.unit->releaseInternal();
 }
 
-ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int number, std::span<const uint8_t> chunk)
+ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int slotNumber, std::span<const uint8_t> chunk)
 {
-    if (!system || chunk.size() < kData || mSlots[number].unit)
+    if (!system || chunk.size() < kData || mSlots[slotNumber].unit)
         return ZIRK_OK;
     const size_t dataSize = load<uint32_t>(&chunk[kDataSize]);
     const auto *knownEffect = std::find_if(std::begin(kKnownEffects), std::end(kKnownEffects),
                                            [&](const KnownEffect &effect) {
                                                return hasId(&chunk[kLibraryName], effect.name) &&
-                                                      dataSize == effect.parameters * sizeof(float);
+                                                      dataSize == effect.parameterCount * sizeof(float);
                                            });
     if (knownEffect == std::end(kKnownEffects) || chunk.size() - kData < dataSize)
         return ZIRK_OK;
 
     float parameters[8];
     std::memcpy(parameters, &chunk[kData], dataSize);
-    Slot &slot = mSlots[number];
+    Slot &slot = mSlots[slotNumber];
     ZIRK_TRY(system->createDSPByType(knownEffect->type, &slot.unit));
     slot.unit->mJob.set(DSP_OUTSIDE_GRAPH);
     knownEffect->set(*slot.unit, parameters);
@@ -79,7 +79,7 @@ ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int number, std::span<cons
     slot.isMaster = routing & 1;
     slot.isBypassed = routing & 2;
     const int output = load<uint32_t>(&chunk[kOutputRouting]) & 127;
-    slot.output = output && output != number && output < kCount ? output : -1;
+    slot.output = output && output != slotNumber && output < kCount ? output : -1;
     return ZIRK_OK;
 }
 
@@ -122,19 +122,19 @@ void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
 {
     if (slot.isBypassed)
         return;
-    const uint32_t longest = slot.unit->mSystem->mDSPBlockSize;
-    for (uint32_t done = 0, count; done < frames; done += count)
+    const uint32_t maxBlockFrames = slot.unit->mSystem->mDSPBlockSize;
+    for (uint32_t framesDone = 0, blockFrames; framesDone < frames; framesDone += blockFrames)
     {
-        count = std::min(frames - done, longest);
+        blockFrames = std::min(frames - framesDone, maxBlockFrames);
         int inChannels = 2, outChannels = 2;
         unsigned int mask = 0;
-        float *blockStart = samples + 2 * done, *blockOutput = mOutput.get();
+        float *blockStart = samples + 2 * framesDone, *blockOutput = mOutput.get();
         ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &blockStart, ZIRK_SPEAKERMODE_STEREO};
         ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &blockOutput, ZIRK_SPEAKERMODE_STEREO};
         ZIRK_DSP_STATE *const state = &slot.unit->mState;
-        if (slot.unit->mProcess(state, count, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK &&
-            slot.unit->mProcess(state, count, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM) == ZIRK_OK)
-            std::copy_n(blockOutput, 2 * count, blockStart);
+        if (slot.unit->mProcess(state, blockFrames, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK &&
+            slot.unit->mProcess(state, blockFrames, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM) == ZIRK_OK)
+            std::copy_n(blockOutput, 2 * blockFrames, blockStart);
     }
 }
 

@@ -8,7 +8,7 @@
 template <class ValueOf>
 bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isReleased, ValueOf valueOf)
 {
-    const auto applyLoop = [&](const ITEnvelope::Loop &loop)
+    const auto applyLoopOrStay = [&](const ITEnvelope::Loop &loop)
     {
         if (!loop.isOn || state->point < loop.end)
             return false;
@@ -27,12 +27,12 @@ bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isRelea
     {
         do
         {
-            if (!isReleased && applyLoop(envelope.sustain))
+            if (!isReleased && applyLoopOrStay(envelope.sustain))
             {
                 state->output = valueOf(envelope.nodes[state->point].value);
                 return false;
             }
-            if (applyLoop(envelope.loop))
+            if (applyLoopOrStay(envelope.loop))
             {
                 state->output = valueOf(envelope.nodes[envelope.loop.begin].value);
                 return false;

@@ -16,10 +16,10 @@ static uint32_t clockPeriod(int note)
 
 int ITPitch::period(int note, uint32_t rate) const
 {
-    constexpr float kOneByMiddleC = 0.00011957432f; // 8363 Hz
-    constexpr float kLogarithmUnits = 1107.99f;     // 768 / ln 2
+    constexpr float kInverseMiddleCRate = 0.00011957432f; // 8363 Hz
+    constexpr float kPeriodsPerLogarithm = 1107.99f;      // 768 / ln 2
     if (isLinear)
-        return (120 - note) * 64 - int(std::log(float(rate) * kOneByMiddleC) * kLogarithmUnits);
+        return (120 - note) * 64 - int(std::log(float(rate) * kInverseMiddleCRate) * kPeriodsPerLogarithm);
     // The periods are those of a sample whose middle C plays at 8363 Hz.
     return int(clockPeriod(note) * 8363 / rate);
 }
@@ -35,6 +35,6 @@ int ITPitch::periodDifference(int note, int halfSemitones, uint32_t rate) const
 {
     if (isLinear)
         return halfSemitones * 32;
-    const int below = halfSemitones >> 1, above = below + (halfSemitones & 1);
-    return period(note, rate) - (period(note + below, rate) + period(note + above, rate)) / 2;
+    const int lowerSemitones = halfSemitones >> 1, upperSemitones = lowerSemitones + (halfSemitones & 1);
+    return period(note, rate) - (period(note + lowerSemitones, rate) + period(note + upperSemitones, rate)) / 2;
 }

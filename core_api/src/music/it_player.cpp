@@ -279,20 +279,20 @@ void CodecIT::processChannel(ITChannel &channel)
 // Returns the change by a slide in this tick: up by the upper 4 bits of `parameter`, or down by the lower 4 bits. The
 // other 4 bits are 0 for slides that act on all ticks except the first, and 15 for those that act only on the first
 // tick.
-static int slide(uint8_t parameter, bool isFirstTick)
+static int volumeOrPanStep(uint8_t parameter, bool isFirstTick)
 {
-    const int up = parameter >> 4, down = parameter & 15, otherHalf = isFirstTick ? 15 : 0;
-    return down == otherHalf ? up : up == otherHalf ? -down : 0;
+    const int up = parameter >> 4, down = parameter & 15, marker = isFirstTick ? 15 : 0;
+    return down == marker ? up : up == marker ? -down : 0;
 }
 
 // Returns the change of the period by a pitch slide in this tick. Parameters from 0xE0 on are fine slides, which act
 // only on the first tick; the others act on all later ticks.
-static int portamento(uint8_t parameter, bool isFirstTick)
+static int periodStep(uint8_t parameter, bool isFirstTick)
 {
-    const int fine = parameter & 15;
+    const int fineStep = parameter & 15;
     if (parameter < 0xE0)
         return isFirstTick ? 0 : 4 * parameter;
-    return !isFirstTick ? 0 : parameter >= 0xF0 ? 4 * fine : fine;
+    return !isFirstTick ? 0 : parameter >= 0xF0 ? 4 * fineStep : fineStep;
 }
 
 static void addToVolume(int *volume, int change, int maxVolume = kFullVolume)
@@ -305,51 +305,51 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     const int value = channel.cell.volume - 1;
     // Values 0 to 64 set the volume, 128 to 192 the pan. The values after these two groups are effects, ten values for
     // each.
-    const int range = (value - 65) / 10, amount = (value - 65) % 10;
-    const int upperRange = (value - 193) / 10, upperAmount = (value - 193) % 10;
+    const int effect = (value - 65) / 10, effectValue = (value - 65) % 10;
+    const int upperEffect = (value - 193) / 10, upperValue = (value - 193) % 10;
     if (value <= 64)
     {
         if (isFirstTick)
             channel.volume = value;
     }
-    else if (range < 2) // fine volume slide up, down
+    else if (effect < 2) // fine volume slide up, down
     {
         if (isFirstTick)
-            addToVolume(&channel.volume, range == 0 ? amount : -amount);
+            addToVolume(&channel.volume, effect == 0 ? effectValue : -effectValue);
     }
-    else if (range < 4) // volume slide up, down
+    else if (effect < 4) // volume slide up, down
     {
         if (isFirstTick)
-            storeParameter(&channel.columnSlide, uint8_t(amount));
+            storeParameter(&channel.columnSlide, uint8_t(effectValue));
         else
-            addToVolume(&channel.volume, range == 2 ? channel.columnSlide : -channel.columnSlide);
+            addToVolume(&channel.volume, effect == 2 ? channel.columnSlide : -channel.columnSlide);
     }
-    else if (range < 6) // pitch slide down, up
+    else if (effect < 6) // pitch slide down, up
     {
-        const int periods = portamento(storeParameter(&channel.portamento, uint8_t(4 * amount)), false);
+        const int periods = periodStep(storeParameter(&channel.portamento, uint8_t(4 * effectValue)), false);
         if (!voice.isBackground)
-            slidePitch(voice, range == 4 ? periods : -periods);
+            slidePitch(voice, effect == 4 ? periods : -periods);
     }
     else if (value >= 128 && value <= 192)
     {
         if (isFirstTick)
             setPan(channel, voice, value - 128);
     }
-    else if (value >= 193 && upperRange == 0) // tone portamento
+    else if (value >= 193 && upperEffect == 0) // tone portamento
     {
         if (!isFirstTick)
             tonePortamento(channel, voice);
         else
         {
-            storeParameter(&tonePortamentoMemory(channel), uint8_t(16 * upperAmount));
+            storeParameter(&tonePortamentoMemory(channel), uint8_t(16 * upperValue));
             restartTonePortamento(channel);
         }
     }
-    else if (value >= 193 && upperRange == 1) // vibrato; `upperAmount` is its depth
+    else if (value >= 193 && upperEffect == 1) // vibrato; `upperAmount` is its depth
     {
-        if (isFirstTick && upperAmount)
+        if (isFirstTick && upperValue)
         {
-            channel.vibrato.depth = upperAmount;
+            channel.vibrato.depth = upperValue;
             channel.vibratoIsFine = false;
         }
         if (!voice.isBackground && !(isFirstTick && mHasOldEffects))
@@ -425,24 +425,24 @@ void CodecIT::storeParameters(ITChannel &channel)
 
 void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
 {
-    constexpr std::string_view kCommandsWithoutVoice = "MOSVWX";
+    constexpr std::string_view kCommandsOfChannels = "MOSVWX";
     const ITCell &cell = channel.cell;
     const bool isFirstTick = mTick == 0;
     if (isFirstTick)
         storeParameters(channel);
-    if (voice.isBackground && kCommandsWithoutVoice.find(cell.command) == std::string_view::npos)
+    if (voice.isBackground && kCommandsOfChannels.find(cell.command) == std::string_view::npos)
         return;
 
     switch (cell.command)
     {
     case 'D': // volume slide
-        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirstTick));
+        addToVolume(&channel.volume, volumeOrPanStep(channel.volumeSlide, isFirstTick));
         break;
     case 'E': // pitch slide down
-        slidePitch(voice, portamento(channel.portamento, isFirstTick));
+        slidePitch(voice, periodStep(channel.portamento, isFirstTick));
         break;
     case 'F': // pitch slide up
-        slidePitch(voice, -portamento(channel.portamento, isFirstTick));
+        slidePitch(voice, -periodStep(channel.portamento, isFirstTick));
         break;
     case 'G': // tone portamento: slides to the new note
         if (!isFirstTick)
@@ -462,19 +462,19 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
     case 'K': // vibrato and volume slide
         if (!isFirstTick || !mHasOldEffects)
             vibrato(channel, voice);
-        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirstTick));
+        addToVolume(&channel.volume, volumeOrPanStep(channel.volumeSlide, isFirstTick));
         break;
     case 'L': // tone portamento and volume slide
         if (!isFirstTick)
             tonePortamento(channel, voice);
-        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirstTick));
+        addToVolume(&channel.volume, volumeOrPanStep(channel.volumeSlide, isFirstTick));
         break;
     case 'M': // channel volume
         if (isFirstTick)
             channel.channelVolume = std::min<int>(cell.parameter, kFullVolume);
         break;
     case 'N': // channel volume slide
-        addToVolume(&channel.channelVolume, slide(channel.channelVolumeSlide, isFirstTick));
+        addToVolume(&channel.channelVolume, volumeOrPanStep(channel.channelVolumeSlide, isFirstTick));
         break;
     case 'O': // sample offset
         if (isFirstTick)
@@ -482,7 +482,7 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
         break;
     case 'P': // pan slide
         // The upper 4 bits move the pan to the left on later ticks, but to the right on the first tick.
-        if (const int change = slide(channel.panSlide, isFirstTick))
+        if (const int change = volumeOrPanStep(channel.panSlide, isFirstTick))
             setPan(channel, voice, std::clamp(channel.pan + (isFirstTick ? change : -change), 0, kFullPan));
         break;
     case 'Q': // retrigger
@@ -499,7 +499,7 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
             mGlobalVolume = std::min<int>(cell.parameter, kFullGlobalVolume);
         break;
     case 'W': // global volume slide
-        addToVolume(&mGlobalVolume, slide(mGlobalVolumeSlide, isFirstTick), kFullGlobalVolume);
+        addToVolume(&mGlobalVolume, volumeOrPanStep(mGlobalVolumeSlide, isFirstTick), kFullGlobalVolume);
         break;
     case 'X': // pan
         if (isFirstTick)
@@ -513,15 +513,15 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
 
 void CodecIT::processSpecial(ITChannel &channel, ITVoice &voice)
 {
-    const int kind = channel.special >> 4, value = channel.special & 15;
-    if (kind == 0xC && mTick == std::max(value, 1)) // note cut
+    const int effect = channel.special >> 4, value = channel.special & 15;
+    if (effect == 0xC && mTick == std::max(value, 1)) // note cut
     {
         channel.volume = 0;
         voice.update |= MUSIC_STOP;
     }
     if (mTick)
         return;
-    switch (kind)
+    switch (effect)
     {
     case 0x3: // waveform of the vibrato
         channel.vibrato.wave = value & 3;
@@ -570,10 +570,10 @@ void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 
 // --- Pitch
 
-void CodecIT::slidePitch(ITVoice &voice, int periods)
+void CodecIT::slidePitch(ITVoice &voice, int periodChange)
 {
-    voice.period = std::min(voice.period + periods, kLongestPeriod);
-    if (periods < 0 && voice.period < 1)
+    voice.period = std::min(voice.period + periodChange, kLongestPeriod);
+    if (periodChange < 0 && voice.period < 1)
         voice.update |= MUSIC_STOP;
 }
 
@@ -599,8 +599,8 @@ void CodecIT::tonePortamento(ITChannel &channel, ITVoice &voice)
 
 void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
 {
-    const int notes[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
-    if (const int semitones = notes[mTick % 3]; semitones && voice.sample)
+    const int semitonesOfTick[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
+    if (const int semitones = semitonesOfTick[mTick % 3]; semitones && voice.sample)
         voice.periodDelta -= mPitch.periodDifference(channel.note, 2 * semitones, voice.sample->mMiddleCRate);
 }
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr int kFullFadeout = 1024;
-constexpr int kFullSweep = 65536;
+constexpr int kUnfadedVolume = 1024;
+constexpr int kFullVibratoDepth = 65536;
 
 const ITInstrument *CodecIT::instrumentOf(const ITVoice &voice) const
 {
@@ -190,7 +190,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
 void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const ITInstrument *instrument)
 {
     voice.isReleased = voice.isFading = false;
-    voice.fadeout = kFullFadeout;
+    voice.fadeout = kUnfadedVolume;
     voice.vibratoPosition = voice.vibratoSweep = 0;
     if (!instrument)
         return;
@@ -237,9 +237,9 @@ void CodecIT::processVoice(ITChannel &channel, ITVoice &voice)
 
 void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstrument &instrument)
 {
-    const auto unchanged = [](int value) { return value; };
+    const auto keepValue = [](int value) { return value; };
     if (voice.hasVolumeEnvelope && !voice.volumeEnvelope.finished)
-        stepEnvelope(instrument.volumeEnvelope, &voice.volumeEnvelope, voice.isReleased, unchanged);
+        stepEnvelope(instrument.volumeEnvelope, &voice.volumeEnvelope, voice.isReleased, keepValue);
     else if (voice.hasVolumeEnvelope)
     {
         voice.isFading = true;
@@ -247,18 +247,18 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
             voice.update |= MUSIC_STOP;
     }
     if (instrument.panEnvelope.isOn && !voice.panEnvelope.finished)
-        stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isReleased, unchanged);
+        stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isReleased, keepValue);
     if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
     {
         constexpr int kMaxPeriods = 16383; // the envelope's value has 16 bits of fraction, and must fit into an int
         const uint32_t rate = voice.sample->mMiddleCRate;
-        const auto periods = [&](int value)
+        const auto toPeriodOrCutoff = [&](int value)
         {
             return instrument.pitchEnvelope.isFilter
                        ? value * 32
                        : std::clamp(mPitch.periodDifference(channel.note, value, rate), -kMaxPeriods, kMaxPeriods);
         };
-        stepEnvelope(instrument.pitchEnvelope, &voice.pitchEnvelope, voice.isReleased, periods);
+        stepEnvelope(instrument.pitchEnvelope, &voice.pitchEnvelope, voice.isReleased, toPeriodOrCutoff);
     }
     if (voice.isFading)
     {
@@ -279,7 +279,7 @@ void CodecIT::processAutoVibrato(ITVoice &voice)
                      : sample.vibratoWave == 2 ? (position < 128 ? 64 : -64)
                                                : musicWave(position);
     voice.periodDelta -= -(sample.vibratoDepth * voice.vibratoSweep * wave) >> 22;
-    voice.vibratoSweep = std::min(voice.vibratoSweep + 16 * sample.vibratoRate, kFullSweep);
+    voice.vibratoSweep = std::min(voice.vibratoSweep + 16 * sample.vibratoRate, kFullVibratoDepth);
     voice.vibratoPosition = (position + sample.vibratoSpeed) & 255;
 }
 
@@ -332,8 +332,8 @@ void CodecIT::setFrequency(ITVoice &voice, const ITInstrument *instrument)
 void CodecIT::setFilter(ITVoice &voice, const ITInstrument &instrument)
 {
     const float rate = float(mWaveFormat.frequency);
-    const int envelope = instrument.pitchEnvelope.isFilter ? voice.pitchEnvelope.output / 4 : 256;
-    const float octaves = float((envelope + 256) * instrument.cutoff) / (mHasWideFilter ? 10240 : 12288);
+    const int envelopeCutoff = instrument.pitchEnvelope.isFilter ? voice.pitchEnvelope.output / 4 : 256;
+    const float octaves = float((envelopeCutoff + 256) * instrument.cutoff) / (mHasWideFilter ? 10240 : 12288);
     const float cutoff = std::min(std::clamp(110 * std::exp2(octaves + 0.25f), 120.0f, 20000.0f), rate / 2);
     Output &output = outputOf(voice);
     if (output.cutoff == cutoff)
