@@ -1,9 +1,10 @@
 // Plays XM modules: up to 64 channels, patterns of up to 256 rows, and instruments with several samples, envelopes and
 // an automatic vibrato. Numbers in the file are little-endian.
 //
-//     0     "Extended Module: ", title (20 bytes), 0x1A, name of the program that wrote the file (20 bytes), version (2
-//     bytes) 60    size of the header, counted from here (4 bytes) 64    number of orders, restart order, number of
-//     channels, number of patterns, number of instruments,
+//     0     "Extended Module: "
+//     17    title (20 bytes), 0x1A, name of the program that wrote the file (20 bytes), version (2 bytes)
+//     60    size of the header, counted from here (4 bytes)
+//     64    number of orders, restart order, number of channels, number of patterns, number of instruments,
 //           flags, speed, tempo (2 bytes each)
 //     80    256 orders (1 byte each)
 //

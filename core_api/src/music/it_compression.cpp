@@ -32,10 +32,10 @@ private:
     std::span<const uint8_t> mBytes;
     size_t mNextByte = 0;
     uint32_t mBits = 0; // bits that were read from the block, but not returned yet
-    int mBitCount = 0;
+    int mBitCount = 0;  // number of bits in mBits
 };
 
-// kBlockFrames: the number of frames in a full block. kEscapeBits: the number of bits in which a new width is stored.
+// kBlockFrames: the number of frames in a full block. kNewWidthBits: the number of bits in which a new width is stored.
 template <class Sample> struct Coding;
 template <> struct Coding<int8_t>
 {
@@ -100,7 +100,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
             newWidth = int(bits.get(Coding<Sample>::kNewWidthBits)) + 1;
         if (newWidth)
         {
-            width = newWidth < width ? newWidth : newWidth + 1; // the current width has no number
+            width = newWidth < width ? newWidth : newWidth + 1; // the file numbers all widths except the current one
             continue;
         }
 
@@ -115,6 +115,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
     return ZIRK_OK;
 }
 
+// Implements decompress() for both sizes of samples.
 template <class Sample>
 static ZIRK_RESULT decodeBlocks(std::span<const uint8_t> *packed, Sample *out, uint32_t frames, bool isDoubleDelta,
                                 int stride)

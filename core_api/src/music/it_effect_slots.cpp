@@ -14,7 +14,7 @@ constexpr size_t kDataSize = 128;
 constexpr size_t kData = 132;
 
 // A plug-in, identified by its name and its number of parameters, and the effect of the engine that replaces it. `set`
-// converts the parameters.
+// converts the plug-in's parameters (`p`) and passes them to the unit.
 struct KnownEffect
 {
     const char *name;
@@ -117,7 +117,6 @@ ZIRK_RESULT ITEffectSlots::connect(uint32_t frames)
     return ZIRK_OK;
 }
 
-// Processes `samples` in place.
 void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
 {
     if (slot.isBypassed)

@@ -15,7 +15,7 @@ public:
     ~ITEffectSlots();
 
     // Creates the effect that is described in a chunk of the file. If the effect is unknown, the slot stays empty.
-    ZIRK_RESULT create(SystemCore *system, int slot, std::span<const uint8_t> chunk);
+    ZIRK_RESULT create(SystemCore *system, int slotNumber, std::span<const uint8_t> chunk);
     // Connects the slots and allocates their buffers. `frames` is the largest block. Must be called once, after all
     // effects were created.
     ZIRK_RESULT connect(uint32_t frames);
@@ -36,11 +36,12 @@ private:
     {
         DSPI *unit = nullptr;
         bool isMaster = false;
-        bool isBypassed = false;
-        int output = -1; // number of another slot; -1: the mix
+        bool isBypassed = false; // the sound passes the slot unchanged
+        int output = -1;         // number of another slot; -1: the mix
         OwnedArray<float> input;
     };
 
+    // Runs the effect of a slot on the stereo buffer `samples`, in place.
     void process(Slot &slot, float *samples, uint32_t frames);
     int countSlotsToMix(int slot) const;
 
@@ -48,5 +49,5 @@ private:
     // The used slots in processing order: each after the slots that send to it, master effects last.
     int8_t mOrder[kCount] = {};
     int mNumUsed = 0;
-    OwnedArray<float> mOutput;
+    OwnedArray<float> mOutput; // buffer for the output of the effect that is running
 };

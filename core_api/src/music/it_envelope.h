@@ -8,6 +8,8 @@
 template <class ValueOf>
 bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isReleased, ValueOf valueOf)
 {
+    // Goes back to the start of the loop if its end is reached. A loop of a single node can't do so: then returns true,
+    // and the envelope stays at that node.
     const auto applyLoopOrStay = [&](const ITEnvelope::Loop &loop)
     {
         if (!loop.isOn || state->point < loop.end)

@@ -16,8 +16,8 @@ static uint32_t clockPeriod(int note)
 
 int ITPitch::period(int note, uint32_t rate) const
 {
-    constexpr float kInverseMiddleCRate = 0.00011957432f; // 8363 Hz
-    constexpr float kPeriodsPerLogarithm = 1107.99f;      // 768 / ln 2
+    constexpr float kInverseMiddleCRate = 0.00011957432f; // 1 / 8363 Hz
+    constexpr float kPeriodsPerLogarithm = 1107.99f;      // 768 / ln 2, because an octave has 768 linear periods
     if (isLinear)
         return (120 - note) * 64 - int(std::log(float(rate) * kInverseMiddleCRate) * kPeriodsPerLogarithm);
     // The periods are those of a sample whose middle C plays at 8363 Hz.
@@ -26,7 +26,7 @@ int ITPitch::period(int note, uint32_t rate) const
 
 float ITPitch::frequency(int period) const
 {
-    if (isLinear)
+    if (isLinear) // the period 3840 is note 60, where a sample normally plays at 8363 Hz
         return std::floor(std::exp2(float(double(3840 - period) / 768)) * 8363.0f);
     return period > 0 ? float(kMusicClock / uint32_t(period)) : 0;
 }
@@ -35,6 +35,7 @@ int ITPitch::periodDifference(int note, int halfSemitones, uint32_t rate) const
 {
     if (isLinear)
         return halfSemitones * 32;
+    // The period between two notes is the mean of their periods.
     const int lowerSemitones = halfSemitones >> 1, upperSemitones = lowerSemitones + (halfSemitones & 1);
     return period(note, rate) - (period(note + lowerSemitones, rate) + period(note + upperSemitones, rate)) / 2;
 }

@@ -6,7 +6,7 @@
 
 constexpr int kFullVolume = 64; // highest volume of notes and channels
 constexpr int kFullGlobalVolume = 128;
-constexpr int kFullPan = 64;
+constexpr int kFullPan = 64; // right
 constexpr int kFastestTempo = 255;
 constexpr int kLongestPeriod = 1 << 20; // far below the audible range
 
@@ -225,6 +225,7 @@ void CodecIT::breakPattern(int row, bool hasJumped)
     mNextOrder = next < mNumOrders ? next : 0;
 }
 
+// Processes a tempo slide, if the cell has one: T0x makes the tempo slower by x, T1x faster. Called at each tick.
 void CodecIT::slideTempo(const ITCell &cell)
 {
     if (cell.command == 'T' && cell.high() == 0)
@@ -276,17 +277,17 @@ void CodecIT::processChannel(ITChannel &channel)
         processCommand(channel, voice);
 }
 
-// Returns the change by a slide in this tick: up by the upper 4 bits of `parameter`, or down by the lower 4 bits. The
-// other 4 bits are 0 for slides that act on all ticks except the first, and 15 for those that act only on the first
-// tick.
+// Returns by how much a slide of a volume or pan changes the value in this tick. The parameter has two hexadecimal
+// digits. On all ticks except the first one, x0 means up by x, and 0y down by y. On the first tick, xF means up by x,
+// and Fy down by y.
 static int volumeOrPanStep(uint8_t parameter, bool isFirstTick)
 {
-    const int up = parameter >> 4, down = parameter & 15, marker = isFirstTick ? 15 : 0;
-    return down == marker ? up : up == marker ? -down : 0;
+    const int up = parameter >> 4, down = parameter & 15, otherDigit = isFirstTick ? 15 : 0;
+    return down == otherDigit ? up : up == otherDigit ? -down : 0;
 }
 
-// Returns the change of the period by a pitch slide in this tick. Parameters from 0xE0 on are fine slides, which act
-// only on the first tick; the others act on all later ticks.
+// Returns by how much a pitch slide changes the period in this tick. Parameters from 0xE0 on are fine slides, which
+// only act on the first tick. The others act on all later ticks.
 static int periodStep(uint8_t parameter, bool isFirstTick)
 {
     const int fineStep = parameter & 15;
@@ -303,8 +304,9 @@ static void addToVolume(int *volume, int change, int maxVolume = kFullVolume)
 void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirstTick)
 {
     const int value = channel.cell.volume - 1;
-    // Values 0 to 64 set the volume, 128 to 192 the pan. The values after these two groups are effects, ten values for
-    // each.
+    // Values 0 to 64 set the volume, 128 to 192 the pan. The values after these two groups are effects: ten values
+    // belong to each effect, and stand for its parameter 0 to 9. `effect` counts those from 65 on, `upperEffect` those
+    // from 193 on.
     const int effect = (value - 65) / 10, effectValue = (value - 65) % 10;
     const int upperEffect = (value - 193) / 10, upperValue = (value - 193) % 10;
     if (value <= 64)
@@ -345,7 +347,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
             restartTonePortamento(channel);
         }
     }
-    else if (value >= 193 && upperEffect == 1) // vibrato; `upperAmount` is its depth
+    else if (value >= 193 && upperEffect == 1) // vibrato; `upperValue` is its depth
     {
         if (isFirstTick && upperValue)
         {
@@ -425,6 +427,7 @@ void CodecIT::storeParameters(ITChannel &channel)
 
 void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
 {
+    // These commands don't only change the voice, so they also act when the channel has only background voices.
     constexpr std::string_view kCommandsOfChannels = "MOSVWX";
     const ITCell &cell = channel.cell;
     const bool isFirstTick = mTick == 0;
@@ -570,6 +573,7 @@ void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 
 // --- Pitch
 
+// Adds `periodChange` to the period. If the pitch gets too high, the voice stops.
 void CodecIT::slidePitch(ITVoice &voice, int periodChange)
 {
     voice.period = std::min(voice.period + periodChange, kLongestPeriod);
@@ -577,11 +581,13 @@ void CodecIT::slidePitch(ITVoice &voice, int periodChange)
         voice.update |= MUSIC_STOP;
 }
 
+// The last parameter of a tone portamento. In some modules, tone portamentos and pitch slides share it.
 uint8_t &CodecIT::tonePortamentoMemory(ITChannel &channel)
 {
     return mHasOwnTonePortamento ? channel.tonePortamento : channel.portamento;
 }
 
+// If the cell has a note, the tone portamento slides to it.
 void CodecIT::restartTonePortamento(ITChannel &channel)
 {
     if (channel.cell.note && channel.cell.note <= kITNotes)
@@ -637,6 +643,8 @@ void CodecIT::vibrato(ITChannel &channel, ITVoice &voice)
     }
     else
     {
+        // The normal vibrato first raises the pitch, the fine one first lowers it. The sign of the normal one depends
+        // on the position of the next tick.
         const int change = (lfo.depth * wave / 64 & ~1) * oldEffectsFactor;
         voice.periodDelta += lfo.position < 0 ? change : -change;
     }
@@ -687,6 +695,7 @@ void CodecIT::processNoteAction(ITChannel &channel, ITVoice &voice, int kind)
         voice.hasVolumeEnvelope = kind == 8 && instrument->volumeEnvelope.nodeCount > 1;
 }
 
+// Starts the sample again after each interval, and changes the volume each time.
 void CodecIT::retrigger(ITChannel &channel, ITVoice &voice)
 {
     const int interval = channel.retrigger & 15;

@@ -4,32 +4,36 @@
 #include "music/music.h"
 
 constexpr int kITNotes = 120;
-constexpr uint8_t kITOrderSkip = 254; // values from here on are markers in the list of orders
-constexpr uint8_t kITOrderEnd = 255;
-constexpr int kMaxITNodes = 25;
+// Markers in the list of orders, which may contain several songs.
+constexpr uint8_t kITOrderSkip = 254; // playback continues at the next order
+constexpr uint8_t kITOrderEnd = 255;  // the end of a song
+constexpr int kMaxITNodes = 25;       // points of an envelope
 
 // --- Data from the file
 
-// What happens to the previous note of a channel when the channel starts a new one.
+// What happens to an older note of a channel when the channel starts a new one.
 enum class ITNoteAction : uint8_t
 {
-    CUT,
+    CUT, // the older note stops immediately
     CONTINUE,
-    NOTE_OFF,
-    FADE
+    NOTE_OFF, // its key is released: the sustain loops of its envelopes end
+    FADE      // its volume decreases by ITInstrument::fadeout per tick
 };
 
-enum class ITDuplicateCheck : uint8_t // when an older note counts as a duplicate of the new one: duplicates are ended
+// A new note ends the older notes of its channel that are duplicates of it. This setting of the new note's instrument
+// tells what a duplicate has in common with the new note.
+enum class ITDuplicateCheck : uint8_t
 {
-    OFF,
+    OFF, // no note is a duplicate
     NOTE,
     SAMPLE,
     INSTRUMENT
 };
 
+// An envelope of an instrument. Its value changes linearly between its points, the nodes.
 struct ITEnvelope
 {
-    // A loop between two nodes.
+    // A loop between two nodes, which are given by their indices.
     struct Loop
     {
         bool isOn = false;
@@ -39,6 +43,7 @@ struct ITEnvelope
     struct Node
     {
         uint16_t tick = 0; // equal to or greater than the tick of the previous node
+        // Volume: 0 to 64. Pan: -32 (left) to 32 (right). Pitch: half semitones. Filter: -32 to 32 (fully open).
         int8_t value = 0;
     };
 
@@ -53,6 +58,7 @@ struct ITEnvelope
 
 struct ITInstrument
 {
+    // What a key of the keyboard plays: a note, which may differ from the key, with one of the samples.
     struct Key
     {
         uint8_t note = 0;
@@ -62,14 +68,14 @@ struct ITInstrument
     ITNoteAction newNoteAction = ITNoteAction::CUT;
     ITDuplicateCheck duplicateCheck = ITDuplicateCheck::OFF;
     ITNoteAction duplicateAction = ITNoteAction::CUT;
-    int fadeout = 0;       // decrease of the volume per tick while a note fades out; 1024 is full volume
-    int panSeparation = 0; // change of the pan per semitone, in eighths
-    int panCentre = 0;     // the note at which panSeparation has no effect
-    int globalVolume = 128;
-    int pan = -1;     // 0 to 64; -1: the channel's pan is used
-    int cutoff = 127; // 0 to 127; 127: the filter is fully open
-    int resonance = 0;
-    int effectSlot = -1; // counted from 0; -1: none
+    int fadeout = 0;        // decrease of the volume per tick while a note fades out; 1024 is full volume
+    int panSeparation = 0;  // change of the pan per semitone; 8 stands for a change by 1
+    int panCentre = 0;      // the note at which panSeparation has no effect
+    int globalVolume = 128; // 0 to 128; scales the volume of all notes of the instrument
+    int pan = -1;           // 0 (left) to 64 (right); -1: the channel's pan is used
+    int cutoff = 127;       // 0 to 127; 127: the filter is fully open
+    int resonance = 0;      // 0 to 127
+    int effectSlot = -1;    // counted from 0; -1: none
     Key keys[kITNotes];
     ITEnvelope volumeEnvelope;
     ITEnvelope panEnvelope;
@@ -80,18 +86,20 @@ struct ITInstrument
 
 struct ITSample : MusicSample
 {
-    int globalVolume = 64;
-    int pan = -1; // 0 to 127; -1: the instrument's or channel's pan is used
-    int vibratoSpeed = 0;
-    int vibratoDepth = 0;
-    int vibratoRate = 0; // how fast the vibrato reaches its full depth
-    int vibratoWave = 0;
+    int globalVolume = 64; // 0 to 64; scales the volume of all notes with this sample
+    int pan = -1;          // 0 (left) to 64 (right); -1: the instrument's or channel's pan is used
+    // The automatic vibrato of all notes with this sample.
+    int vibratoSpeed = 0; // change of the phase per tick; 256 is a whole wave
+    int vibratoDepth = 0; // largest change of the period; 0: no vibrato
+    int vibratoRate = 0;  // how fast the vibrato reaches its full depth
+    int vibratoWave = 0;  // 1: falling ramp; 2: square; others: sine
 };
 
 constexpr uint8_t kITNoteFade = 253;
 constexpr uint8_t kITNoteCut = 254;
 constexpr uint8_t kITNoteOff = 255;
 
+// A cell of a pattern: what a channel does in one row.
 struct ITCell
 {
     uint8_t note = 0;       // counted from 1; 0: none; or kITNoteFade, kITNoteCut, kITNoteOff
@@ -108,17 +116,17 @@ struct ITCell
 
 struct ITVoice : MusicVoice
 {
-    int instrument = -1; // counted from 0
+    int instrument = -1; // counted from 0, like the next two
     int note = 0;
     int sampleIndex = -1;
     bool isBackground = false; // the channel has started a newer note; most effects don't change this voice any more
-    ITNoteAction newNoteAction = ITNoteAction::CUT;
+    ITNoteAction newNoteAction = ITNoteAction::CUT; // for this voice, when the channel starts its next note
     bool hasVolumeEnvelope = false;
     int panDelta = 0; // added to `pan` by a panbrello
     bool isBackwards = false;
-    int globalVolume = 64; // product of the global volumes of sample and instrument
-    bool isReleased = false;
-    bool isFading = false;
+    int globalVolume = 64;   // product of the global volumes of sample and instrument
+    bool isReleased = false; // a note-off has ended the sustain loops of the envelopes
+    bool isFading = false;   // `fadeout` decreases at each tick
     int vibratoPosition = 0; // phase of the sample's automatic vibrato, 0 to 255
     int vibratoSweep = 0;    // current depth of that vibrato, which increases with time; 65536 is full depth
     float level = 0;         // volume in the last tick, without the host's channel volume
@@ -130,13 +138,13 @@ struct ITChannel : MusicChannel
     // The low-frequency oscillator of vibrato, tremolo or panbrello.
     struct Oscillator
     {
-        int position = 0;
-        int speed = 0;
+        int position = 0; // phase: -32 to 31; panbrello: 0 to 255
+        int speed = 0;    // change of `position` per tick
         int depth = 0;
-        int wave = 0;
+        int wave = 0; // 0: sine; 1: ramp; 2: square; 3: random, only for vibrato
     };
 
-    ITCell cell;
+    ITCell cell;        // the cell of the current row
     int instrument = 0; // counted from 0, like the next two
     int note = 0;
     int sampleIndex = 0;
@@ -144,10 +152,10 @@ struct ITChannel : MusicChannel
     bool hasReachedTarget = false; // the tone portamento has reached notePeriod
     char lastCommand = 0;
 
-    int volume = 0;      // 0 to 64
-    int volumeDelta = 0; // added to `volume` by tremolo or tremor, until the next row
-    int pan = 0;         // 0 to 64
-    int channelVolume = 0;
+    int volume = 0;        // 0 to 64
+    int volumeDelta = 0;   // added to `volume` by tremolo or tremor, until the next row
+    int pan = 0;           // 0 to 64
+    int channelVolume = 0; // 0 to 64; scales the volume of all notes of the channel
 
     // The last parameter of each command that was not 0. A command with parameter 0 uses it again.
     uint8_t portamento = 0;
@@ -161,13 +169,13 @@ struct ITChannel : MusicChannel
     uint8_t arpeggio = 0;
     uint8_t special = 0; // command S
 
-    uint8_t retrigger = 0; // upper 4 bits: change of the volume; lower 4 bits: interval in ticks
-    int retriggerCount = 0;
+    uint8_t retrigger = 0;  // upper 4 bits: change of the volume; lower 4 bits: interval in ticks
+    int retriggerCount = 0; // number of ticks with this effect since the note began
     Oscillator vibrato;
     bool vibratoIsFine = false;
     Oscillator tremolo;
     Oscillator panbrello;
-    int tremorCount = 0;
+    int tremorCount = 0;   // ticks since the tremor last switched the note on
     int tremorOnTicks = 1; // how long a tremor plays the note, before it is silent for tremorOffTicks
     int tremorOffTicks = 1;
 };

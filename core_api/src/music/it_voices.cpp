@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr int kUnfadedVolume = 1024;
-constexpr int kFullVibratoDepth = 65536;
+constexpr int kUnfadedVolume = 1024;     // value of MusicVoice::fadeout until a note fades out
+constexpr int kFullVibratoDepth = 65536; // highest value of ITVoice::vibratoSweep
 
 const ITInstrument *CodecIT::instrumentOf(const ITVoice &voice) const
 {
@@ -18,6 +18,8 @@ const ITInstrument *CodecIT::instrumentOf(const ITVoice &voice) const
 
 // --- Notes
 
+// Applies the note and the instrument of the channel's cell. Called once for each row, at the tick at which the cell
+// takes effect.
 void CodecIT::beginNote(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;
@@ -41,12 +43,14 @@ void CodecIT::beginNote(ITChannel &channel)
         channel.volume = std::min<int>(voice.sample->mVolume, 64);
 }
 
+// Plays channel.note with channel.instrument: starts a voice, or lets the playing voice slide to the note.
 void CodecIT::playNote(ITChannel &channel)
 {
     const ITInstrument *const instrument =
         mHasInstruments && channel.instrument < mInstruments.count() ? &mInstruments[channel.instrument] : nullptr;
     if (mHasInstruments && !instrument)
         return;
+    // Without instruments, the number in the cell is that of a sample.
     const ITInstrument::Key key =
         instrument ? instrument->keys[channel.note]
                    : ITInstrument::Key{uint8_t(channel.note), uint8_t(std::min(channel.instrument + 1, 255))};
@@ -56,7 +60,8 @@ void CodecIT::playNote(ITChannel &channel)
     if (instrument && channel.voice)
         endDuplicates(channel, *instrument);
 
-    // A tone portamento slides the playing voice to the new note, instead of starting a new voice.
+    // A tone portamento slides the playing voice to the new note, instead of starting a new voice. A cell can have this
+    // effect as its command (G or L) or in its volume column.
     const ITCell &cell = channel.cell;
     const bool slidesToNote = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
     const bool hadVoice = channel.voice, keepsVoice = slidesToNote && hadVoice;
@@ -83,6 +88,7 @@ void CodecIT::playNote(ITChannel &channel)
         startEnvelopes(voice, hadVoice ? &previousVoice : nullptr, instrument);
 }
 
+// Ends the older notes of the channel that are duplicates of its new note: see ITDuplicateCheck.
 void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
 {
     const auto isDuplicate = [&](const ITVoice &voice)
@@ -113,6 +119,7 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
         if (!mHasInstruments || voice.newNoteAction == ITNoteAction::CUT)
             return voice;
         voice.isBackground = true;
+        // A silent note is cut, so that it doesn't occupy a voice.
         endNote(voice, channel.volume ? voice.newNoteAction : ITNoteAction::CUT);
     }
     MusicVoice *voice = &idleVoice();
@@ -143,6 +150,7 @@ void CodecIT::freeBackgroundVoice()
         releaseVoice(*channelOfQuietest, *quietest);
 }
 
+// Ends a note in one of several ways. CONTINUE does nothing.
 void CodecIT::endNote(ITVoice &voice, ITNoteAction action)
 {
     if (action == ITNoteAction::CUT)
@@ -153,6 +161,8 @@ void CodecIT::endNote(ITVoice &voice, ITNoteAction action)
         voice.isFading = true;
 }
 
+// A note-off: ends the sustain loops of the envelopes. Without a volume envelope, or if that envelope has a normal
+// loop, too, the note would never end, so it fades out.
 void CodecIT::releaseNote(ITVoice &voice)
 {
     const ITInstrument *const instrument = instrumentOf(voice);
@@ -161,6 +171,7 @@ void CodecIT::releaseNote(ITVoice &voice)
         voice.isFading = true;
 }
 
+// Sets the voice to the start of a new note. Its source starts later in the same tick: see processVoice().
 void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
 {
     channel.vibrato.position = channel.tremolo.position = channel.panbrello.position = 0;
@@ -207,6 +218,7 @@ void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const
 
 // --- Updates of a voice at each tick
 
+// Runs the envelopes and the vibrato of a voice for one tick, and then applies all changes of this tick to its source.
 void CodecIT::processVoice(ITChannel &channel, ITVoice &voice)
 {
     const ITInstrument *const instrument = instrumentOf(voice);
@@ -287,7 +299,7 @@ void CodecIT::processAutoVibrato(ITVoice &voice)
 
 CodecIT::Output &CodecIT::outputOf(const ITVoice &voice)
 {
-    const int firstSource = 2 * voice.index;
+    const int firstSource = 2 * voice.index; // each voice has two sources: see MusicSong::mSources
     return mOutputs[voice.source == mSources[firstSource].get() ? firstSource : firstSource + 1];
 }
 
@@ -306,6 +318,7 @@ void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument
 void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
 {
     const int delta = voice.isBackground ? 0 : channel.volumeDelta;
+    // If all volumes have their highest value, the gain is 0.5.
     float volume = float(std::clamp(voice.volume + delta, 0, 64)) * float(channel.channelVolume) *
                    float(voice.globalVolume) * float(mGlobalVolume) * float(mMixingVolume) * 0x1p-33f;
     int pan = voice.pan + voice.panDelta;
@@ -332,6 +345,8 @@ void CodecIT::setFrequency(ITVoice &voice, const ITInstrument *instrument)
 void CodecIT::setFilter(ITVoice &voice, const ITInstrument &instrument)
 {
     const float rate = float(mWaveFormat.frequency);
+    // The instrument's cutoff, scaled by the envelope, is a number of octaves above 110 Hz. The envelope's value is
+    // -256 to 256. Without a filter envelope, it is 256: the cutoff is not reduced.
     const int envelopeCutoff = instrument.pitchEnvelope.isFilter ? voice.pitchEnvelope.output / 4 : 256;
     const float octaves = float((envelopeCutoff + 256) * instrument.cutoff) / (mHasWideFilter ? 10240 : 12288);
     const float cutoff = std::min(std::clamp(110 * std::exp2(octaves + 0.25f), 120.0f, 20000.0f), rate / 2);
