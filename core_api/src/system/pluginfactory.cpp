@@ -9,7 +9,7 @@
 constexpr uint32_t kLastShortSdkVersion = 105; // up to this SDK version, descriptions end before `systemregister`
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryExtension[] = ".dll"; // on all operating systems
-constexpr size_t kMaxNameLength = 2044;
+constexpr size_t kMaxLibraryNameLength = 2044;
 constexpr int kHiddenUnitType = 1010; // DSP_TYPE_CODEC: hosts don't see this type in the list of plugins
 
 size_t descriptionBytes(const ZIRK_DSP_DESCRIPTION &description)
@@ -87,9 +87,9 @@ ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION_EX *descri
 
     CritScope lock(mCodecCrit);
     Plugin *nextPlugin = nullptr;
-    for (Plugin *each : mPlugins[ZIRK_PLUGINTYPE_CODEC])
-        if (!nextPlugin && static_cast<CodecPlugin *>(each)->mPriority > priority)
-            nextPlugin = each;
+    for (Plugin *codecPlugin : mPlugins[ZIRK_PLUGINTYPE_CODEC])
+        if (!nextPlugin && static_cast<CodecPlugin *>(codecPlugin)->mPriority > priority)
+            nextPlugin = codecPlugin;
     return add(std::move(codec), nextPlugin, handle);
 }
 
@@ -116,25 +116,25 @@ ZIRK_RESULT PluginFactory::registerOutput(const OutputDescription *description, 
 // Copies the description, the pointers to its parameters, and the parameters themselves into one block of memory.
 static ZIRK_RESULT copyDescription(const ZIRK_DSP_DESCRIPTION &description, OwnedArray<char> *copy)
 {
-    const int count = description.numparameters;
-    ZIRK_REQUIRE(count >= 0 && (count == 0 || description.paramdesc), ZIRK_ERR_BAD_ARGUMENT);
-    for (int i = 0; i < count; ++i)
+    const int parameterCount = description.numparameters;
+    ZIRK_REQUIRE(parameterCount >= 0 && (parameterCount == 0 || description.paramdesc), ZIRK_ERR_BAD_ARGUMENT);
+    for (int i = 0; i < parameterCount; ++i)
         ZIRK_REQUIRE(description.paramdesc[i], ZIRK_ERR_BAD_ARGUMENT);
-    *copy = makeArray<char>(sizeof description +
-                            uint64_t(count) * (sizeof(ZIRK_DSP_PARAMETER_DESC *) + sizeof(ZIRK_DSP_PARAMETER_DESC)));
+    *copy = makeArray<char>(sizeof description + uint64_t(parameterCount) * (sizeof(ZIRK_DSP_PARAMETER_DESC *) +
+                                                                             sizeof(ZIRK_DSP_PARAMETER_DESC)));
     ZIRK_REQUIRE(*copy, ZIRK_ERR_NO_MEMORY);
 
     auto *fullDescription = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy->get());
-    auto **pointers = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC **>(fullDescription + 1);
-    auto *parameters = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC *>(pointers + count);
+    auto **parameterPointers = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC **>(fullDescription + 1);
+    auto *parameters = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC *>(parameterPointers + parameterCount);
     memcpy(fullDescription, &description, descriptionBytes(description));
-    for (int i = 0; i < count; ++i)
+    for (int i = 0; i < parameterCount; ++i)
     {
         parameters[i] = *description.paramdesc[i];
-        pointers[i] = &parameters[i];
+        parameterPointers[i] = &parameters[i];
     }
-    if (count > 0)
-        fullDescription->paramdesc = pointers;
+    if (parameterCount > 0)
+        fullDescription->paramdesc = parameterPointers;
     if (!fullDescription->process)
         fullDescription->numinputbuffers = fullDescription->numoutputbuffers = 1;
     return ZIRK_OK;
@@ -169,7 +169,7 @@ ZIRK_RESULT PluginFactory::registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle)
     if (description.mixstage)
     {
         SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);
-        ZIRK_TRY(mMixStages.pushBack(dsp.get()));
+        ZIRK_TRY(mMixStagePlugins.pushBack(dsp.get()));
     }
     dsp->mRegistration.mHandle = mNextHandle;
     const int type = dsp->mRegistration.mType;
@@ -221,7 +221,7 @@ ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, ui
     uint32_t loaded = 0;
     give(handle, 0);
     ZIRK_REQUIRE(filename && *filename, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(strlen(filename) < kMaxNameLength, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(strlen(filename) < kMaxLibraryNameLength, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_OS_LIBRARY *library = nullptr;
     ZIRK_TRY(openLibrary(filename, &library));
     const ZIRK_RESULT result = registerFromLibrary(library, filename, &loaded, priority);
@@ -296,16 +296,16 @@ ZIRK_RESULT PluginFactory::registerList(const ZIRK_PLUGINLIST *plugins, uint32_t
     for (int i = 0; i < listCount && result == ZIRK_OK; ++i)
     {
         const void *description = plugins[i].description;
-        uint32_t &nested = list->mHandles[i];
-        nested = 0;
+        uint32_t &nestedHandle = list->mHandles[i];
+        nestedHandle = 0;
         if (plugins[i].type == ZIRK_PLUGINTYPE_CODEC)
-            result = registerCodec(static_cast<const ZIRK_CODEC_DESCRIPTION *>(description), &nested, priority);
+            result = registerCodec(static_cast<const ZIRK_CODEC_DESCRIPTION *>(description), &nestedHandle, priority);
         else if (plugins[i].type == ZIRK_PLUGINTYPE_DSP)
-            result = registerDSP(static_cast<const ZIRK_DSP_DESCRIPTION *>(description), &nested);
+            result = registerDSP(static_cast<const ZIRK_DSP_DESCRIPTION *>(description), &nestedHandle);
         else if (plugins[i].type == ZIRK_PLUGINTYPE_OUTPUT)
-            result = registerOutput(static_cast<const ZIRK_OUTPUT_DESCRIPTION *>(description), &nested);
-        if (nested)
-            findPlugin(nested)->mList = list.get();
+            result = registerOutput(static_cast<const ZIRK_OUTPUT_DESCRIPTION *>(description), &nestedHandle);
+        if (nestedHandle)
+            findPlugin(nestedHandle)->mList = list.get();
     }
     *handle = list->firstHandle();
     if (result == ZIRK_OK && *handle == 0)
@@ -363,7 +363,7 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
         if (description.mixstage)
         {
             SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);
-            mMixStages.unlink(dsp);
+            mMixStagePlugins.unlink(dsp);
         }
         for (DSPPlugin *&byType : mDSPByType)
             if (byType == dsp)
@@ -423,7 +423,7 @@ ZIRK_RESULT PluginFactory::getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type,
 {
     const Plugin *plugin = findPlugin(handle);
     ZIRK_REQUIRE(plugin, ZIRK_ERR_PLUGIN_UNAVAILABLE);
-    const auto giveInfo = [&](const char *pluginName, uint32_t pluginVersion)
+    const auto writeInfo = [&](const char *pluginName, uint32_t pluginVersion)
     {
         give(type, plugin->mType);
         if (name)
@@ -434,15 +434,15 @@ ZIRK_RESULT PluginFactory::getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type,
     if (plugin->mType == ZIRK_PLUGINTYPE_OUTPUT)
     {
         const OutputDescription &output = static_cast<const OutputPlugin *>(plugin)->mDescription;
-        return giveInfo(output.name, output.version);
+        return writeInfo(output.name, output.version);
     }
     if (plugin->mType == ZIRK_PLUGINTYPE_CODEC)
     {
         const ZIRK_CODEC_DESCRIPTION &codec = static_cast<const CodecPlugin *>(plugin)->mDescription;
-        return giveInfo(codec.name, codec.version);
+        return writeInfo(codec.name, codec.version);
     }
     const ZIRK_DSP_DESCRIPTION &dsp = *static_cast<const DSPPlugin *>(plugin)->mRegistration.mDescription;
-    return giveInfo(dsp.name, dsp.version);
+    return writeInfo(dsp.name, dsp.version);
 }
 
 ZIRK_RESULT PluginFactory::getNumNestedPlugins(uint32_t handle, int *count) const
@@ -521,41 +521,41 @@ ZIRK_RESULT PluginFactory::createDSP(const DSPRegistration *registration, const 
 {
     ZIRK_REQUIRE(mSystem->mConnectionPool, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(unit && (registration || description), ZIRK_ERR_BAD_ARGUMENT);
-    DSPRegistration ownRegistration = registration ? *registration : DSPRegistration{.mInstanceSize = sizeof(DSPI)};
-    ZIRK_REQUIRE(ownRegistration.mInstanceSize >= 0, ZIRK_ERR_INTERNAL_FAULT);
-    OwnedArray<char> copy;
+    DSPRegistration unitRegistration = registration ? *registration : DSPRegistration{.mInstanceSize = sizeof(DSPI)};
+    ZIRK_REQUIRE(unitRegistration.mInstanceSize >= 0, ZIRK_ERR_INTERNAL_FAULT);
+    OwnedArray<char> descriptionCopy;
     if (description)
     {
-        ZIRK_TRY(copyDescription(*description, &copy));
-        ownRegistration.mDescription = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy.get());
+        ZIRK_TRY(copyDescription(*description, &descriptionCopy));
+        unitRegistration.mDescription = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(descriptionCopy.get());
     }
 
-    DSPI *created = *unit;
+    DSPI *newUnit = *unit;
     OwnedArray<char> memory;
-    if (!created)
+    if (!newUnit)
     {
-        ownRegistration.mInstanceSize = std::max(ownRegistration.mInstanceSize, int32_t(sizeof(DSPI)));
-        memory = makeArray<char>(size_t(ownRegistration.mInstanceSize) + kUnitAlignment);
+        unitRegistration.mInstanceSize = std::max(unitRegistration.mInstanceSize, int32_t(sizeof(DSPI)));
+        memory = makeArray<char>(size_t(unitRegistration.mInstanceSize) + kUnitAlignment);
         ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-        const uintptr_t start = (uintptr_t(memory.get()) + kUnitAlignment - 1) & ~(kUnitAlignment - 1);
-        created = ownRegistration.mConstruct ? ownRegistration.mConstruct(reinterpret_cast<void *>(start))
-                                             : new (reinterpret_cast<void *>(start)) DSPI;
-        created->mMemory = memory.get();
+        const uintptr_t alignedMemory = (uintptr_t(memory.get()) + kUnitAlignment - 1) & ~(kUnitAlignment - 1);
+        newUnit = unitRegistration.mConstruct ? unitRegistration.mConstruct(reinterpret_cast<void *>(alignedMemory))
+                                              : new (reinterpret_cast<void *>(alignedMemory)) DSPI;
+        newUnit->mMemory = memory.get();
     }
-    created->mSystem = mSystem;
-    created->mState.functions = mSystem->mDSPStateFunctions;
-    created->mState.systemobject = int(mSystem->mSystemIndex);
-    const ZIRK_RESULT result = created->init(&ownRegistration);
+    newUnit->mSystem = mSystem;
+    newUnit->mState.functions = mSystem->mDSPStateFunctions;
+    newUnit->mState.systemobject = int(mSystem->mSystemIndex);
+    const ZIRK_RESULT result = newUnit->init(&unitRegistration);
     if (result != ZIRK_OK)
     {
         if (memory)
-            created->~DSPI();
+            newUnit->~DSPI();
         return result;
     }
-    if (copy.release())
-        created->mJob.set(DSP_OWNS_DESCRIPTION);
+    if (descriptionCopy.release())
+        newUnit->mJob.set(DSP_OWNS_DESCRIPTION);
     memory.release();
-    *unit = created;
+    *unit = newUnit;
     return ZIRK_OK;
 }
 
@@ -578,7 +578,7 @@ void PluginFactory::countReleasedUnit(uint32_t handle)
 ZIRK_RESULT PluginFactory::notifyMixStage(ZIRK_DSP_MIXSTAGE stage)
 {
     FirstFailure result;
-    for (const DSPPlugin *dsp : mMixStages)
+    for (const DSPPlugin *dsp : mMixStagePlugins)
     {
         ZIRK_DSP_STATE state = stateWithoutUnit();
         result.note(dsp->mRegistration.mDescription->mixstage(&state, stage));

@@ -104,7 +104,7 @@ public:
     ZIRK_RESULT getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint32_t *handle) const;
     ZIRK_RESULT getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type, char *name, int length, uint32_t *version) const;
     ZIRK_RESULT getNumNestedPlugins(uint32_t handle, int *count) const;
-    ZIRK_RESULT getNestedPlugin(uint32_t handle, int index, uint32_t *nested) const;
+    ZIRK_RESULT getNestedPlugin(uint32_t handle, int index, uint32_t *nestedHandle) const;
 
     ZIRK_RESULT getNumOutputs(int *count) const { return getNumPlugins(ZIRK_PLUGINTYPE_OUTPUT, count); }
     ZIRK_RESULT getOutputHandle(int index, uint32_t *handle) const
@@ -157,7 +157,7 @@ private:
     uint32_t mFirstHostHandle = 1;
     // One list for each type, in the order of registration; codecs are ordered by priority.
     IntrusiveList<Plugin> mPlugins[ZIRK_PLUGINTYPE_MAX];
-    OwnedCrit mCodecCrit;                                // guards the list of codecs
-    IntrusiveList<DSPPlugin, InMixStageList> mMixStages; // guarded by CRIT_DSP_GRAPH
+    OwnedCrit mCodecCrit;                                      // guards the list of codecs
+    IntrusiveList<DSPPlugin, InMixStageList> mMixStagePlugins; // guarded by CRIT_DSP_GRAPH
     DSPPlugin *mDSPByType[ZIRK_DSP_TYPE_MAX] = {};
 };
