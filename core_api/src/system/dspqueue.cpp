@@ -1,5 +1,5 @@
-// Posts and executes the commands of core/dspqueue.h. This file is not in core, because the commands change objects of
-// other folders.
+// Posts and executes the commands of core/dspqueue.h, which explains each command and its fields. This file is not in
+// core, because the commands change objects of other folders.
 #include "core/dspqueue.h"
 
 #include "core/systemcore.h"
@@ -20,7 +20,7 @@ ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint
     if (mDSPQueue.mUsed + size > DSPQueue::kSize)
         result = flushDSPQueueCmd(true);
     if (result == ZIRK_OK && mDSPQueue.mUsed + size > DSPQueue::kSize)
-        result = ZIRK_ERR_NO_MEMORY; // a command that is being executed has posted too many others
+        result = ZIRK_ERR_NO_MEMORY; // the queue is being executed, and can only be emptied after its last command
     if (result == ZIRK_OK)
     {
         auto *command = new (mDSPQueue.mData + mDSPQueue.mUsed) DSPQueueCmd{id, size};
@@ -31,7 +31,9 @@ ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint
     return result;
 }
 
-// --- The functions that execute the commands. A connection may have been freed since its command was posted.
+// --- The functions that execute the commands. A connection may have been freed since its command was posted. `mJob`
+// contains the flags of a unit. Some commands have a flag ..._QUEUED there, which is set until the command was
+// executed.
 
 static void run(SystemCore *system, const AddInputCmd &command)
 {
@@ -42,6 +44,7 @@ static void run(SystemCore *system, const AddInputCmd &command)
 
 static void run(SystemCore *, const InsertChainCmd &command)
 {
+    // Inserts mCount units, from mUnit downwards, into the chain of a channel or group, or moves them inside the chain.
     command.mHead->addInputChainAtInternal(command.mUnit, command.mOldIndex, command.mNewIndex, command.mCount);
 }
 
@@ -164,7 +167,7 @@ static void run(SystemCore *, const WakeCmd &command)
     command.mUnit->markGraphChanged(); // also wakes the sleeping voice to which the unit belongs
 }
 
-// Calls run() with the type of command that has this ID.
+// Calls the run() function for the type of `command`: the type whose kId is equal to mId.
 template <class... Commands> static void execute(SystemCore *system, const DSPQueueCmd &command)
 {
     (void)((command.mId == Commands::kId && (run(system, command.as<Commands>()), true)) || ...);

@@ -234,7 +234,8 @@ ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, ui
     return ZIRK_OK;
 }
 
-// Gets a description from the library's function `symbol`. Returns false if there is no such function.
+// Gets a description from the library's function with the name `symbol`. Returns false if the library has no such
+// function.
 template <class Description>
 static bool getDescription(ZIRK_OS_LIBRARY *library, const char *symbol, const Description **description)
 {
@@ -245,6 +246,8 @@ static bool getDescription(ZIRK_OS_LIBRARY *library, const char *symbol, const D
     return true;
 }
 
+// Registers what the library offers. A library has one of these functions, which returns a description or a list of
+// them.
 ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const char *name, uint32_t *handle,
                                                uint32_t priority)
 {
@@ -282,6 +285,7 @@ ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const c
     return ZIRK_ERR_FILE_LOAD;
 }
 
+// Registers all plugins of a library, or none if one of them fails. `*handle` becomes the handle of the first plugin.
 ZIRK_RESULT PluginFactory::registerList(const ZIRK_PLUGINLIST *plugins, uint32_t *handle, uint32_t priority)
 {
     int listCount = 0;
@@ -333,7 +337,7 @@ ZIRK_RESULT PluginFactory::unloadPlugin(uint32_t handle, bool force)
     return remove(plugin);
 }
 
-// Unloads all plugins of a library. Without `force`, unloads none of them if units of any of these plugins still exist.
+// Unregisters all plugins of a library. Without `force`, the call fails if a unit of any of these plugins still exists.
 ZIRK_RESULT PluginFactory::unloadList(PluginList *list, bool force)
 {
     for (uint32_t handle : list->mHandles)

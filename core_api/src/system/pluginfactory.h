@@ -31,7 +31,7 @@ struct Plugin : ListNode<Plugin>
 
     const ZIRK_PLUGINTYPE mType;
     uint32_t mHandle = 0;
-    PluginList *mList = nullptr; // null unless the plugin comes from a library with several plugins
+    PluginList *mList = nullptr; // all plugins of the same library; null if the library has only one plugin
     void *const mLibrary;        // the library to unload with the plugin; null if it stays loaded
 };
 
@@ -67,7 +67,7 @@ struct DSPPlugin : Plugin, ListNode<DSPPlugin, InMixStageList>
     }
 
     DSPRegistration mRegistration;
-    OwnedArray<char> mDescription; // copy of the description, to which mRegistration points; null for built-in units
+    OwnedArray<char> mDescription; // the copy to which mRegistration points; null if the description wasn't copied
     int mNumUnits = 0;             // number of existing units that createDSPByPlugin() has created
 };
 
@@ -82,10 +82,12 @@ public:
 
     // Unregisters all plugins, and frees the factory. Without `force`, this fails while units of plugins exist.
     ZIRK_RESULT release(bool force);
-    // Unregisters all plugins of the host. Only the plugin `except` is kept, with all others of its library.
+    // Unregisters all plugins of the host, except for the plugin with the handle `except` and all others of its
+    // library.
     ZIRK_RESULT releaseHostPlugins(uint32_t except);
     // Must be called after the built-in plugins have been registered: all later ones belong to the host.
     void endBuiltInPlugins() { mFirstHostHandle = mNextHandle; }
+    // Sets the folder in which loadPlugin() searches first.
     ZIRK_RESULT setPluginPath(const char *path);
 
     // --- Registering. `handle` may be null.
@@ -94,15 +96,20 @@ public:
     ZIRK_RESULT registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, uint32_t *handle);
     ZIRK_RESULT registerOutput(const OutputDescription *description, uint32_t *handle);
     // A description from the host is copied. The description in a DSPRegistration is not copied, and must stay valid.
+    // `type` is the ZIRK_DSP_TYPE of the unit, with which getDSPByType() finds it; 0 for a plugin without a type.
     ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, uint32_t *handle, int type = 0);
     ZIRK_RESULT registerDSP(const DSPRegistration *registration, uint32_t *handle);
     ZIRK_RESULT loadPlugin(const char *filename, uint32_t *handle, uint32_t priority);
+    // Unregisters a plugin. If its library contains several plugins, the handle of the first one unregisters all of
+    // them, and calls with the other handles do nothing. Without `force`, the call fails while units of the plugin
+    // exist.
     ZIRK_RESULT unloadPlugin(uint32_t handle, bool force = false);
 
     // --- Looking up.
     ZIRK_RESULT getNumPlugins(ZIRK_PLUGINTYPE type, int *count) const;
     ZIRK_RESULT getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint32_t *handle) const;
     ZIRK_RESULT getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type, char *name, int length, uint32_t *version) const;
+    // The nested plugins of a handle are all plugins of its library. For any other plugin, this is the plugin itself.
     ZIRK_RESULT getNumNestedPlugins(uint32_t handle, int *count) const;
     ZIRK_RESULT getNestedPlugin(uint32_t handle, int index, uint32_t *nestedHandle) const;
 
@@ -114,7 +121,7 @@ public:
     ZIRK_RESULT getOutput(uint32_t handle, const OutputDescription **description) const;
     ZIRK_RESULT getDSP(uint32_t handle, const DSPRegistration **registration) const;
     ZIRK_RESULT getDSPByType(ZIRK_DSP_TYPE type, const DSPRegistration **registration) const;
-    bool hasDSP(const char *name) const;
+    bool hasDSP(const char *name) const; // whether a type of unit with this name is registered
 
     // Copies the descriptions of all codecs, in the order in which they are tried. So any thread can open a sound while
     // the host registers and unloads codecs.
@@ -128,7 +135,8 @@ public:
     // Called when a unit that createDSPByPlugin() has created is freed.
     void countReleasedUnit(uint32_t handle);
 
-    // Called by the mixer, which holds CRIT_DSP_GRAPH.
+    // Calls the mixstage callbacks of all types of units. The mixer calls this function in each block, and holds
+    // CRIT_DSP_GRAPH.
     ZIRK_RESULT notifyMixStage(ZIRK_DSP_MIXSTAGE stage);
 
 private:
@@ -152,12 +160,12 @@ private:
     ZIRK_DSP_STATE stateWithoutUnit() const;
 
     SystemCore *const mSystem;
-    char mPath[256] = {};
+    char mPath[256] = {}; // the plugin folder; empty if the host has set none
     uint32_t mNextHandle = 1;
-    uint32_t mFirstHostHandle = 1;
+    uint32_t mFirstHostHandle = 1; // plugins with lower handles are built in
     // One list for each type, in the order of registration; codecs are ordered by priority.
     IntrusiveList<Plugin> mPlugins[ZIRK_PLUGINTYPE_MAX];
     OwnedCrit mCodecCrit;                                      // guards the list of codecs
     IntrusiveList<DSPPlugin, InMixStageList> mMixStagePlugins; // guarded by CRIT_DSP_GRAPH
-    DSPPlugin *mDSPByType[ZIRK_DSP_TYPE_MAX] = {};
+    DSPPlugin *mDSPByType[ZIRK_DSP_TYPE_MAX] = {};             // null for types that are not registered
 };
