@@ -327,7 +327,7 @@ void CodecMIDI::render(float *mix, uint32_t frames)
 
 void CodecMIDI::renderTail()
 {
-    float *const tail = mTail.begin();
+    float *const tail = mTail.beginFadeOut();
     forEachNote([](CodecMIDIVoice *voice) { voice->stop(); });
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->mix(tail, mScratch, MusicTail::kFrames);

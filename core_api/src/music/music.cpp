@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-constexpr uint32_t kBlockFrames = 256;                 // streams read this many frames at a time
+constexpr uint32_t kMaxBlockFrames = 256;              // streams read this many frames at a time
 constexpr uint64_t kMaxSongFrames = uint64_t(1) << 28; // as stereo floats, this is 2 GB
-constexpr int kVoiceFadeout = 1024;
+constexpr int kInitialFadeout = 1024;
 
 // Each line is an octave, with half the periods of the octave below. Some values are rounded up, as in the first
 // trackers. Modules rely on exactly these values.
@@ -30,11 +30,12 @@ constexpr uint8_t kMusicSine[32] = {0,   24,  49,  74,  97,  120, 141, 161, 180,
 // Returns 64 * sin(2 * pi * position / 256).
 int musicWave(int position)
 {
-    static constexpr int8_t kQuarter[] = {0,  2,  3,  5,  6,  8,  9,  11, 12, 14, 16, 17, 19, 20, 22, 23, 24,
-                                          26, 27, 29, 30, 32, 33, 34, 36, 37, 38, 39, 41, 42, 43, 44, 45, 46,
-                                          47, 48, 49, 50, 51, 52, 53, 54, 55, 56, 56, 57, 58, 59, 59, 60, 60,
-                                          61, 61, 62, 62, 62, 63, 63, 63, 64, 64, 64, 64, 64, 64};
-    const int half = position & 127, value = kQuarter[half <= 64 ? half : 128 - half];
+    static constexpr int8_t kQuarterWave[] = {0,  2,  3,  5,  6,  8,  9,  11, 12, 14, 16, 17, 19, 20, 22, 23, 24,
+                                              26, 27, 29, 30, 32, 33, 34, 36, 37, 38, 39, 41, 42, 43, 44, 45, 46,
+                                              47, 48, 49, 50, 51, 52, 53, 54, 55, 56, 56, 57, 58, 59, 59, 60, 60,
+                                              61, 61, 62, 62, 62, 63, 63, 63, 64, 64, 64, 64, 64, 64};
+    const int positionInHalf = position & 127,
+              value = kQuarterWave[positionInHalf <= 64 ? positionInHalf : 128 - positionInHalf];
     return position & 128 ? -value : value;
 }
 
@@ -63,9 +64,9 @@ void MusicSample::setLoop(uint32_t kind, uint32_t start, uint32_t length)
 
 int MusicSong::retriggeredVolume(int volume, int action)
 {
-    static constexpr int kSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
-    const int scaled = action == 6 ? 0 : action == 7 ? volume / 2 : action == 15 ? 2 * volume : volume;
-    return std::clamp(scaled + kSteps[action], 0, 64);
+    static constexpr int kVolumeSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
+    const int scaledVolume = action == 6 ? 0 : action == 7 ? volume / 2 : action == 15 ? 2 * volume : volume;
+    return std::clamp(scaledVolume + kVolumeSteps[action], 0, 64);
 }
 
 ZIRK_RESULT MusicSong::finetuneToRate(uint8_t finetune, uint32_t *rate)
@@ -100,8 +101,8 @@ ZIRK_RESULT MusicSong::createSources(int count)
 // only needs it if the host requests it with ZIRK_ACCURATE_LENGTH.
 static bool needsLength(ZIRK_MODE mode)
 {
-    constexpr ZIRK_MODE kSamples = ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_NONBLOCKING;
-    return mode & ZIRK_ACCURATE_LENGTH || (!(mode & ZIRK_CREATESTREAM) && mode & kSamples);
+    constexpr ZIRK_MODE kSampleModes = ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_NONBLOCKING;
+    return mode & ZIRK_ACCURATE_LENGTH || (!(mode & ZIRK_CREATESTREAM) && mode & kSampleModes);
 }
 
 ZIRK_RESULT MusicSong::tagChannels(int count)
@@ -111,7 +112,7 @@ ZIRK_RESULT MusicSong::tagChannels(int count)
 
 ZIRK_RESULT MusicSong::openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *exinfo)
 {
-    mBlockLength = kBlockFrames;
+    mBlockLength = kMaxBlockFrames;
     mMix = makeArray<float>(2 * mBlockLength);
     mScratch = makeArray<float>(MusicSource::kMaxChannels * mBlockLength);
     ZIRK_REQUIRE(mMix && mScratch, ZIRK_ERR_NO_MEMORY);
@@ -141,7 +142,7 @@ void MusicSong::measureLength()
     uint32_t ticks = 0;
     for (update(false); mIsPlaying && !mIsRepeatedRow && length <= kMaxSongFrames; update(false))
     {
-        length += mSamplesPerTick;
+        length += mTickFrames;
         ++ticks;
         if (!mFirstTickOfOrder[mOrder])
             mFirstTickOfOrder[mOrder] = ticks;
@@ -163,7 +164,7 @@ ZIRK_RESULT MusicSong::allocVoice(MusicChannel &channel, MusicVoice **voice)
         freeVoice.volumeEnvelope = {.value = 64 << 16, .output = 64};
         freeVoice.panEnvelope = {.value = 128 << 16, .output = 128};
         freeVoice.pitchEnvelope = {};
-        freeVoice.fadeout = kVoiceFadeout;
+        freeVoice.fadeout = kInitialFadeout;
         if (voice)
             *voice = &freeVoice;
         return ZIRK_OK;
@@ -226,7 +227,7 @@ void MusicSong::reset(bool newSeed)
     stopAll();
     mOrder = mRow = mNextOrder = mNextRow = 0;
     mTick = mDelayRows = 0;
-    mSamplesLeft = mPosition = 0;
+    mTickFramesLeft = mPosition = 0;
     mTime = 0;
     mHasStartedAtOrder = mIsRepeatedRow = mHasRestartedList = false;
     mSpeed = mInitialSpeed > 0 ? mInitialSpeed : 6;
@@ -344,22 +345,22 @@ void MusicSong::endTick(int ticksOfRow)
         mTick = mDelayRows = 0;
     applyHostSpeed();
     mTime += std::max(uint32_t(float(mWaveFormat.frequency) / (float(mTempo) * 0.4f)), 1u);
-    mSamplesPerTick = uint32_t(std::max(int32_t(positionAt(mTime) - mPosition), 1));
-    mPosition = mPosition + mSamplesPerTick;
+    mTickFrames = uint32_t(std::max(int32_t(positionAt(mTime) - mPosition), 1));
+    mPosition = mPosition + mTickFrames;
 }
 
 void MusicSong::applyHostSpeed()
 {
-    constexpr uint32_t kTickDelay = 64;
+    constexpr uint32_t kTickDelayFrames = 64;
     const float previousSpeed = std::exchange(mAppliedSpeed, mSpeedFactor);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
     if (mAppliedSpeed == previousSpeed)
         return;
     if (previousSpeed != 1)
-        mTickDelay = kTickDelay;
+        mTickDelay = kTickDelayFrames;
     mPosition = positionAt(mTime);
-    mSamplesLeft = std::min<uint32_t>(mSamplesLeft, mPosition);
+    mTickFramesLeft = std::min<uint32_t>(mTickFramesLeft, mPosition);
 }
 
 uint32_t MusicSong::positionAt(uint64_t time) const
@@ -371,22 +372,22 @@ void MusicSong::beginTick()
 {
     const bool isNewRow = mTick == 0;
     update(true);
-    mSamplesLeft = mIsPlaying ? mSamplesPerTick : 0;
+    mTickFramesLeft = mIsPlaying ? mTickFrames : 0;
     if (isNewRow)
         recordRow();
 }
 
 void MusicSong::recordRow()
 {
-    const uint32_t count = mNumRecordedRows;
+    const uint32_t count = mRecordedRowCount;
     mRowHistory[count % kRowHistorySize] =
         PlayedRow{.frame = mFramesRead, .order = uint8_t(mOrder), .row = uint8_t(mRow)};
-    mNumRecordedRows = count + 1;
+    mRecordedRowCount = count + 1;
 }
 
 MusicSong::PlayedRow MusicSong::findAudibleRow() const
 {
-    const uint32_t count = mNumRecordedRows;
+    const uint32_t count = mRecordedRowCount;
     const uint64_t framesRead = mFramesRead,
                    audibleFrame = framesRead - std::min<uint64_t>(framesRead, mDecodedFramesAhead);
     PlayedRow result = {.order = uint8_t(mOrder), .row = uint8_t(mRow)};
@@ -402,7 +403,7 @@ MusicSong::PlayedRow MusicSong::findAudibleRow() const
 void MusicSong::skipTick()
 {
     beginTick();
-    render(nullptr, std::exchange(mSamplesLeft, 0));
+    render(nullptr, std::exchange(mTickFramesLeft, 0));
 }
 
 // --- Sound
@@ -423,15 +424,15 @@ void MusicSong::render(float *mix, uint32_t frames)
 ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     uint8_t *out = static_cast<uint8_t *>(buffer);
-    const uint32_t frameBytes = uint32_t(bytesPerFrame(mWaveFormat)), requested = samples;
+    const uint32_t frameBytes = uint32_t(bytesPerFrame(mWaveFormat)), requestedFrames = samples;
     *samplesRead = samples;
     while (samples)
     {
-        if (mIsPlaying && !mSamplesLeft && !isAtEnd())
+        if (mIsPlaying && !mTickFramesLeft && !isAtEnd())
             beginTick();
         if (isAtEnd())
         {
-            *samplesRead = requested - samples;
+            *samplesRead = requestedFrames - samples;
             return ZIRK_ERR_FILE_EOF;
         }
         if (!mIsPlaying) // the song has ended: fill the rest with silence
@@ -440,7 +441,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
                 std::fill_n(out, uint64_t(samples) * frameBytes, uint8_t(0));
             return ZIRK_OK;
         }
-        const uint32_t frames = std::min({mSamplesLeft, samples, mBlockLength});
+        const uint32_t frames = std::min({mTickFramesLeft, samples, mBlockLength});
         if (out)
         {
             std::fill_n(mMix.get(), 2 * frames, 0.0f);
@@ -452,7 +453,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
         }
         else
             render(nullptr, frames);
-        mSamplesLeft -= frames;
+        mTickFramesLeft -= frames;
         samples -= frames;
         mFramesRead = mFramesRead + frames;
     }
@@ -492,7 +493,7 @@ void MusicSong::renderTail()
     for (const Owned<MusicSource> &source : mSources)
         if (source->isPlaying())
             source->fadeOut();
-    render(mTail.begin(), MusicTail::kFrames);
+    render(mTail.beginFadeOut(), MusicTail::kFrames);
 }
 
 void MusicSong::loopFromOrder()
@@ -502,7 +503,7 @@ void MusicSong::loopFromOrder()
     mNextOrder = mOrder;
     mNextRow = mRow;
     mTick = 0;
-    mSamplesLeft = mPosition = 0;
+    mTickFramesLeft = mPosition = 0;
     mTime = 0;
 }
 
@@ -529,7 +530,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         return ZIRK_OK;
     }
     applyHostSpeed();
-    const auto currentFrame = [this] { return mPosition - mSamplesLeft; };
+    const auto currentFrame = [this] { return mPosition - mTickFramesLeft; };
     const bool playsFromStart = position < currentFrame() || mHasStartedAtOrder;
     if (playsFromStart && isLoop)
         renderTail();
@@ -537,11 +538,11 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         reset(false);
     while (mIsPlaying && currentFrame() < position)
     {
-        if (!mSamplesLeft)
+        if (!mTickFramesLeft)
             beginTick();
-        const uint32_t frames = std::min(mSamplesLeft, position - currentFrame());
+        const uint32_t frames = std::min(mTickFramesLeft, position - currentFrame());
         render(nullptr, frames);
-        mSamplesLeft -= frames;
+        mTickFramesLeft -= frames;
     }
     if (playsFromStart)
         silenceAfterSeek();
@@ -568,7 +569,7 @@ ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT
     *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(audible.order)
                 : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(audible.row)
                 : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[audible.order]
-                                                : (applyHostSpeed(), mPosition - mSamplesLeft);
+                                                : (applyHostSpeed(), mPosition - mTickFramesLeft);
     return ZIRK_OK;
 }
 

@@ -127,8 +127,8 @@ public:
         static_assert(std::is_base_of_v<T, Derived> && std::is_trivially_destructible_v<Derived>);
         mMemory = makeArray<uint8_t>(uint64_t(count) * sizeof(Derived));
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
-        mSize = sizeof(Derived);
-        mConstruct = [](void *memory) { new (memory) Derived(); };
+        mElementBytes = sizeof(Derived);
+        mConstructElement = [](void *memory) { new (memory) Derived(); };
         mCount = count;
         clear();
         return ZIRK_OK;
@@ -138,18 +138,18 @@ public:
     {
         for (int i = 0; i < mCount; ++i)
         {
-            mConstruct(&mMemory[i * mSize]);
+            mConstructElement(&mMemory[i * mElementBytes]);
             (*this)[i].index = i;
         }
     }
     int count() const { return mCount; }
-    T &operator[](int index) { return *reinterpret_cast<T *>(&mMemory[index * mSize]); }
+    T &operator[](int index) { return *reinterpret_cast<T *>(&mMemory[index * mElementBytes]); }
 
 private:
     OwnedArray<uint8_t> mMemory;
-    size_t mSize = 0;
+    size_t mElementBytes = 0;
     int mCount = 0;
-    void (*mConstruct)(void *memory) = nullptr;
+    void (*mConstructElement)(void *memory) = nullptr;
 };
 
 class MusicSong : public Codec
@@ -330,7 +330,7 @@ private:
     PlayedRow findAudibleRow() const;
     static constexpr uint32_t kRowHistorySize = 256;
     Relaxed<PlayedRow> mRowHistory[kRowHistorySize];
-    Relaxed<uint32_t> mNumRecordedRows;
+    Relaxed<uint32_t> mRecordedRowCount;
     Relaxed<uint64_t> mFramesRead;
 
     // kMaxMusicRows flags for each order: whether the row was played; null if rows are not tracked.
@@ -340,8 +340,8 @@ private:
     uint32_t mFirstTickOfOrder[kMaxMusicOrders] = {};
     bool mIsRepeatedRow = false; // the current row has been played before
     OwnedArray<float> mMix;      // buffer for readInternal(): mBlockLength stereo frames
-    uint32_t mSamplesPerTick = 1;
-    uint32_t mSamplesLeft = 0;          // remaining frames of the current tick
+    uint32_t mTickFrames = 1;
+    uint32_t mTickFramesLeft = 0;       // remaining frames of the current tick
     Relaxed<uint32_t> mPosition;        // frames from the start of the song to the end of the current tick
     uint64_t mTime = 0;                 // like mPosition, but without the speed factor of the host
     bool mHasStartedAtOrder = false;    // the host has started the song at a later order; mPosition is 0 there

@@ -28,10 +28,11 @@ void MusicSource::setLevel(float volume, float pan)
     if (mIsFadingOut)
         return;
     pan = std::clamp(pan, -1.0f, 1.0f);
-    mTarget = {volume * std::sqrt((1 - pan) * 0.5f), volume * std::sqrt((1 + pan) * 0.5f)};
+    mTargetGains = {volume * std::sqrt((1 - pan) * 0.5f), volume * std::sqrt((1 + pan) * 0.5f)};
     if (mIsNew)
-        mGains = mTarget;
-    mRampLeft = mIsNew || (mGains.left == mTarget.left && mGains.right == mTarget.right) ? 0 : kRampFrames;
+        mGains = mTargetGains;
+    mRampFramesLeft =
+        mIsNew || (mGains.left == mTargetGains.left && mGains.right == mTargetGains.right) ? 0 : kRampFrames;
     mIsNew = false;
 }
 
@@ -39,7 +40,7 @@ void MusicSource::fadeOut()
 {
     setLevel(0, 0);
     mIsFadingOut = true;
-    if (!mRampLeft)
+    if (!mRampFramesLeft)
         stop();
 }
 
@@ -50,62 +51,64 @@ void MusicSource::play(float *out, uint32_t frames)
         return;
     if (mIsFadingOut)
         stop();
-    const uint32_t ramped = std::min(frames, mRampLeft);
-    if (ramped)
+    const uint32_t rampFrames = std::min(frames, mRampFramesLeft);
+    if (rampFrames)
     {
-        const float fraction = float(ramped) / float(mRampLeft);
-        mGains.left += (mTarget.left - mGains.left) * fraction;
-        mGains.right += (mTarget.right - mGains.right) * fraction;
-        mRampLeft -= ramped;
+        const float rampFraction = float(rampFrames) / float(mRampFramesLeft);
+        mGains.left += (mTargetGains.left - mGains.left) * rampFraction;
+        mGains.right += (mTargetGains.right - mGains.right) * rampFraction;
+        mRampFramesLeft -= rampFrames;
     }
 }
 
-template <int channels> void MusicSource::addRamp(const float *played, float *sum, uint32_t frames)
+template <int channels> void MusicSource::addRamp(const float *soundSamples, float *sum, uint32_t frames)
 {
-    const Gains step = {(mTarget.left - mGains.left) / float(mRampLeft),
-                        (mTarget.right - mGains.right) / float(mRampLeft)};
+    const Gains gainStep = {(mTargetGains.left - mGains.left) / float(mRampFramesLeft),
+                            (mTargetGains.right - mGains.right) / float(mRampFramesLeft)};
     for (uint32_t i = 0; i < frames; ++i)
     {
-        mGains.left += step.left;
-        mGains.right += step.right;
-        sum[2 * i] += played[channels * i] * mGains.left;
-        sum[2 * i + 1] += played[channels * i + channels - 1] * mGains.right;
+        mGains.left += gainStep.left;
+        mGains.right += gainStep.right;
+        sum[2 * i] += soundSamples[channels * i] * mGains.left;
+        sum[2 * i + 1] += soundSamples[channels * i + channels - 1] * mGains.right;
     }
-    mRampLeft -= frames;
-    if (!mRampLeft)
-        mGains = mTarget;
+    mRampFramesLeft -= frames;
+    if (!mRampFramesLeft)
+        mGains = mTargetGains;
 }
 
-template <int channels> void MusicSource::addAtConstantLevel(const float *played, float *sum, uint32_t frames) const
+template <int channels>
+void MusicSource::addAtConstantLevel(const float *soundSamples, float *sum, uint32_t frames) const
 {
     float matrix[kKernelStride + channels] = {mGains.left};
     matrix[kKernelStride + channels - 1] = mGains.right;
-    gMixKernels[channels == 1 ? kMixMonoToStereo : kMixStereoToStereo](played, sum, frames, matrix, channels, 2, false);
+    gMixKernels[channels == 1 ? kMixMonoToStereo : kMixStereoToStereo](soundSamples, sum, frames, matrix, channels, 2,
+                                                                       false);
 }
 
-template <int channels> void MusicSource::addSound(const float *played, float *sum, uint32_t frames)
+template <int channels> void MusicSource::addSound(const float *soundSamples, float *sum, uint32_t frames)
 {
-    const uint32_t ramped = std::min(frames, mRampLeft);
-    if (ramped)
-        addRamp<channels>(played, sum, ramped);
-    if (mIsFadingOut && !mRampLeft)
+    const uint32_t rampFrames = std::min(frames, mRampFramesLeft);
+    if (rampFrames)
+        addRamp<channels>(soundSamples, sum, rampFrames);
+    if (mIsFadingOut && !mRampFramesLeft)
         stop();
     else if (mGains.left != 0 || mGains.right != 0)
-        addAtConstantLevel<channels>(played + channels * ramped, sum + 2 * ramped, frames - ramped);
+        addAtConstantLevel<channels>(soundSamples + channels * rampFrames, sum + 2 * rampFrames, frames - rampFrames);
 }
 
-void MusicSource::add(const float *played, float *sum, uint32_t frames)
+void MusicSource::add(const float *soundSamples, float *sum, uint32_t frames)
 {
     if (mSound->mChannels == 1)
-        addSound<1>(played, sum, frames);
+        addSound<1>(soundSamples, sum, frames);
     else
-        addSound<2>(played, sum, frames);
+        addSound<2>(soundSamples, sum, frames);
 }
 
 void MusicSource::mix(float *sum, float *scratch, uint32_t frames)
 {
     if (mIsFadingOut)
-        frames = std::min(frames, mRampLeft);
+        frames = std::min(frames, mRampFramesLeft);
     play(scratch, frames);
     add(scratch, sum, frames);
 }

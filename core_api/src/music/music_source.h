@@ -30,7 +30,7 @@ public:
     void fadeIn()
     {
         mGains = {};
-        mRampLeft = mIsNew ? 0 : kRampFrames;
+        mRampFramesLeft = mIsNew ? 0 : kRampFrames;
     }
     bool isPlaying() const { return !isAvailable(); }
     bool isFadingOut() const { return mIsFadingOut; }
@@ -45,7 +45,7 @@ public:
     // sound's own number of channels and without the level. If `out` is null, it only advances the source. add()
     // applies the level to these frames and adds them to the stereo buffer `sum`.
     void play(float *out, uint32_t frames);
-    void add(const float *played, float *sum, uint32_t frames);
+    void add(const float *soundSamples, float *sum, uint32_t frames);
 
 private:
     struct Gains
@@ -53,14 +53,14 @@ private:
         float left = 0;
         float right = 0;
     };
-    template <int channels> void addRamp(const float *played, float *sum, uint32_t frames);
-    template <int channels> void addAtConstantLevel(const float *played, float *sum, uint32_t frames) const;
-    template <int channels> void addSound(const float *played, float *sum, uint32_t frames);
+    template <int channels> void addRamp(const float *soundSamples, float *sum, uint32_t frames);
+    template <int channels> void addAtConstantLevel(const float *soundSamples, float *sum, uint32_t frames) const;
+    template <int channels> void addSound(const float *soundSamples, float *sum, uint32_t frames);
 
     Gains mGains;
-    Gains mTarget;
-    uint32_t mRampLeft = 0; // remaining frames of the ramp from mGains to mTarget
-    bool mIsNew = false;    // setLevel() was not called since start()
+    Gains mTargetGains;
+    uint32_t mRampFramesLeft = 0; // remaining frames of the ramp from mGains to mTarget
+    bool mIsNew = false;          // setLevel() was not called since start()
     bool mIsFadingOut = false;
 };
 
@@ -72,7 +72,7 @@ public:
     // Starts a new fade-out. Returns its buffer, with kFrames stereo frames of silence, to which the caller adds the
     // notes.
     static constexpr uint32_t kFrames = MusicSource::kRampFrames;
-    float *begin()
+    float *beginFadeOut()
     {
         std::fill_n(mFrames, 2 * kFrames, 0.0f);
         mFramesLeft = kFrames;
@@ -88,11 +88,11 @@ public:
     }
     void mixInto(float *mix, uint32_t frames)
     {
-        const float *from = mFrames + 2 * (kFrames - mFramesLeft);
+        const float *tail = mFrames + 2 * (kFrames - mFramesLeft);
         frames = std::min(frames, mFramesLeft);
         mFramesLeft -= frames;
         for (uint32_t i = 0; i < 2 * frames; ++i)
-            mix[i] += from[i];
+            mix[i] += tail[i];
     }
 
 private:
