@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-constexpr uint32_t kMaxBlockFrames = 256;              // streams read this many frames at a time
+constexpr uint32_t kMaxBlockFrames = 256;              // the most frames that render() mixes at a time
 constexpr uint64_t kMaxSongFrames = uint64_t(1) << 28; // as stereo floats, this is 2 GB
-constexpr int kInitialFadeout = 1024;
+constexpr int kInitialFadeout = 1024;                  // MusicVoice::fadeout of a new voice, until the format sets it
 
 // Each line is an octave, with half the periods of the octave below. Some values are rounded up, as in the first
 // trackers. Modules rely on exactly these values.
@@ -97,8 +97,8 @@ ZIRK_RESULT MusicSong::createSources(int count)
     return ZIRK_OK;
 }
 
-// Whether the length of the song must be measured. A sample needs it, as the whole song is decoded to memory. A stream
-// only needs it if the host requests it with ZIRK_ACCURATE_LENGTH.
+// Whether the length of the song must be measured. A sample needs its length, because the whole song is decoded to
+// memory. A stream only needs its length if the host requests it with ZIRK_ACCURATE_LENGTH.
 static bool needsLength(ZIRK_MODE mode)
 {
     constexpr ZIRK_MODE kSampleModes = ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_NONBLOCKING;
@@ -351,7 +351,7 @@ void MusicSong::endTick(int ticksOfRow)
 
 void MusicSong::applyHostSpeed()
 {
-    constexpr uint32_t kTickDelayFrames = 64;
+    constexpr uint32_t kTickDelayFrames = 64; // more than the error of a rounded loop point
     const float previousSpeed = std::exchange(mAppliedSpeed, mSpeedFactor);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
@@ -507,6 +507,7 @@ void MusicSong::loopFromOrder()
     mTime = 0;
 }
 
+// Called before a seek of the host, but not before the seek with which a loop returns to its start.
 ZIRK_RESULT MusicSong::resetInternal()
 {
     mTail.announceSeek();
@@ -517,7 +518,7 @@ ZIRK_RESULT MusicSong::resetInternal()
 // and then silences the notes that began before the target.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    const bool isLoop = mTail.discardAtSeek();
+    const bool isLoop = mTail.discardAtSeek(); // false if the host seeks: see resetInternal()
     if (unit == ZIRK_TIMEUNIT_ORDER)
     {
         ZIRK_REQUIRE(position < uint32_t(mNumOrders), ZIRK_ERR_BAD_POSITION);

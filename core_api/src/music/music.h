@@ -53,10 +53,11 @@ private:
     AlignedArray<uint8_t> mMemory;
 };
 
+// A table with `rows` rows, and a column for each channel.
 struct MusicPattern
 {
     int rows = 64;
-    OwnedArray<uint8_t> cells; // the layout depends on the format
+    OwnedArray<uint8_t> cells; // the layout of a cell depends on the format
 };
 template <> inline constexpr bool isBitwiseMovable<MusicPattern> = true;
 template <> inline constexpr bool isBitwiseMovable<MusicSample> = true; // only while no voice plays the sample
@@ -64,12 +65,12 @@ template <> inline constexpr bool isBitwiseMovable<MusicSample> = true; // only 
 // The current state of one envelope of a voice.
 struct MusicEnvelope
 {
-    int tick = 0;   // position in the envelope
-    int point = 0;  // index of the point that comes next
-    int value = 0;  // the current value as 16.16 fixed point
-    int delta = 0;  // change of `value` per tick
-    int output = 0; // the current value as an integer
-    bool finished = false;
+    int tick = 0;          // position in the envelope
+    int point = 0;         // index of the point that comes next
+    int value = 0;         // the current value as 16.16 fixed point
+    int delta = 0;         // change of `value` per tick
+    int output = 0;        // the current value as an integer
+    bool finished = false; // the envelope has reached its last point
 };
 
 // Flags for the properties of a voice that the current tick has changed. At the end of the tick, they are passed to the
@@ -79,8 +80,8 @@ enum MusicUpdate : uint8_t
     MUSIC_FREQUENCY = 0x1,
     MUSIC_VOLUME = 0x2,
     MUSIC_PAN = 0x4,
-    MUSIC_START = 0x8,
-    MUSIC_STOP = 0x20
+    MUSIC_START = 0x8, // starts the sample
+    MUSIC_STOP = 0x20  // fades the sample out
 };
 
 // A voice plays one note of a channel. In most formats, a channel keeps its voice after the sample has ended, because
@@ -92,13 +93,13 @@ struct MusicVoice
     MusicVoice *next = nullptr;    // the next older voice of the same channel
     MusicSource *source = nullptr; // plays the sample; null before the first start
     MusicSample *sample = nullptr;
-    uint8_t update = 0; // MusicUpdate flags
-    int period = 0;
+    uint8_t update = 0;       // MusicUpdate flags
+    int period = 0;           // the pitch; the format sets the unit: see kMusicPeriods
     int periodDelta = 0;      // added to the period in this tick
     int volume = 0;           // 0 to 64
     int volumeDelta = 0;      // added to the volume in this tick
     int pan = 0;              // 0 (left) to 255 (right); in IT modules, 64 is right
-    uint32_t startOffset = 0; // frames that the next start skips
+    uint32_t startOffset = 0; // the frame of the sample at which the next start begins
     MusicEnvelope volumeEnvelope;
     MusicEnvelope panEnvelope;
     MusicEnvelope pitchEnvelope;
@@ -112,16 +113,17 @@ struct MusicChannel
 {
     int index = 0;
     MusicVoice *voice = nullptr; // the newest voice; null while there is none
-    int initialPan = 0;
-    int initialVolume = 0;
-    int loopRow = 0;   // first row of this channel's pattern loop
-    int loopsLeft = 0; // remaining repetitions of that loop; 0 while no loop is active
+    int initialPan = 0;          // from mInitialPan
+    int initialVolume = 0;       // from mInitialVolume
+    int loopRow = 0;             // first row of this channel's pattern loop
+    int loopsLeft = 0;           // remaining repetitions of that loop; 0 while no loop is active
 };
 
-// An array whose elements all have the same type, which is T or derived from T. Each format chooses the type.
+// An array whose elements all have the same type. That is T, or a type that a format derives from T.
 template <class T> class MusicRecords
 {
 public:
+    // Replaces the array by `count` new elements of the type Derived.
     template <class Derived> ZIRK_RESULT create(int count)
     {
         static_assert(std::is_base_of_v<T, Derived> && std::is_trivially_destructible_v<Derived>);
@@ -149,9 +151,10 @@ private:
     OwnedArray<uint8_t> mMemory;
     size_t mElementBytes = 0;
     int mCount = 0;
-    void (*mConstructElement)(void *memory) = nullptr;
+    void (*mConstructElement)(void *memory) = nullptr; // creates an element in its initial state at `memory`
 };
 
+// A tracker module that is open, and the state of its playback. See the top of this file.
 class MusicSong : public Codec
 {
 public:
@@ -210,13 +213,14 @@ protected:
     // effects get a new seed, and the channel volumes that the host can set become 1.
     virtual void reset(bool newSeed);
     // Seeks to an order. If the length of the song was measured, and the song reaches this order, plays silently from
-    // the start up to the order. Then tempo, volumes and held notes are correct. Otherwise starts at the order with the
-    // initial tempo and without notes.
+    // the start of the song up to the order. So tempo and volumes are correct, and notes that began earlier continue.
+    // Otherwise starts at the order with the initial tempo and without notes.
     virtual ZIRK_RESULT seekOrder(int order);
     // Adds the next frames of all voices to the stereo buffer `mix`. If `mix` is null, only advances the voices.
     virtual void render(float *mix, uint32_t frames);
-    // Silences all voices after a seek backwards to a frame, so that the notes that began before the target are not
-    // heard. The voices keep their pitch and volume. Not called by seekOrder(), after which held notes are heard.
+    // Called after a seek backwards to a frame. Silences all voices, so that the notes that began before the target are
+    // not heard. The voices keep their pitch and volume. seekOrder() does not call this function: after a seek to an
+    // order, notes that began earlier continue.
     virtual void silenceAfterSeek();
 
     // --- Helpers for the formats.
@@ -229,7 +233,7 @@ protected:
     // Sets mNextRow and mNextOrder to the following row, unless an effect of the current row has set them.
     void advanceRow();
     // Called when playback jumps from the end of the list of orders to an earlier order. If the host has started the
-    // song at a later order, this is the end of the song.
+    // song at a later order, the song ends at this jump.
     void onListRestart() { mHasRestartedList = mHasStartedAtOrder; }
     // Must be called at the end of each tick. Calculates the length of the tick in frames, and increments mTick.
     // `ticksOfRow` is the number of ticks in the current row.
@@ -239,6 +243,7 @@ protected:
     // Whether the song records which rows were played, and so detects when it repeats.
     bool tracksVisitedRows() const { return mVisited != nullptr; }
     void setTempo(int bpm) { mTempo = std::max(bpm, 1); }
+    // The number of rows in the pattern of an order; 0 if the pattern doesn't exist.
     int rowsAtOrder(int order) const;
     // The pattern of the current order; null if it doesn't exist or has no cells.
     MusicPattern *currentPattern();
@@ -250,6 +255,7 @@ protected:
     ZIRK_RESULT allocVoice(MusicChannel &channel, MusicVoice **voice);
     // Fades the voice out and removes it from its channel.
     void releaseVoice(MusicChannel &channel, MusicVoice &voice);
+    // Releases the voice if its sample has ended.
     void releaseVoiceIfStopped(MusicChannel &channel, MusicVoice &voice);
     // Starts a sample at voice.startOffset. The previous sample of the voice fades out.
     void playSample(MusicVoice &voice, MusicSample &sample);
@@ -261,15 +267,15 @@ protected:
     // --- Data of the song, set by the code that reads the file.
     char mTitle[129] = "";
     DynamicArray<MusicPattern> mPatterns;
-    uint8_t mOrders[kMaxMusicOrders] = {};
+    uint8_t mOrders[kMaxMusicOrders] = {}; // pattern numbers; in some formats also markers: see skipMarkers()
     int mNumOrders = 0;
-    int mRestartOrder = 0;
-    int mInitialSpeed = 6;
-    int mInitialTempo = 125;
-    int mInitialGlobalVolume = 64;
+    int mRestartOrder = 0;                          // the order that plays after the last one
+    int mInitialSpeed = 6;                          // ticks per row
+    int mInitialTempo = 125;                        // beats per minute
+    int mInitialGlobalVolume = 64;                  // 0 to 64; for IT modules 0 to 128
     uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 (left) to 255 (right); for IT modules: the byte from the file
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // 0 for formats that don't store it
-    bool mLoopsAtEnd = false;                       // the song continues when mFinished is set; otherwise it stops
+    bool mLoopsAtEnd = false; // true: the song continues after its end; false: it stops (see mFinished)
     // If true: when a pattern loop has ended, the start of the channel's loop moves to the following row, until the
     // module sets another start.
     bool mMovesLoopStarts = false;
@@ -278,16 +284,18 @@ protected:
     MusicRecords<MusicVoice> mVoices; // the last one is the idle voice: see createVoices()
 
     // --- Playback state.
-    bool mIsPlaying = false;
-    bool mFinished = false; // the song has ended, or a row was played a second time
-    int mTick = 0;          // number of the current tick in the row
-    int mSpeed = 6;         // ticks per row
-    int mDelayRows = 0;     // the pattern delay effect: the current row lasts as long as 1 + mDelayRows rows
-    int mTempo = 125;       // beats per minute; the song has 0.4 * mTempo ticks per second
-    int mNextRow = -1;      // -1 until an effect or advanceRow() sets it
-    int mNextOrder = -1;    // -1: the next row is in the same order
+    bool mIsPlaying = false; // false after stopAll(): no more ticks are played
+    bool mFinished =
+        false; // the song has ended, or repeats a row. It then stops before the next row, unless mLoopsAtEnd is set.
+    int mTick = 0;       // number of the current tick in the row
+    int mSpeed = 6;      // ticks per row
+    int mDelayRows = 0;  // the pattern delay effect: the current row lasts as long as 1 + mDelayRows rows
+    int mTempo = 125;    // beats per minute; the song has 0.4 * mTempo ticks per second
+    int mNextRow = -1;   // -1 until an effect or advanceRow() sets it
+    int mNextOrder = -1; // -1: the next row is in the same order
     int mGlobalVolume = 0;
-    // Relaxed, because the host may read the position while another thread decodes.
+    // The current order, an index in mOrders, and the current row. Relaxed, because the host may read them while
+    // another thread decodes.
     Relaxed<int> mOrder;
     Relaxed<int> mRow;
     Random mRandom{1};
@@ -299,14 +307,17 @@ protected:
 
 private:
     ZIRK_RESULT createSources(int count);
+    // Plays the whole song without sound. Sets the length of the sound, and fills mFirstTickOfOrder.
     void measureLength();
+    // Plays the next tick, and sets mTickFramesLeft to its length. The caller then renders these frames.
     void beginTick();
     // Applies the speed factor of the host if it has changed. Converts mPosition as if the song had always played at
     // this speed.
     void applyHostSpeed();
-    // Converts a time at normal speed to a position at the current speed. Each change of speed also rounds the loop
-    // points of the sound. From the second change on, ticks begin mTickDelay frames late, so that a loop between two
-    // rows still contains its first notes, and no notes of the row after the loop.
+    // Converts `time`, in frames at normal speed, to a position at the current speed. When the speed changes, the loop
+    // points of the sound are rounded, so they may miss the start of a row by a few frames. Therefore all ticks begin
+    // mTickDelay frames late from the second change on. So a loop between two rows contains the first notes of its
+    // first row, and no notes of the row after the loop.
     uint32_t positionAt(uint64_t time) const;
     // Whether readInternal() must report the end of the song. Normally, the caller knows the exact length and stops
     // reading there. But the length is no longer exact after the host has changed the speed or started the song at a
@@ -330,8 +341,8 @@ private:
     PlayedRow findAudibleRow() const;
     static constexpr uint32_t kRowHistorySize = 256;
     Relaxed<PlayedRow> mRowHistory[kRowHistorySize];
-    Relaxed<uint32_t> mRecordedRowCount;
-    Relaxed<uint64_t> mFramesRead;
+    Relaxed<uint32_t> mRecordedRowCount; // also counts rows that are no longer in the history
+    Relaxed<uint64_t> mFramesRead;       // frames that readInternal() has returned since the file was opened
 
     // kMaxMusicRows flags for each order: whether the row was played; null if rows are not tracked.
     OwnedArray<uint8_t> mVisited;
@@ -350,7 +361,7 @@ private:
     Relaxed<float> mSpeedFactor = 1.0f; // set by the host; 1: normal speed
     float mAppliedSpeed = 1;            // the speed factor used for mPosition
     uint32_t mTickDelay = 0;            // frames; 0 until the host changes the speed a second time: see positionAt()
-    Relaxed<float> mChannelVolume[kMaxMusicChannels];
+    Relaxed<float> mChannelVolume[kMaxMusicChannels]; // set by the host, 0 to 1
 };
 
 template <class T> ZIRK_CODEC_DESCRIPTION_EX MusicSong::makeDescription(const char *name, ZIRK_SOUND_TYPE type)

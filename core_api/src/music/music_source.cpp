@@ -47,7 +47,7 @@ void MusicSource::fadeOut()
 void MusicSource::play(float *out, uint32_t frames)
 {
     perform(out, frames);
-    if (out)
+    if (out) // add() applies the level, and advances the ramp
         return;
     if (mIsFadingOut)
         stop();

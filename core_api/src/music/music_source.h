@@ -24,9 +24,9 @@ public:
     // long as the source plays it.
     void start(SoundData &sound, uint32_t offset);
     void stop() { markFreeLocked(); }
-    // Fades to silence, then stops.
+    // Fades to silence within kRampFrames frames, then stops.
     void fadeOut();
-    // Fades from silence to the current level.
+    // Starts a ramp from silence to the current level.
     void fadeIn()
     {
         mGains = {};
@@ -43,7 +43,7 @@ public:
     void mix(float *sum, float *scratch, uint32_t frames);
     // The two steps of mix(), for callers that filter the sound in between. play() writes the next frames with the
     // sound's own number of channels and without the level. If `out` is null, it only advances the source. add()
-    // applies the level to these frames and adds them to the stereo buffer `sum`.
+    // applies the level to these frames, and adds them to the stereo buffer `sum`.
     void play(float *out, uint32_t frames);
     void add(const float *soundSamples, float *sum, uint32_t frames);
 
@@ -53,6 +53,8 @@ private:
         float left = 0;
         float right = 0;
     };
+    // These functions do what add() does, for a sound with `channels` channels. addSound() calls addRamp() for the
+    // frames of the ramp, and addAtConstantLevel() for the rest.
     template <int channels> void addRamp(const float *soundSamples, float *sum, uint32_t frames);
     template <int channels> void addAtConstantLevel(const float *soundSamples, float *sum, uint32_t frames) const;
     template <int channels> void addSound(const float *soundSamples, float *sum, uint32_t frames);
@@ -69,23 +71,24 @@ private:
 class MusicTail
 {
 public:
-    // Starts a new fade-out. Returns its buffer, with kFrames stereo frames of silence, to which the caller adds the
-    // notes.
-    static constexpr uint32_t kFrames = MusicSource::kRampFrames;
+    static constexpr uint32_t kFrames = MusicSource::kRampFrames; // length of the fade-out
+    // Starts a new fade-out. Returns its buffer, which contains kFrames stereo frames of silence. The caller adds the
+    // notes to them.
     float *beginFadeOut()
     {
         std::fill_n(mFrames, 2 * kFrames, 0.0f);
         mFramesLeft = kFrames;
         return mFrames;
     }
-    // Called before a seek of the host. Seeks without this call are loops.
+    // Must be called before each seek of the host. A seek without this call comes from a loop of the song.
     void announceSeek() { mIsHostSeek = true; }
-    // Called at each seek. Discards the last fade-out. Returns whether the seek is a loop.
+    // Called at each seek. Discards the last fade-out. Returns true if the song loops, and false if the host seeks.
     bool discardAtSeek()
     {
         mFramesLeft = 0;
         return !std::exchange(mIsHostSeek, false);
     }
+    // Adds the next frames of the fade-out to the stereo buffer `mix`.
     void mixInto(float *mix, uint32_t frames)
     {
         const float *tail = mFrames + 2 * (kFrames - mFramesLeft);
@@ -96,7 +99,7 @@ public:
     }
 
 private:
-    float mFrames[2 * kFrames];
-    uint32_t mFramesLeft = 0;
+    float mFrames[2 * kFrames]; // the fade-out, in stereo
+    uint32_t mFramesLeft = 0;   // frames of the fade-out that were not mixed yet
     bool mIsHostSeek = false;
 };
