@@ -26,19 +26,19 @@ int MusicOscillator::level(Waveform waveform, Random &random) const
 
 ZIRK_RESULT TrackerSong::readId(uint32_t offset, std::span<uint8_t> id)
 {
-    const bool read = mFile->has(File::SEEKABLE) && mFile->seek(offset, SEEK_FROM_START) == ZIRK_OK &&
-                      mFile->read(id.data(), 1, uint32_t(id.size()), nullptr) == ZIRK_OK;
-    return read ? ZIRK_OK : ZIRK_ERR_FORMAT;
+    const bool hasRead = mFile->has(File::SEEKABLE) && mFile->seek(offset, SEEK_FROM_START) == ZIRK_OK &&
+                         mFile->hasRead(id.data(), 1, uint32_t(id.size()), nullptr) == ZIRK_OK;
+    return hasRead ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
 ZIRK_RESULT TrackerSong::requireId(const char *codec, uint32_t offset, const char *id)
 {
-    uint8_t found[32];
-    const std::string_view wanted = id;
-    ZIRK_REQUIRE_OK(readId(offset, {found, wanted.size()}));
-    if (hasId(found, id))
+    uint8_t foundId[32];
+    const std::string_view wantedId = id;
+    ZIRK_REQUIRE_OK(readId(offset, {foundId, wantedId.size()}));
+    if (hasId(foundId, id))
         return ZIRK_OK;
-    logWrongId(codec, id, "", found);
+    logWrongId(codec, id, "", foundId);
     return ZIRK_ERR_FORMAT;
 }
 
@@ -51,12 +51,12 @@ ZIRK_RESULT TrackerSong::createCells(MusicPattern &pattern, int rows)
 
 ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
 {
-    char tag[32], text[32] = {};
-    ZIRK_snprintf(tag, sizeof(tag), "Sample name %d", index);
-    const size_t length = std::min(name.size(), sizeof(text));
-    std::transform(name.begin(), name.begin() + length, text,
+    char tagName[32], sampleName[32] = {};
+    ZIRK_snprintf(tagName, sizeof(tagName), "Sample name %d", index);
+    const size_t length = std::min(name.size(), sizeof(sampleName));
+    std::transform(name.begin(), name.begin() + length, sampleName,
                    [](uint8_t c) { return c < 0x20 || c > 0x7F ? '\0' : char(c); });
-    return metaData(ZIRK_TAGTYPE_ENGINE, tag, text, uint32_t(length), ZIRK_TAGDATATYPE_STRING, false);
+    return metaData(ZIRK_TAGTYPE_ENGINE, tagName, sampleName, uint32_t(length), ZIRK_TAGDATATYPE_STRING, false);
 }
 
 // --- Rows
@@ -220,8 +220,8 @@ void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
 
 int TrackerSong::vibratoDelta(const MusicOscillator &wave, bool isFine)
 {
-    const int product = wave.depth * wave.level(wave.waveform(), mRandom);
-    const int delta = isFine ? product >> 7 : product >> 5 & ~(kSlideStep - 1);
+    const int scaledWave = wave.depth * wave.level(wave.waveform(), mRandom);
+    const int delta = isFine ? scaledWave >> 7 : scaledWave >> 5 & ~(kSlideStep - 1);
     return wave.position < 0 ? -delta : delta;
 }
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr uint8_t kSkippedOrder = 254;
-constexpr uint8_t kLastOrder = 255;
+constexpr uint8_t kSkipMarker = 254;
+constexpr uint8_t kEndMarker = 255;
 
 // Effects that MOD modules don't have. Trackers show them as the letters from G on.
 enum
@@ -51,10 +51,10 @@ int XMEnvelope::delta(int point) const
 
 void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
 {
-    const auto isReached = [&] { return state.point < count && state.tick == points[state.point].tick; };
-    if (state.point < count && (!state.tick || isReached()))
+    const auto isPointReached = [&] { return state.point < count && state.tick == points[state.point].tick; };
+    if (state.point < count && (!state.tick || isPointReached()))
     {
-        int rounds = 0;
+        int pointsPassed = 0;
         do
         {
             if (state.point == loopEnd)
@@ -72,7 +72,7 @@ void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
             state.delta = delta(state.point);
             state.value = value(state.point);
             ++state.point;
-        } while (isReached() && ++rounds < kMaxPoints); // several points may have the same tick
+        } while (isPointReached() && ++pointsPassed < kMaxPoints); // several points may have the same tick
     }
     else
         state.value = std::clamp(state.value + state.delta, 0, 64 << 16);
@@ -107,9 +107,9 @@ int CodecXM::periodOf(int note, int finetune) const
         return (120 - note) * 64 - finetune / 2;
     // Finetune interpolates between the periods of two neighbouring notes, in 128 steps.
     note = std::clamp(note, 0, kMusicNotes - 1);
-    const bool isBelow = (finetune < 0 && note) || note == kMusicNotes - 1;
-    const int *const next = &kMusicPeriods[isBelow ? note : note + 1];
-    return kMusicPeriods[note] + (next[0] - next[-1]) * finetune / 128;
+    const bool usesLowerNeighbour = (finetune < 0 && note) || note == kMusicNotes - 1;
+    const int *const higherNote = &kMusicPeriods[usesLowerNeighbour ? note : note + 1];
+    return kMusicPeriods[note] + (higherNote[0] - higherNote[-1]) * finetune / 128;
 }
 
 int CodecXM::arpeggioDelta(const CellContext &context, int semitones) const
@@ -138,9 +138,9 @@ void CodecXM::reset(bool newSeed)
 void CodecXM::skipMarkers()
 {
     int ordersLeft = mNumOrders; // a limit, because the list of orders may contain only markers
-    while (mOrders[mOrder] >= kSkippedOrder && ordersLeft--)
+    while (mOrders[mOrder] >= kSkipMarker && ordersLeft--)
     {
-        const bool isEnd = mOrders[mOrder] == kLastOrder;
+        const bool isEnd = mOrders[mOrder] == kEndMarker;
         if (!isEnd && mOrder + 1 >= mNumOrders)
         {
             stopAll();
@@ -150,7 +150,7 @@ void CodecXM::skipMarkers()
         if (isEnd)
             onListRestart();
     }
-    if (mOrders[mOrder] >= kSkippedOrder)
+    if (mOrders[mOrder] >= kSkipMarker)
         stopAll();
 }
 
@@ -178,7 +178,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
         voiceForNote(channel);
     const CellContext context = contextOf(channel, cell);
     XMVoice &voice = context.voice;
-    const XMVoice previous = voice;
+    const XMVoice voiceBeforeCell = voice;
     endPreviousEffects(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME;
     if (isNote(cell))
@@ -195,9 +195,9 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     startEffect(context, keepsNote);
     if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
     {
-        voice.volume = previous.volume;
-        voice.period = previous.period;
-        voice.pan = previous.pan;
+        voice.volume = voiceBeforeCell.volume;
+        voice.period = voiceBeforeCell.period;
+        voice.pan = voiceBeforeCell.pan;
         voice.update = 0;
     }
     instrumentVibrato(context);
@@ -262,9 +262,9 @@ void CodecXM::continueCell(TrackerChannel &channel, const MusicCell &cell)
     continueVolumeColumn(context);
     continueEffect(context);
     // A delayed note may have started with a new voice.
-    const CellContext sounding = contextOf(static_cast<XMChannel &>(channel), cell);
-    instrumentVibrato(sounding);
-    updateVoice(sounding);
+    const CellContext currentContext = contextOf(static_cast<XMChannel &>(channel), cell);
+    instrumentVibrato(currentContext);
+    updateVoice(currentContext);
 }
 
 void CodecXM::updateVoice(const CellContext &context)
@@ -463,7 +463,7 @@ void CodecXM::startExtended(const CellContext &context)
     }
 }
 
-static int slide(int value, int parameter, int max)
+static int slideValue(int value, int parameter, int max)
 {
     return std::clamp(value + slideStep(parameter), 0, max);
 }
@@ -471,7 +471,7 @@ static int slide(int value, int parameter, int max)
 void CodecXM::continueEffect(const CellContext &context)
 {
     const auto [channel, voice, instrument, sample, cell] = context;
-    const int step = slideStep(channel.volumeSlide);
+    const int volumeStep = slideStep(channel.volumeSlide);
     switch (cell.effect)
     {
     case ARPEGGIO:
@@ -496,7 +496,7 @@ void CodecXM::continueEffect(const CellContext &context)
         break;
     case SLIDE_TO_NOTE_AND_VOLUME:
         slideToNote(channel, voice);
-        changeVolume(voice, step);
+        changeVolume(voice, volumeStep);
         break;
     case VIBRATO:
         vibrato(context);
@@ -505,22 +505,22 @@ void CodecXM::continueEffect(const CellContext &context)
     case VIBRATO_AND_VOLUME:
         vibrato(context);
         channel.vibrato.advance();
-        changeVolume(voice, step);
+        changeVolume(voice, volumeStep);
         break;
     case TREMOLO:
         tremolo(channel, voice, tremoloWaveform(channel));
         break;
     case SLIDE_VOLUME:
-        changeVolume(voice, step);
+        changeVolume(voice, volumeStep);
         break;
     case EXTENDED:
         continueExtended(context);
         break;
     case SLIDE_GLOBAL_VOLUME:
-        mGlobalVolume = slide(mGlobalVolume, channel.globalVolumeSlide, 64);
+        mGlobalVolume = slideValue(mGlobalVolume, channel.globalVolumeSlide, 64);
         break;
     case SLIDE_PAN:
-        voice.pan = slide(voice.pan, channel.panSlide, 255);
+        voice.pan = slideValue(voice.pan, channel.panSlide, 255);
         voice.update |= MUSIC_PAN;
         break;
     case MULTI_RETRIGGER:
