@@ -285,8 +285,8 @@ protected:
 
     // --- Playback state.
     bool mIsPlaying = false; // false after stopAll(): no more ticks are played
-    bool mFinished =
-        false; // the song has ended, or repeats a row. It then stops before the next row, unless mLoopsAtEnd is set.
+    // The song has ended, or repeats a row. It stops before the next row, unless mLoopsAtEnd is set.
+    bool mFinished = false;
     int mTick = 0;       // number of the current tick in the row
     int mSpeed = 6;      // ticks per row
     int mDelayRows = 0;  // the pattern delay effect: the current row lasts as long as 1 + mDelayRows rows
@@ -349,10 +349,10 @@ private:
     // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or its length was not
     // measured.
     uint32_t mFirstTickOfOrder[kMaxMusicOrders] = {};
-    bool mIsRepeatedRow = false; // the current row has been played before
-    OwnedArray<float> mMix;      // buffer for readInternal(): mBlockLength stereo frames
-    uint32_t mTickFrames = 1;
-    uint32_t mTickFramesLeft = 0;       // remaining frames of the current tick
+    bool mIsRepeatedRow = false;        // the current row has been played before
+    OwnedArray<float> mMix;             // buffer for readInternal(): mBlockLength stereo frames
+    uint32_t mTickFrames = 1;           // length of the current tick
+    uint32_t mTickFramesLeft = 0;       // frames of the current tick that were not rendered yet
     Relaxed<uint32_t> mPosition;        // frames from the start of the song to the end of the current tick
     uint64_t mTime = 0;                 // like mPosition, but without the speed factor of the host
     bool mHasStartedAtOrder = false;    // the host has started the song at a later order; mPosition is 0 there

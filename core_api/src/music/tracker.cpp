@@ -244,7 +244,7 @@ void TrackerSong::tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscil
 void TrackerSong::tremor(TrackerChannel &channel, MusicVoice &voice)
 {
     MusicTremor &tremor = channel.tremor;
-    if (tremor.count >= tremor.onTicks)
+    if (tremor.count >= tremor.onTicks) // the note is switched off
         voice.volumeDelta = -voice.volume;
     if (++tremor.count >= tremor.onTicks + tremor.offTicks)
         tremor.count = 0;

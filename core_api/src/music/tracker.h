@@ -7,10 +7,10 @@
 // A cell of a pattern: what a channel does in one row.
 struct MusicCell
 {
-    uint8_t note;
+    uint8_t note;       // 0: none; otherwise a note, or a marker such as a key-off. The format sets the numbers.
     uint8_t instrument; // 0: none
-    uint8_t volume;
-    uint8_t effect;
+    uint8_t volume;     // 0: none; the format sets the scale, and may use some values for effects
+    uint8_t effect;     // the format's number of the effect
     uint8_t parameter;
 
     // The upper and lower 4 bits of the parameter.
@@ -57,6 +57,7 @@ struct MusicOscillator
 // The tremor effect switches a note on and off alternately.
 struct MusicTremor
 {
+    // Sets both times from the parameter of the cell. If it is 0, they stay the same.
     void set(const MusicCell &cell)
     {
         if (!cell.parameter)
@@ -65,17 +66,19 @@ struct MusicTremor
         offTicks = uint8_t(cell.low() + 1);
     }
 
-    uint8_t count = 0;
-    uint8_t onTicks = 0; // how long the note plays, before it is silent for `offTicks`
+    uint8_t count = 0;   // ticks since the note was last switched on
+    uint8_t onTicks = 0; // the note plays for `onTicks`, and then is silent for `offTicks`
     uint8_t offTicks = 0;
 };
 
+// A channel, with the last parameters of its effects. Most effects use them again if their parameter is 0.
 struct TrackerChannel : MusicChannel
 {
     // Stores the parameter of an effect in `memory` and returns it. If the parameter is 0, returns the stored one
     // instead, because 0 means "as before".
     static uint8_t storeParameter(uint8_t *memory, int value) { return *memory = value ? uint8_t(value) : *memory; }
 
+    // Stores the parameter of the effect that starts a note again at regular intervals. If it is 0, nothing changes.
     void setRetrigger(const MusicCell &cell)
     {
         if (!cell.parameter)
@@ -84,27 +87,30 @@ struct TrackerChannel : MusicChannel
         retriggerInterval = uint8_t(cell.low());
     }
 
-    int instrument = 0; // index of the instrument
-    int note = 0;
-    int notePeriod = 0;
-    int slideTarget = 0; // period at which the effect "slide to note" ends
-    uint8_t slideSpeed = 0;
-    uint8_t lastEffect = 0;
-    uint8_t volumeSlide = 0;
-    uint8_t portamento = 0; // speed of pitch slides down; in S3M modules also of slides up
-    uint8_t arpeggio = 0;
-    uint8_t offset = 0; // last parameter of the effect "sample offset"; 1 stands for 256 frames
-    uint8_t retriggerAction = 0;
-    uint8_t retriggerInterval = 0;
+    int instrument = 0;            // index of the instrument
+    int note = 0;                  // number of the last note
+    int notePeriod = 0;            // period of the last note, before any slide
+    int slideTarget = 0;           // period at which the effect "slide to note" ends
+    uint8_t slideSpeed = 0;        // speed of "slide to note"; in periods of MOD files per tick
+    uint8_t lastEffect = 0;        // MusicCell::effect of the previous cell
+    uint8_t volumeSlide = 0;       // last parameter of the volume slide
+    uint8_t portamento = 0;        // speed of pitch slides down; in S3M modules also of slides up
+    uint8_t arpeggio = 0;          // last parameter of the arpeggio: two intervals in semitones, with 4 bits each
+    uint8_t offset = 0;            // last parameter of the effect "sample offset"; 1 stands for 256 frames
+    uint8_t retriggerAction = 0;   // how the volume changes: see retriggeredVolume()
+    uint8_t retriggerInterval = 0; // ticks
     MusicOscillator vibrato;
     MusicOscillator tremolo;
     MusicTremor tremor;
 };
 
+// A MOD, S3M or XM module that is open. See the top of this file.
 class TrackerSong : public MusicSong
 {
 protected:
-    static constexpr int kSlideStep = 4; // slides in MOD units are multiplied by this: see kMusicPeriods
+    // Modules store the speed of pitch slides in periods of MOD files. One of these is 4 periods here: see
+    // kMusicPeriods.
+    static constexpr int kSlideStep = 4;
 
     // startCell() plays a cell on the first tick of its row, continueCell() on each later tick.
     virtual void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) = 0;
@@ -116,6 +122,7 @@ protected:
 
     // The cells of the current row, one for each channel; null if the pattern has no cells for it.
     const MusicCell *cells();
+    // Allocates `rows` rows of empty cells.
     ZIRK_RESULT createCells(MusicPattern &pattern, int rows);
     MusicCell &cellAt(MusicPattern &pattern, int row, int channel)
     {
@@ -125,6 +132,7 @@ protected:
     ZIRK_RESULT readId(uint32_t offset, std::span<uint8_t> id);
     // Returns ZIRK_ERR_FORMAT, and logs the reason, if the file does not contain `id` at `offset`.
     ZIRK_RESULT requireId(const char *codec, uint32_t offset, const char *id);
+    // Adds a tag with the name of the sample to the metadata of the sound.
     ZIRK_RESULT tagSample(int index, std::span<const uint8_t> name);
 
     // The sample of the channel's instrument. Only for MOD and S3M, where each instrument has one sample.
@@ -147,46 +155,53 @@ protected:
     {
         enum
         {
-            FINE_UP = 0x1,
+            FINE_UP = 0x1, // changes the pitch once, in the first tick
             FINE_DOWN = 0x2,
             VIBRATO_WAVE = 0x4,
             FINETUNE = 0x5,
-            LOOP = 0x6,
+            LOOP = 0x6, // see loopPattern()
             TREMOLO_WAVE = 0x7,
             COARSE_PAN = 0x8,
             RETRIGGER = 0x9,
-            FINE_VOLUME_UP = 0xA,
+            FINE_VOLUME_UP = 0xA, // changes the volume once, in the first tick
             FINE_VOLUME_DOWN = 0xB,
-            CUT = 0xC,
-            DELAY = 0xD,
-            DELAY_PATTERN = 0xE
+            CUT = 0xC,          // silences the note in a later tick
+            DELAY = 0xD,        // starts the note in a later tick
+            DELAY_PATTERN = 0xE // makes the row longer: see mDelayRows
         };
     };
     // Plays the first tick of an extended effect, if it works the same way in all formats.
     void startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice);
     // The effect "note cut": silences the voice if mTick is `tick`. Must be called on each later tick.
     void cutNoteAt(int tick, MusicVoice &voice) const;
-    // Must be called at each new cell. Ends the vibrato and tremolo of the previous cell. If the new cell has no
-    // tremolo, the note keeps the last volume of the old one. `tremolo` is the format's number of that effect.
+    // Must be called at each new cell. Ends the vibrato and tremolo of the previous cell. If a tremolo ends, the note
+    // keeps the volume to which the tremolo has moved it last. `tremolo` is the format's number of that effect.
     static void endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
     // A parameter below 32 sets the ticks per row. From 32 on, it sets the tempo in beats per minute.
     void setSpeedOrTempo(int parameter);
     // The effect "sample offset": the note that starts in this row begins at frame `offset` of its sample. If the
     // sample is shorter, the voice stops. Does nothing if no note starts.
     static void setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
+    // The effect "position jump": the next row is the first row of `order`.
     void jumpToOrder(int order);
+    // The effect "pattern break": the next row is a row of the next order. The cell's parameter contains its number.
     void breakToRow(const MusicCell &cell);
+    // Adds `change` to the volume, which stays within 0 and 64.
     static void changeVolume(MusicVoice &voice, int change);
+    // Moves the period by one step towards TrackerChannel::slideTarget.
     static void slideToNote(const TrackerChannel &channel, MusicVoice &voice);
     // Returns the change of a period by the vibrato. Without `isFine`, the result is a multiple of kSlideStep, as in
     // MOD files.
     int vibratoDelta(const MusicOscillator &wave, bool isFine);
+    // vibrato(), tremolo() and tremor() play one tick of these effects. Vibrato changes the pitch, tremolo the volume.
     void vibrato(TrackerChannel &channel, MusicVoice &voice, bool isFine = false);
     void tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform);
     static void tremor(TrackerChannel &channel, MusicVoice &voice);
 
     DynamicArray<MusicSample> mSamples;
-    MusicSample mNoSample;        // a silent sample, for instruments that the file doesn't contain
-    float mPanScale = 0.8f / 128; // converts MusicVoice::pan, 0 to 255, to the pan of MusicSource
-    bool mHasJumped = false;      // an effect in this row has jumped to another order
+    MusicSample mNoSample; // a silent sample, for instruments that the file doesn't contain
+    // Converts the distance of MusicVoice::pan from the centre, 128, to the pan of MusicSource. By default, notes don't
+    // move all the way to the left or right.
+    float mPanScale = 0.8f / 128;
+    bool mHasJumped = false; // an effect in this row has jumped to another order
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+// Markers in the list of orders. Smaller values are pattern numbers.
 constexpr uint8_t kSkipMarker = 254;
 constexpr uint8_t kEndMarker = 255;
 
@@ -21,12 +22,13 @@ enum
     EXTRA_FINE_SLIDE = 33
 };
 
-// Effects in the volume column: the upper 4 bits of MusicCell::volume. The values 1 to 5 set the volume.
+// Effects in the volume column: the upper 4 bits of MusicCell::volume. The lower 4 bits are the effect's value. If the
+// upper 4 bits are 1 to 5, the cell sets the volume instead.
 enum
 {
-    COLUMN_SLIDE_DOWN = 0x6,
+    COLUMN_SLIDE_DOWN = 0x6, // of the volume
     COLUMN_SLIDE_UP = 0x7,
-    COLUMN_FINE_DOWN = 0x8,
+    COLUMN_FINE_DOWN = 0x8, // of the volume, once
     COLUMN_FINE_UP = 0x9,
     COLUMN_VIBRATO_SPEED = 0xA,
     COLUMN_VIBRATO = 0xB,
@@ -108,6 +110,7 @@ int CodecXM::periodOf(int note, int finetune) const
     // Finetune interpolates between the periods of two neighbouring notes, in 128 steps.
     note = std::clamp(note, 0, kMusicNotes - 1);
     const bool usesLowerNeighbour = (finetune < 0 && note) || note == kMusicNotes - 1;
+    // The interval between this note and the neighbour: from higherNote[-1] to higherNote[0].
     const int *const higherNote = &kMusicPeriods[usesLowerNeighbour ? note : note + 1];
     return kMusicPeriods[note] + (higherNote[0] - higherNote[-1]) * finetune / 128;
 }
@@ -195,6 +198,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     startEffect(context, keepsNote);
     if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
     {
+        // The note starts in a later tick: see continueExtended(). Until then, the previous note continues.
         voice.volume = voiceBeforeCell.volume;
         voice.period = voiceBeforeCell.period;
         voice.pan = voiceBeforeCell.pan;
@@ -205,6 +209,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
         updateVoice(context);
 }
 
+// Resets the volume, pan, envelopes and vibrato of the voice for a new note. The sample is not started here.
 void CodecXM::restartVoice(const CellContext &context)
 {
     XMVoice &voice = context.voice;
@@ -221,6 +226,8 @@ void CodecXM::restartVoice(const CellContext &context)
     voice.update |= MUSIC_VOLUME | MUSIC_PAN;
 }
 
+// Applies the instrument, volume column and key-off of the cell to the voice, and plays the first tick of its
+// envelopes.
 void CodecXM::startNote(const CellContext &context)
 {
     if (context.cell.instrument)
@@ -267,9 +274,11 @@ void CodecXM::continueCell(TrackerChannel &channel, const MusicCell &cell)
     updateVoice(currentContext);
 }
 
+// Passes the changes of this tick to the source of the voice.
 void CodecXM::updateVoice(const CellContext &context)
 {
     const XMVoice &voice = context.voice;
+    // At full level, the product of the factors is 64 * 64 * 65536 * 64 = 2^34. This becomes the volume 0.5.
     const float volume = float(voice.volume + voice.volumeDelta) * float(voice.volumeEnvelope.output) *
                          float(voice.fadeout) * float(mGlobalVolume) * 0x1p-35f;
     updateSource(context.channel, context.sample, volume, frequency(voice.period + voice.periodDelta));
@@ -303,7 +312,7 @@ void CodecXM::startVolumeColumn(const CellContext &context)
         voice.update |= MUSIC_PAN;
         break;
     case COLUMN_PAN_LEFT:
-    case COLUMN_PAN_RIGHT:
+    case COLUMN_PAN_RIGHT: // these move the pan in the first tick, too
         continueVolumeColumn(context);
         break;
     case COLUMN_SLIDE_TO_NOTE:
@@ -463,6 +472,7 @@ void CodecXM::startExtended(const CellContext &context)
     }
 }
 
+// Returns `value` after one tick of a slide effect with this parameter.
 static int slideValue(int value, int parameter, int max)
 {
     return std::clamp(value + slideStep(parameter), 0, max);
@@ -561,6 +571,7 @@ void CodecXM::continueExtended(const CellContext &context)
     }
 }
 
+// Starts the note again, and changes its volume. In XM modules, the actions 6 and 14 multiply the volume.
 void CodecXM::multiRetrigger(const CellContext &context)
 {
     const int action = context.channel.retriggerAction;
@@ -579,6 +590,7 @@ void CodecXM::vibrato(const CellContext &context)
     context.voice.update |= MUSIC_FREQUENCY;
 }
 
+// Plays one tick of the automatic vibrato that the instrument adds to its notes.
 void CodecXM::instrumentVibrato(const CellContext &context)
 {
     const XMInstrument &instrument = context.instrument;
@@ -589,10 +601,10 @@ void CodecXM::instrumentVibrato(const CellContext &context)
     int wave = 0;
     switch (instrument.vibratoType)
     {
-    case 0:
+    case 0: // sine
         wave = musicWave(position);
         break;
-    case 1:
+    case 1: // square
         wave = position < 128 ? 64 : -64;
         break;
     case 2: // falling ramp
