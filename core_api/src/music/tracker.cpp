@@ -27,7 +27,7 @@ int MusicOscillator::level(Waveform waveform, Random &random) const
 ZIRK_RESULT TrackerSong::readId(uint32_t offset, std::span<uint8_t> id)
 {
     const bool hasRead = mFile->has(File::SEEKABLE) && mFile->seek(offset, SEEK_FROM_START) == ZIRK_OK &&
-                         mFile->hasRead(id.data(), 1, uint32_t(id.size()), nullptr) == ZIRK_OK;
+                         mFile->read(id.data(), 1, uint32_t(id.size()), nullptr) == ZIRK_OK;
     return hasRead ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
