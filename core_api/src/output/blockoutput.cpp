@@ -82,9 +82,9 @@ bool BlockOutput::isBlockDue(uint32_t nowMs)
                  "Stall detected, %dms since last mix, audio will be discontinuous\n", int(elapsed));
         elapsed = 0;
     }
-    const uint64_t due = uint64_t(mRate) * elapsed + mDueFraction;
-    mFramesDue += uint32_t(due / 1000);
-    mDueFraction = uint32_t(due % 1000);
+    const uint64_t dueThousandths = uint64_t(mRate) * elapsed + mDueFraction;
+    mFramesDue += uint32_t(dueThousandths / 1000);
+    mDueFraction = uint32_t(dueThousandths % 1000);
     if (mFramesDue - mFramesMixed < mBlockLength)
         return false;
     mFramesMixed += mBlockLength;

@@ -110,11 +110,11 @@ ZIRK_RESULT Output::start()
         // are still in the output's ring buffer are older: they are in the last slots, and the device reads these
         // first.
         const OutputRingBuffer *const ring = mSystem->mOutputRingBuffer;
-        const uint32_t length = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
-        const uint32_t position = (length - (ring ? ring->bufferedFrames() : 0)) % length;
+        const uint32_t slotFrames = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
+        const uint32_t readPosition = (slotFrames - (ring ? ring->bufferedFrames() : 0)) % slotFrames;
         mSystem->mObject3DWriteSlot = 0;
-        mObject3DReadSlot = position / mSystem->mDSPBlockSize;
-        mObject3DReadOffset = position % mSystem->mDSPBlockSize;
+        mObject3DReadSlot = readPosition / mSystem->mDSPBlockSize;
+        mObject3DReadOffset = readPosition % mSystem->mDSPBlockSize;
     }
     const bool isBuffered = mSystem->mOutputRingBuffer;
     if (isBuffered) // the mixer thread starts first, because an output with its own thread reads immediately
@@ -203,7 +203,7 @@ public:
     MixBlock(const SystemCore *system, TimeStamp *meter)
         : mPreviousSystem(SystemCore::markMixing(system)), mMeter(meter)
     {
-        ZIRK_OS_MixBlockBegin(&mState);
+        ZIRK_OS_MixBlockBegin(&mPreviousMode);
         if (mMeter)
             mMeter->stampIn();
     }
@@ -211,14 +211,14 @@ public:
     {
         if (mMeter)
             mMeter->stampOut(kMeterSmoothing);
-        ZIRK_OS_MixBlockEnd(mState);
+        ZIRK_OS_MixBlockEnd(mPreviousMode);
         SystemCore::markMixing(mPreviousSystem);
     }
 
 private:
     const SystemCore *const mPreviousSystem;
     TimeStamp *mMeter;
-    unsigned int mState;
+    unsigned int mPreviousMode;
 };
 } // namespace
 
@@ -355,15 +355,15 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
 }
 
 // Mixes one block of the graph, and calls the host before and after. If the mixing fails, the block is silent.
-ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
+ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t frames)
 {
-    ZIRK_ASSERT_TEXT(length == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(frames == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);
     mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_PREMIX);
-    const ZIRK_RESULT result = mixGraph(buffer, length);
+    const ZIRK_RESULT result = mixGraph(buffer, frames);
     if (result != ZIRK_OK)
     {
         logMixError(result);
-        std::fill_n(buffer, size_t(length) * uint32_t(mSystem->mSpeakerModeChannels), 0.0f);
+        std::fill_n(buffer, size_t(frames) * uint32_t(mSystem->mSpeakerModeChannels), 0.0f);
     }
     // The ring buffers of some streams are so short that the stream thread must refill them after each block.
     if (mSystem->mHasShortStreamRings)
@@ -379,7 +379,7 @@ static void logFailure(ZIRK_RESULT result)
         logMixError(result);
 }
 
-ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t length)
+ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t frames)
 {
     SystemCrit user{mSystem, CRIT_DSP_USER};
     SystemCrit premix{mSystem, CRIT_DSP_PREMIX};
@@ -393,7 +393,7 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t length)
     SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
     const uint32_t tick = uint32_t(mSystem->mMixerBlockNumber);
     logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
-    mSystem->mDSPJobList->prepare(head, length, tick);
+    mSystem->mDSPJobList->prepare(head, frames, tick);
     premix.leave();
 
     logFailure(mSystem->updateRecordings());
@@ -404,8 +404,8 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t length)
     ++mSystem->mMixerBlockNumber;
     mSystem->mSleepingVoices->advance(tick);
     const int channels = mSystem->mSpeakerModeChannels;
-    ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, length, mSystem->mSpeakerMode, channels, tick, &mixed));
-    memcpy(buffer, mixed.get(), sizeof(float) * length * uint32_t(channels));
+    ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, frames, mSystem->mSpeakerMode, channels, tick, &mixed));
+    memcpy(buffer, mixed.get(), sizeof(float) * frames * uint32_t(channels));
     mixed.release();
     logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
     mSystem->passGraphToProfiler(head);
