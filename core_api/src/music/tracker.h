@@ -10,7 +10,7 @@ struct MusicCell
     uint8_t note;       // 0: none; otherwise a note, or a marker such as a key-off. The format sets the numbers.
     uint8_t instrument; // 0: none
     uint8_t volume;     // 0: none; the format sets the scale, and may use some values for effects
-    uint8_t effect;     // the format's number of the effect
+    uint8_t effect;     // number of the effect, in the format of the module
     uint8_t parameter;
 
     // The upper and lower 4 bits of the parameter.
@@ -57,7 +57,7 @@ struct MusicOscillator
 // The tremor effect switches a note on and off alternately.
 struct MusicTremor
 {
-    // Sets both times from the parameter of the cell. If it is 0, they stay the same.
+    // Sets both times from the parameter of the cell. A parameter of 0 doesn't change them.
     void set(const MusicCell &cell)
     {
         if (!cell.parameter)
@@ -78,7 +78,8 @@ struct TrackerChannel : MusicChannel
     // instead, because 0 means "as before".
     static uint8_t storeParameter(uint8_t *memory, int value) { return *memory = value ? uint8_t(value) : *memory; }
 
-    // Stores the parameter of the effect that starts a note again at regular intervals. If it is 0, nothing changes.
+    // Stores the parameter of the effect that starts a note again at regular intervals. A parameter of 0 changes
+    // nothing.
     void setRetrigger(const MusicCell &cell)
     {
         if (!cell.parameter)
@@ -91,7 +92,7 @@ struct TrackerChannel : MusicChannel
     int note = 0;                  // number of the last note
     int notePeriod = 0;            // period of the last note, before any slide
     int slideTarget = 0;           // period at which the effect "slide to note" ends
-    uint8_t slideSpeed = 0;        // speed of "slide to note"; in periods of MOD files per tick
+    uint8_t slideSpeed = 0;        // speed of "slide to note": each tick changes the period by kSlideStep * slideSpeed
     uint8_t lastEffect = 0;        // MusicCell::effect of the previous cell
     uint8_t volumeSlide = 0;       // last parameter of the volume slide
     uint8_t portamento = 0;        // speed of pitch slides down; in S3M modules also of slides up

@@ -28,7 +28,7 @@ enum
 {
     COLUMN_SLIDE_DOWN = 0x6, // of the volume
     COLUMN_SLIDE_UP = 0x7,
-    COLUMN_FINE_DOWN = 0x8, // of the volume, once
+    COLUMN_FINE_DOWN = 0x8, // of the volume, only in the first tick
     COLUMN_FINE_UP = 0x9,
     COLUMN_VIBRATO_SPEED = 0xA,
     COLUMN_VIBRATO = 0xB,

@@ -24,8 +24,8 @@ ZIRK_RESULT BlockOutput::init(ZIRK_OUTPUT_STATE *state, const int *outputRate, Z
     mRate = std::max(*outputRate, 1);
     mChannels = *speakerModeChannels;
     mBlockLength = uint32_t(blockLength);
-    // Checks the clock three times per block, but often enough that the pause between two checks never looks like a
-    // stall.
+    // The output's thread checks the clock three times per block. If the blocks are long, it checks more often, so that
+    // the pause between two checks never looks like a stall.
     mSleepMs = uint32_t(std::clamp<uint64_t>(uint64_t(mBlockLength) * 1000 / mRate / 3, 1, kStallMs / 2));
 
     const uint64_t bytes = uint64_t(mChannels) * mBlockLength * std::max(bytesPerSample(*outputFormat), 1u);

@@ -54,8 +54,8 @@ private:
     static ZIRK_RESULT mixer(ZIRK_OUTPUT_STATE *state);
 
     uint32_t mBlockLength = 0; // frames
-    uint32_t mSleepMs = 0;
-    uint32_t mLastMs = 0;
+    uint32_t mSleepMs = 0;     // pause of the output's thread when no block is due
+    uint32_t mLastMs = 0;      // time of the last call of isBlockDue(), or of startClock()
     uint32_t mFramesMixed = 0; // frames mixed since the start; wraps around
     uint32_t mFramesDue = 0;   // frames that a device would have played since the start; wraps around
     uint32_t mDueFraction = 0; // fraction of a frame to add to mFramesDue, in thousandths

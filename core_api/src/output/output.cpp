@@ -179,7 +179,7 @@ ZIRK_RESULT Output::driveDevice(void *argument)
 {
     auto *output = static_cast<Output *>(argument);
     ZIRK_ASSERT(output->mDescription.mixer, ZIRK_ERR_INTERNAL_FAULT);
-    SystemCore::markMixing(output->mSystem); // also for calls that the output makes between two blocks
+    SystemCore::markMixing(output->mSystem); // the output may call the engine between two blocks, too
     const ZIRK_RESULT result = output->mDescription.mixer(&output->mState);
     if (result != ZIRK_OK)
         ZIRK_OS_Time_Sleep(kFailurePauseMs);
@@ -195,8 +195,8 @@ ZIRK_RESULT Output::fillRing(void *output)
 
 namespace
 {
-// Exists while the device reads from the mixer: marks the thread as mixing, sets the processor's mode (see
-// ZIRK_OS_MixBlockBegin), and measures the time.
+// Exists while a thread mixes: marks the thread as mixing, sets the processor's mode (see ZIRK_OS_MixBlockBegin), and
+// measures the time if `meter` is not null.
 class MixBlock
 {
 public:
@@ -218,7 +218,7 @@ public:
 private:
     const SystemCore *const mPreviousSystem;
     TimeStamp *mMeter;
-    unsigned int mPreviousMode;
+    unsigned int mPreviousMode; // of the processor
 };
 } // namespace
 
@@ -236,7 +236,9 @@ void Output::mixAhead()
         mixSystem(static_cast<float *>(ring.writePtr()), mSystem->mDSPBlockSize);
         ring.writeAdvance();
         SystemCrit ports{mSystem, CRIT_PORTS};
-        for (OutputPort *port : mSystem->mPortList) // a port may miss a block, and continue later
+        // A port's head may have missed this block, for example because the port is new. The port is then silent until
+        // the head has written as many blocks as the main mix.
+        for (OutputPort *port : mSystem->mPortList)
             port->isBehind = !ZIRK_PortHead_HasSameWritePosition(port->head, ring);
     } while (!ring.isFilled());
 }
@@ -379,6 +381,7 @@ static void logFailure(ZIRK_RESULT result)
         logMixError(result);
 }
 
+// Runs the DSP graph for one block. For the order of the locks, see core/locks.h.
 ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t frames)
 {
     SystemCrit user{mSystem, CRIT_DSP_USER};

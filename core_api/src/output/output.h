@@ -56,13 +56,16 @@ public:
     // driver, 0, if there is no such driver.
     int findDriver(const ZIRK_GUID &guid, int number, int count);
 
-    // Opens a driver in the mixer's format, and stores the format that the device really has. The output may change
-    // both counts. `blockCount`: how many blocks the mixer renders ahead into the ring buffer. `additionalBlocks`: how
-    // many more it may render ahead after underruns.
+    // Opens a driver in the mixer's format, and stores the format that the device really has. The mixer renders
+    // `blockCount` blocks ahead into the ring buffer, and up to `additionalBlocks` more after underruns. The output may
+    // change both numbers.
     ZIRK_RESULT init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks);
+    // Starts the device, and the threads that mix.
     ZIRK_RESULT start();
+    // Stops the device and the threads that mix, and closes all ports. start() may follow.
     ZIRK_RESULT stop();
     ZIRK_RESULT close();
+    // Called in each update of the system. Outputs without a `mixer` callback mix a block now.
     ZIRK_RESULT update();
 
     // Renders `frames` frames in the device's format. Without a ring buffer and a resampler, `frames` must be the
@@ -87,10 +90,11 @@ public:
     // Frees the path from the port's head to the device, which closeport() keeps.
     static ZIRK_RESULT disconnectPort(OutputPort *port);
 
-    // Recording. openRecording() opens the device, which may take a second. Other threads don't wait meanwhile, and may
-    // even remove this output. connectRecording() then creates the conversion from the device's format to that of the
-    // sound. If one of them fails, recordStop() is not needed. The mixer calls recordUpdate() in each block, and holds
-    // CRIT_RECORD: it writes the captured samples to the sound.
+    // Recording. openRecording() opens the device, which may take a second. Meanwhile, other threads can use the
+    // system, and may even remove this output. connectRecording() then creates the conversion from the device's format
+    // to that of the sound. If one of these two functions fails, recordStop() is not needed. The mixer calls
+    // recordUpdate() in each block, and holds CRIT_RECORD during the call. recordUpdate() writes the captured samples
+    // to the sound.
     ZIRK_RESULT openRecording(RecordInfo *info);
     ZIRK_RESULT connectRecording(RecordInfo *info);
     ZIRK_RESULT recordStop(RecordInfo *info);
@@ -109,9 +113,9 @@ public:
 
     OwnedArray<char> mFileName; // name of the file that the output writes, if it writes one; set by the first init()
 
-    // The driver has asked for a restart, which the next update carries out.
+    // The driver has asked for a restart. The next update of the system restarts the output.
     std::atomic<bool> mRestartRequested = false;
-    std::atomic<bool> mInitialized = false;
+    std::atomic<bool> mInitialized = false; // init() has succeeded, and close() was not called yet
 
     // The first argument of the description's callbacks.
     ZIRK_OUTPUT_STATE *state() { return &mState; }
@@ -123,6 +127,8 @@ private:
         Output *output;
     };
 
+    // The functions of mDeviceThread and mRingThread. driveDevice() is called again and again, fillRing() after each
+    // read of the device.
     static ZIRK_RESULT driveDevice(void *output);
     static ZIRK_RESULT fillRing(void *output);
     ZIRK_RESULT stopThreads();
@@ -134,7 +140,9 @@ private:
     ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);
     ZIRK_RESULT mixGraph(float *buffer, uint32_t frames);
 
-    // The buffer has `bufferFrames` frames, but only the first `validFrames` are valid: the rest is an underrun.
+    // 3D objects. updateObjects3D() passes the next frames of each voice to the device, or mixes them into `buffer`,
+    // which contains the main mix. `buffer` has `bufferFrames` frames, but only the first `validFrames` are valid: the
+    // rest is an underrun. The other functions are its steps: see output_object3d.cpp.
     ZIRK_RESULT updateObjects3D(float *buffer, int channels, uint32_t bufferFrames, uint32_t validFrames);
     void rankObjects3D(uint32_t frames);
     void fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const;
@@ -153,6 +161,7 @@ private:
     void freeObject3D(Object3DVoice *voice);
     void freeObjects3D();
 
+    // Ports: see output_port.cpp.
     ZIRK_RESULT connectPort(OutputPort *port, int rate);
     OutputPort *findPort(int portId) const;
     void startPorts();
@@ -162,9 +171,10 @@ private:
     static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
     ZIRK_RESULT createRecordingConversion(RecordInfo *info);
-    // Writes `frames` frames of the device to the sound. At the sound's sample rate, their number may differ.
+    // Writes the next `frames` frames of the device to the sound. If the sound has another sample rate, the number of
+    // frames in the sound differs.
     ZIRK_RESULT recordFill(RecordInfo *info, uint32_t frames);
-    // Reads frames of the device as floats with the channels of the sound.
+    // Reads frames from the device's ring buffer, as floats with the channels of the sound.
     ZIRK_RESULT recordRead(RecordInfo *info, float *destination, uint32_t frames);
     static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
@@ -182,6 +192,6 @@ private:
 
     WorkBuffer mConversionBuffer; // floats before they are converted to the device's format
     WorkBuffer mDownMixBuffer;    // the mixer's channels before they are converted to the device's channels
-    WorkBuffer mObjectBuffer;
-    WorkBuffer mPortBuffer;
+    WorkBuffer mObjectBuffer;     // the samples of one 3D object voice
+    WorkBuffer mPortBuffer;       // frames of a port before they are converted to its format, or stored
 };

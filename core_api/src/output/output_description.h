@@ -13,8 +13,8 @@ class SoundI;
 // A recording in progress. Guarded by CRIT_RECORD.
 struct RecordInfo
 {
-    int driver = 0;
-    ZIRK_GUID guid = {};
+    int driver = 0;      // number of the recording device
+    ZIRK_GUID guid = {}; // GUID of the recording device
 
     // The device's ring buffer. The format is first that of the sound; record_start replaces it with the format of the
     // device.
@@ -22,8 +22,8 @@ struct RecordInfo
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
     int rate = 0;
     int channels = 0;
-    uint32_t length = 0; // frames
-    void *plugindata = nullptr;
+    uint32_t length = 0;        // size of the ring buffer in frames
+    void *plugindata = nullptr; // data of the output for this recording
 
     // The sound that is recorded into.
     SoundI *sound = nullptr;
@@ -41,7 +41,8 @@ struct RecordInfo
     uint32_t resamplerBlock = 0; // block length of the resampler, in frames of the device; 0 without a resampler
 };
 
-// Plugin libraries may export this struct, so its layout must not change.
+// The description of an output that may also record. Plugin libraries may export this struct, so its layout must not
+// change.
 struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
 {
     int type = 0;            // ZIRK_OUTPUTTYPE; 1 for outputs of hosts and plugin libraries
@@ -50,6 +51,7 @@ struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
     // If the host suspends the mixer, the driver is stopped, and restarted when the mixer resumes.
     bool restartOnSuspend = false;
 
+    // Called when the host suspends or resumes the mixer; record_suspend is called for each recording then.
     ZIRK_RESULT (*mixersuspend)(ZIRK_OUTPUT_STATE *state, bool suspend) = nullptr;
     ZIRK_RESULT (*record_getnumdrivers)(ZIRK_OUTPUT_STATE *state, int *numdrivers, bool *enumerationChanged) = nullptr;
     ZIRK_RESULT(*record_getdriverinfo)
@@ -71,10 +73,10 @@ static_assert(sizeof(RecordingOutputDescription) == 248);
 // Adds the callbacks that only the engine's own outputs have.
 struct OutputDescription : RecordingOutputDescription
 {
-    // For outputs that search their devices while they play, in OutputSearch or in a call of the host. searchdevices
-    // asks the sound server for all devices. copydevices copies the list that `source`, another output of the same
-    // type, has found. Until then the output knows no microphones, and record_getnumdrivers returns
-    // ZIRK_ERR_NOT_YET_READY.
+    // For outputs whose devices are searched while they play. searchdevices asks the sound server for all devices. That
+    // may take long, so it is usually called for a second output of the same type: see output/outputsearch.h.
+    // copydevices then copies the list of devices from this output, `source`. Before an output has such a list, it
+    // knows no microphones, and record_getnumdrivers returns ZIRK_ERR_NOT_YET_READY.
     void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
     void (*copydevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source) = nullptr;
 };
