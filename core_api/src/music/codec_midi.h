@@ -33,6 +33,7 @@ public:
     CodecMIDIChannel &channel(int index) { return mChannels[index]; }
     // `tempo` is in microseconds per quarter note. It is valid from `tick` on.
     void setTempo(uint32_t tempo, double tick);
+    // Adds a text event of the file to the tags of the sound. `withTime` adds another tag with the event's time.
     void addText(const char *name, std::span<const uint8_t> text, bool withTime);
 
     // --- Functions that the channels call.
@@ -47,15 +48,18 @@ public:
 
 private:
     static constexpr int kChannels = 16;
-    static constexpr uint32_t kBlockFrames = 256;
+    static constexpr uint32_t kBlockFrames = 256; // the most frames that render() mixes in one call
 
     ZIRK_RESULT acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readTracks();
     ZIRK_RESULT createVoices(int count);
+    // Reads all events silently, to find the song's length and the waves that it needs. Loads these waves.
     ZIRK_RESULT scanEvents();
     ZIRK_RESULT addChannelTags();
     // Goes to the start of the song. Keeps the speed and the channel volumes that the host has set.
     void reset();
+    // Must be called after each change of tempo or speed. Calculates mMsPerTick and mSamplesPerTick, and converts
+    // mPosition to the new speed.
     void calculateTiming();
     // The position of the song in ticks, at the end of the current step.
     double tick() const { return mTimingStartTick + double(mSamplesSinceTiming) / mSamplesPerTick; }
@@ -65,14 +69,17 @@ private:
     double nextTick() const { return mNextTracks.first()->nextTick(); }
     // Processes the events at nextTick() of one track.
     void processNextTrack(MIDIPass pass);
+    // Called when the song loops. Fades out all notes, and renders the fade-out into mTail.
     void renderTail();
     // Renders up to `samples` frames to `out`. If `out` is null, only advances the song. `framesDone` gets the number
     // of frames.
     ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *framesDone);
+    // Writes the next frames of all notes to the stereo buffer `mix`.
     void render(float *mix, uint32_t frames);
+    // Calls `visit` with the voice of each note that is playing. `visit` may free this voice.
     template <class Visit> void forEachNote(Visit visit);
 
-    ModuleReader mData;
+    ModuleReader mData; // the whole file; the tracks point into it
     DynamicArray<CodecMIDITrack> mTracks;
     DynamicArray<CodecMIDITrack *> mNextTracks; // a heap: the first element is the track with the next event
     CodecMIDIChannel mChannels[kChannels];
@@ -100,7 +107,7 @@ private:
     uint32_t mSamplesOfStep = 0;      // length of the current step
     uint32_t mSamplesLeft = 0;        // remaining samples of the current step
     uint32_t mPosition = 0;           // in samples, calculated as if the whole song had played at mAppliedSpeed
-    MusicTail mTail;
-    float mMix[2 * kBlockFrames];
-    float mScratch[2 * kBlockFrames];
+    MusicTail mTail;                  // fades out the notes that still sound when the song loops
+    float mMix[2 * kBlockFrames];     // stereo buffer for the sum of all notes
+    float mScratch[2 * kBlockFrames]; // stereo buffer for one note
 };
