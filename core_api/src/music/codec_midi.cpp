@@ -44,7 +44,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     }
     mDivision = uint16_t(bigEndian<2>(header + 12));
     ZIRK_REQUIRE(mDivision & (isSMPTE() ? 0xFF : 0xFFFF), ZIRK_ERR_FORMAT);
-    const int voices = exinfo && exinfo->maxpolyphony > 0 ? exinfo->maxpolyphony : kDefaultVoices;
+    const int voiceCount = exinfo && exinfo->maxpolyphony > 0 ? exinfo->maxpolyphony : kDefaultVoices;
     if (exinfo && exinfo->minmidigranularity)
         mGranularity = exinfo->minmidigranularity;
 
@@ -52,7 +52,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     ZIRK_REQUIRE(bankResult == ZIRK_OK, bankResult);
     ZIRK_TRY(mData.load(*mFile));
     ZIRK_TRY(readTracks());
-    ZIRK_TRY(createVoices(std::min(voices, kMaxVoices)));
+    ZIRK_TRY(createVoices(std::min(voiceCount, kMaxVoices)));
 
     mWaveFormat = {};
     mWaveFormat.format = exinfo && bytesPerSample(exinfo->format) ? exinfo->format : ZIRK_SOUND_FORMAT_PCMFLOAT;
@@ -76,15 +76,15 @@ ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
     const bool ignoreHostFileCallbacks = exinfo && exinfo->ignoresetfilesystem;
     if (exinfo && exinfo->dlsname)
         return DLSBank::acquire(mSystem, exinfo->dlsname, ignoreHostFileCallbacks, &mBank);
-    const char *const folder = std::getenv("windir");
+    const char *const windowsFolder = std::getenv("windir");
     ZIRK_RESULT result = ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
-    for (const char *path : {"/system32/drivers/gm.dls", "/system32/drivers/etc/gm.dls"})
+    for (const char *bankPath : {"/system32/drivers/gm.dls", "/system32/drivers/etc/gm.dls"})
     {
-        char name[512];
-        if (!folder || result != ZIRK_ERR_PLUGIN_NEEDS_RESOURCE)
+        char fileName[512];
+        if (!windowsFolder || result != ZIRK_ERR_PLUGIN_NEEDS_RESOURCE)
             break;
-        ZIRK_snprintf(name, sizeof(name), "%s%s", folder, path);
-        result = DLSBank::acquire(mSystem, name, true, &mBank);
+        ZIRK_snprintf(fileName, sizeof(fileName), "%s%s", windowsFolder, bankPath);
+        result = DLSBank::acquire(mSystem, fileName, true, &mBank);
     }
     return result;
 }
@@ -145,29 +145,29 @@ ZIRK_RESULT CodecMIDI::scanEvents()
         mEndTick = tick;
         processNextTrack(MIDIPass::SCAN);
     }
-    const double samples = mScannedMs * 0.001 * mWaveFormat.frequency;
-    mWaveFormat.lengthpcm = uint32_t(std::clamp(samples, 1.0, double(kUnknownLength - 1)));
+    const double songSamples = mScannedMs * 0.001 * mWaveFormat.frequency;
+    mWaveFormat.lengthpcm = uint32_t(std::clamp(songSamples, 1.0, double(kUnknownLength - 1)));
     mBank->loadWaves(mNeededWaves.get());
     mNeededWaves.reset();
     int index = 0; // log all instruments of the bank, because notes of other instruments are silent
-    for (const DLSInstrument &each : mBank->instruments())
-        CODEC_LOG(ZIRK_DEBUG_LEVEL_LOG, "%3d: %-20s: Bank %08x Program %4d\n", index++, each.getName(), each.bank,
-                  int(each.program));
+    for (const DLSInstrument &instrument : mBank->instruments())
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_LOG, "%3d: %-20s: Bank %08x Program %4d\n", index++, instrument.getName(),
+                  instrument.bank, int(instrument.program));
     return addChannelTags();
 }
 
 ZIRK_RESULT CodecMIDI::addChannelTags()
 {
-    uint32_t count = 0, mask = 0;
+    uint32_t usedChannels = 0, channelMask = 0;
     for (int i = 0; i < kChannels; ++i)
     {
-        count += mChannels[i].isInUse();
-        mask |= uint32_t(mChannels[i].isInUse()) << i;
+        usedChannels += mChannels[i].isInUse();
+        channelMask |= uint32_t(mChannels[i].isInUse()) << i;
     }
-    const auto add = [&](const char *name, uint32_t value)
+    const auto addTag = [&](const char *name, uint32_t value)
     { return metaData(ZIRK_TAGTYPE_ENGINE, name, &value, sizeof(value), ZIRK_TAGDATATYPE_INT, false); };
-    ZIRK_TRY(add("Number of channels", count));
-    return add("Channel mask", mask);
+    ZIRK_TRY(addTag("Number of channels", usedChannels));
+    return addTag("Channel mask", channelMask);
 }
 
 void CodecMIDI::addText(const char *name, std::span<const uint8_t> text, bool withTime)
@@ -194,24 +194,25 @@ void CodecMIDI::setTempo(uint32_t tempo, double tick)
 {
     if (!tempo)
         return;
-    const double overshoot = std::max(this->tick() - tick, 0.0), previous = mMsPerTick;
+    const double ticksAfterChange = std::max(this->tick() - tick, 0.0), previousMsPerTick = mMsPerTick;
     mTempo = tempo;
     calculateTiming();
-    mTimingStartTick += overshoot * previous / mMsPerTick - overshoot;
+    mTimingStartTick += ticksAfterChange * previousMsPerTick / mMsPerTick - ticksAfterChange;
 }
 
 void CodecMIDI::calculateTiming()
 {
     mTimingStartTick = tick();
     mSamplesSinceTiming = 0;
-    const float previous = std::exchange(mAppliedSpeed, mSpeed);
-    const double endOfStep = double(mPosition + mSamplesLeft) * double(previous) / double(mAppliedSpeed);
+    const float previousSpeed = std::exchange(mAppliedSpeed, mSpeed);
+    const double endOfStep = double(mPosition + mSamplesLeft) * double(previousSpeed) / double(mAppliedSpeed);
     mPosition = saturate<uint32_t>(endOfStep - mSamplesLeft + 0.5);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
-    const int frames = -int8_t(mDivision >> 8); // per second; 29 stands for 29.97
-    const double ticksPerSecond =
-        isSMPTE() ? (frames == 29 ? 30000 / 1001.0 : frames) * (mDivision & 0xFF) : mDivision * 1e6 / mTempo;
+    const int framesPerSecond = -int8_t(mDivision >> 8); // per second; 29 stands for 29.97
+    const double ticksPerSecond = isSMPTE()
+                                      ? (framesPerSecond == 29 ? 30000 / 1001.0 : framesPerSecond) * (mDivision & 0xFF)
+                                      : mDivision * 1e6 / mTempo;
     mMsPerTick = 1000 / (ticksPerSecond * double(mAppliedSpeed));
     mSamplesPerTick = mSystem->mDSPSampleRate * mMsPerTick * 0.001;
 }
@@ -250,20 +251,20 @@ CodecMIDIVoice *CodecMIDI::takeVoice()
 {
     if (mFreeVoices.isEmpty())
     {
-        CodecMIDIVoice *quietest = nullptr;
-        float lowestLevel = INFINITY;
+        CodecMIDIVoice *voiceToSteal = nullptr;
+        float levelToSteal = INFINITY;
         for (const Owned<CodecMIDIVoice> &voice : mVoices)
         {
             const float level = voice->loudness();
-            const bool isBetter = !quietest || voice->isFading() > quietest->isFading() ||
-                                  (voice->isFading() == quietest->isFading() && level < lowestLevel);
-            if (isBetter)
+            const bool isBetterToSteal = !voiceToSteal || voice->isFading() > voiceToSteal->isFading() ||
+                                         (voice->isFading() == voiceToSteal->isFading() && level < levelToSteal);
+            if (isBetterToSteal)
             {
-                quietest = voice.get();
-                lowestLevel = level;
+                voiceToSteal = voice.get();
+                levelToSteal = level;
             }
         }
-        freeVoice(quietest);
+        freeVoice(voiceToSteal);
     }
     CodecMIDIVoice *const voice = mFreeVoices.first();
     IntrusiveList<CodecMIDIVoice>::unlink(voice);
@@ -287,10 +288,10 @@ void CodecMIDI::update(MIDIPass pass)
     while (nextTick() <= nearestTick())
         processNextTrack(pass);
 
-    const double currentTick = tick(), endOfTick = std::floor(nearestTick()) + 1;
+    const double currentTick = tick(), nextWholeTick = std::floor(nearestTick()) + 1;
     const auto samplesTo = [&](double tick)
     { return std::max(saturate<uint32_t>((tick - currentTick) * mSamplesPerTick + 0.5), 1u); };
-    mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(endOfTick) : mGranularity;
+    mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(nextWholeTick) : mGranularity;
     const double ms = mSamplesOfStep * 1000.0 / mSystem->mDSPSampleRate;
     forEachNote(
         [&](CodecMIDIVoice *voice)
@@ -342,21 +343,21 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, ui
         ZIRK_REQUIRE(mSamplesLeft || has(LENGTH_EXACT) || tick() < mEndTick, ZIRK_ERR_FILE_EOF);
         if (!mSamplesLeft)
             update(pass);
-        uint32_t count = std::min(samples, mSamplesLeft);
+        uint32_t frames = std::min(samples, mSamplesLeft);
         if (out)
         {
-            count = std::min(count, kBlockFrames);
-            render(mMix, count);
-            mTail.mixInto(mMix, count);
-            ZIRK_TRY(convertPCM(out, mMix, mWaveFormat.format, ZIRK_SOUND_FORMAT_PCMFLOAT, 2 * count, 1, 1, false, 1));
-            out += count * bytesPerFrame(mWaveFormat);
+            frames = std::min(frames, kBlockFrames);
+            render(mMix, frames);
+            mTail.mixInto(mMix, frames);
+            ZIRK_TRY(convertPCM(out, mMix, mWaveFormat.format, ZIRK_SOUND_FORMAT_PCMFLOAT, 2 * frames, 1, 1, false, 1));
+            out += frames * bytesPerFrame(mWaveFormat);
         }
         else
-            forEachNote([&](CodecMIDIVoice *voice) { voice->skip(count); });
-        samples -= count;
-        mSamplesLeft -= count;
-        mPosition += count;
-        *framesDone += count;
+            forEachNote([&](CodecMIDIVoice *voice) { voice->skip(frames); });
+        samples -= frames;
+        mSamplesLeft -= frames;
+        mPosition += frames;
+        *framesDone += frames;
     }
     return ZIRK_OK;
 }
@@ -386,8 +387,8 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
             renderTail();
         reset();
     }
-    uint32_t skipped = 0;
-    const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK, &skipped);
+    uint32_t skippedFrames = 0;
+    const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK, &skippedFrames);
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->stopFadingSources();
     if (goesBack && isLoop) // notes that are playing at the target fade in while the old ones fade out
