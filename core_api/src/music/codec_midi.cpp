@@ -123,6 +123,7 @@ ZIRK_RESULT CodecMIDI::createVoices(int count)
     return ZIRK_OK;
 }
 
+// Sorts the heap mNextTracks: its first element is the track with the earliest event.
 static bool isLater(const CodecMIDITrack *a, const CodecMIDITrack *b)
 {
     return a->nextTick() != b->nextTick() ? a->nextTick() > b->nextTick() : a > b;
@@ -209,7 +210,7 @@ void CodecMIDI::calculateTiming()
     mPosition = saturate<uint32_t>(endOfStep - mSamplesLeft + 0.5);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
-    const int framesPerSecond = -int8_t(mDivision >> 8); // per second; 29 stands for 29.97
+    const int framesPerSecond = -int8_t(mDivision >> 8); // of the film; 29 stands for 29.97
     const double ticksPerSecond = isSMPTE()
                                       ? (framesPerSecond == 29 ? 30000 / 1001.0 : framesPerSecond) * (mDivision & 0xFF)
                                       : mDivision * 1e6 / mTempo;
