@@ -253,16 +253,16 @@ CodecMIDIVoice *CodecMIDI::takeVoice()
     if (mFreeVoices.isEmpty())
     {
         CodecMIDIVoice *voiceToSteal = nullptr;
-        float levelToSteal = INFINITY;
+        float lowestLevel = INFINITY;
         for (const Owned<CodecMIDIVoice> &voice : mVoices)
         {
             const float level = voice->loudness();
             const bool isBetterToSteal = !voiceToSteal || voice->isFading() > voiceToSteal->isFading() ||
-                                         (voice->isFading() == voiceToSteal->isFading() && level < levelToSteal);
+                                         (voice->isFading() == voiceToSteal->isFading() && level < lowestLevel);
             if (isBetterToSteal)
             {
                 voiceToSteal = voice.get();
-                levelToSteal = level;
+                lowestLevel = level;
             }
         }
         freeVoice(voiceToSteal);
