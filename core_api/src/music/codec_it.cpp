@@ -13,8 +13,8 @@ constexpr int kMaxRecords = 256;
 constexpr int kDefaultVoices = 64; // if the host doesn't set `maxpolyphony`
 constexpr int kMaxVoices = 4096;
 
-constexpr uint8_t kMiddle = 32;    // pan
-constexpr uint8_t kSurround = 100; // this pan value means surround; it is played in the middle
+constexpr uint8_t kMiddlePan = 32;    // pan
+constexpr uint8_t kSurroundPan = 100; // this pan value means surround; it is played in the middle
 constexpr uint32_t kMidiSettingsBytes = 4896;
 // From this version on, compressed samples may be double delta: differences of differences.
 constexpr uint16_t kDoubleDeltaVersion = 0x215;
@@ -189,7 +189,7 @@ void CodecIT::readSettings(const Header &header)
     mInitialSpeed = int8_t(header.speed);
     mInitialTempo = header.tempo;
     std::transform(header.pan, header.pan + kMaxMusicChannels, mInitialPan,
-                   [](uint8_t pan) { return (pan & 127) == kSurround ? uint8_t((pan & 0x80) | kMiddle) : pan; });
+                   [](uint8_t pan) { return (pan & 127) == kSurroundPan ? uint8_t((pan & 0x80) | kMiddlePan) : pan; });
     for (int i = 0; i < kMaxMusicChannels; ++i)
         mInitialVolume[i] = std::min<uint8_t>(header.volume[i], 64);
 }
@@ -202,45 +202,45 @@ int CodecIT::readOrders(ModuleReader &file, uint16_t count)
     file.skip(count - uint32_t(mNumOrders));
     while (mNumOrders && mOrders[mNumOrders - 1] == kITOrderEnd)
         mNumOrders--;
-    int patterns = 0;
+    int patternCount = 0;
     for (int i = mNumOrders - 1; i >= 0; --i)
         if (mOrders[i] < kITOrderSkip)
         {
             mFirstOrder = i;
-            patterns = std::max(patterns, mOrders[i] + 1);
+            patternCount = std::max(patternCount, mOrders[i] + 1);
         }
     mNumOrders = std::max(mNumOrders, 1);
-    return patterns;
+    return patternCount;
 }
 
 // Reads the optional parts after the offset tables: an edit history, MIDI settings, and chunks. They must end before
 // `end`, where the other data begins. If a part would be longer, it doesn't exist in this file.
 ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t end)
 {
-    const auto fits = [&](uint64_t bytes) { return file.position() + bytes <= end; };
+    const auto fitsBeforeEnd = [&](uint64_t bytes) { return file.position() + bytes <= end; };
     const uint32_t start = file.position();
     const uint32_t historyBytes = 8u * file.get<uint16_t>();
-    if (fits(historyBytes))
+    if (fitsBeforeEnd(historyBytes))
         file.skip(historyBytes);
     else
         file.seek(start);
-    if (hasMidi && fits(kMidiSettingsBytes))
+    if (hasMidi && fitsBeforeEnd(kMidiSettingsBytes))
         file.skip(kMidiSettingsBytes);
 
-    while (fits(kChunkHeaderBytes))
+    while (fitsBeforeEnd(kChunkHeaderBytes))
     {
         char id[4];
         file.copy(id, sizeof id);
         const uint32_t length = file.get<uint32_t>();
         // "FX" and two digits: the effect in the slot with this number.
-        const bool isSlot = hasId(id, "FX") && id[2] >= '0' && id[3] >= '0';
-        if (!isSlot && !hasId(id, "PNAM") && !hasId(id, "CNAM") && !hasId(id, "CHFX") && !hasId(id, "EQFX"))
+        const bool isEffectSlot = hasId(id, "FX") && id[2] >= '0' && id[3] >= '0';
+        if (!isEffectSlot && !hasId(id, "PNAM") && !hasId(id, "CNAM") && !hasId(id, "CHFX") && !hasId(id, "EQFX"))
             break;
         const std::span<const uint8_t> chunk = file.take(length);
         if (hasId(id, "CHFX"))
             for (size_t i = 0; i < std::min<size_t>(chunk.size() / 4, kMaxMusicChannels); ++i)
                 mChannelSlot[i] = load<int32_t>(&chunk[4 * i]);
-        const int slot = isSlot ? (id[2] - '0') * 10 + (id[3] - '0') : -1;
+        const int slot = isEffectSlot ? (id[2] - '0') * 10 + (id[3] - '0') : -1;
         if (slot >= 0 && slot < ITEffectSlots::kCount)
             ZIRK_TRY(mSlots.create(mSystem, slot, chunk));
     }
@@ -359,7 +359,7 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDouble
         uint8_t flags;
         uint8_t volume;
         char name[26];
-        uint8_t convert;
+        uint8_t convertFlags;
         uint8_t pan;     // only valid if bit 7 is set
         uint32_t length; // in frames, like the loop points
         uint32_t loopBegin;
@@ -376,9 +376,9 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDouble
     static_assert(sizeof(Record) == 80);
     const Record record = file.get<Record>();
     ZIRK_REQUIRE(hasId(record.id, "IMPS"), ZIRK_ERR_FORMAT);
-    char tag[32];
-    ZIRK_snprintf(tag, sizeof tag, "Sample name %d", index);
-    ZIRK_TRY(metaData(ZIRK_TAGTYPE_ENGINE, tag, record.name, sizeof record.name, ZIRK_TAGDATATYPE_STRING, false));
+    char tagName[32];
+    ZIRK_snprintf(tagName, sizeof tagName, "Sample name %d", index);
+    ZIRK_TRY(metaData(ZIRK_TAGTYPE_ENGINE, tagName, record.name, sizeof record.name, ZIRK_TAGDATATYPE_STRING, false));
 
     sample->globalVolume = std::min<int>(record.globalVolume, 64);
     sample->mVolume = std::min<uint8_t>(record.volume, 64);
@@ -393,11 +393,11 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDouble
         return ZIRK_OK;
 
     file.seek(record.offset);
-    ZIRK_REQUIRE_OK(readSampleData(file, record.length, record.flags, record.convert, mayUseDoubleDelta, sample));
-    const uint32_t kind = !(record.flags & SAMPLE_LOOP)         ? 0
-                          : record.flags & SAMPLE_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
-                                                                : ZIRK_LOOP_NORMAL;
-    sample->setLoop(kind, record.loopBegin, record.loopEnd - std::min(record.loopBegin, record.loopEnd));
+    ZIRK_REQUIRE_OK(readSampleData(file, record.length, record.flags, record.convertFlags, mayUseDoubleDelta, sample));
+    const uint32_t loopKind = !(record.flags & SAMPLE_LOOP)         ? 0
+                              : record.flags & SAMPLE_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
+                                                                    : ZIRK_LOOP_NORMAL;
+    sample->setLoop(loopKind, record.loopBegin, record.loopEnd - std::min(record.loopBegin, record.loopEnd));
     return ZIRK_OK;
 }
 
@@ -420,8 +420,8 @@ static ZIRK_RESULT copyChannels(std::span<const uint8_t> data, uint64_t length, 
         }
         const Sample signBit = convertFlags & CONVERT_SIGNED ? 0 : Sample(1 << (8 * sizeof(Sample) - 1));
         const uint64_t channelStart = length * channel * sizeof(Sample);
-        const uint64_t available = channelStart < data.size() ? (data.size() - channelStart) / sizeof(Sample) : 0;
-        for (uint32_t i = 0; i < std::min<uint64_t>(frames, available); ++i, out += channels)
+        const uint64_t samplesInFile = channelStart < data.size() ? (data.size() - channelStart) / sizeof(Sample) : 0;
+        for (uint32_t i = 0; i < std::min<uint64_t>(frames, samplesInFile); ++i, out += channels)
             *out = Sample(load<Sample>(&data[channelStart + i * sizeof(Sample)]) ^ signBit);
     }
     return ZIRK_OK;
@@ -435,9 +435,9 @@ ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int fla
     const bool is16Bit = flags & SAMPLE_16BIT;
     const int channels = flags & SAMPLE_STEREO ? 2 : 1;
     const uint32_t sampleBytes = is16Bit ? 2 : 1, frameBytes = sampleBytes * uint32_t(channels);
-    const uint64_t available =
+    const uint64_t maxFrames =
         flags & SAMPLE_COMPRESSED ? uint64_t(file.bytesLeft()) * kMaxFramesPerByte : file.bytesLeft() / sampleBytes;
-    const uint32_t frames = file.limitFrames(std::min<uint64_t>(length, available), frameBytes);
+    const uint32_t frames = file.limitFrames(std::min<uint64_t>(length, maxFrames), frameBytes);
     if (!frames)
         return ZIRK_OK;
     ZIRK_TRY(sample->allocate(is16Bit ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, channels, frames));
