@@ -13,23 +13,25 @@ constexpr int kMaxRecords = 256;
 constexpr int kDefaultVoices = 64; // if the host doesn't set `maxpolyphony`
 constexpr int kMaxVoices = 4096;
 
-constexpr uint8_t kMiddlePan = 32;    // pan
-constexpr uint8_t kSurroundPan = 100; // this pan value means surround; it is played in the middle
+constexpr uint8_t kMiddlePan = 32;
+constexpr uint8_t kSurroundPan = 100; // means surround; the channel is played in the middle
 constexpr uint32_t kMidiSettingsBytes = 4896;
 // From this version on, compressed samples may be double delta: differences of differences.
 constexpr uint16_t kDoubleDeltaVersion = 0x215;
 constexpr uint32_t kMaxFramesPerByte = 8; // the most frames that a byte of a compressed sample can contain
 
+// The bits of Header::flags.
 enum SongFlag : uint16_t
 {
     SONG_INSTRUMENTS = 0x4,
-    SONG_LINEAR = 0x8,
+    SONG_LINEAR = 0x8, // see ITPitch
     SONG_OLD_EFFECTS = 0x10,
     SONG_OWN_PORTAMENTO = 0x20,
-    SONG_MIDI = 0x80,
+    SONG_MIDI = 0x80, // the file contains MIDI settings
     SONG_WIDE_FILTER = 0x1000
 };
 
+// The bits of the field `flags` of a sample.
 enum SampleFlag : uint8_t
 {
     SAMPLE_16BIT = 0x2,
@@ -39,10 +41,11 @@ enum SampleFlag : uint8_t
     SAMPLE_BIDIRECTIONAL = 0x40
 };
 
+// The bits of the field `convertFlags` of a sample: how its data must be converted.
 enum ConvertFlag : uint8_t
 {
     CONVERT_SIGNED = 0x1,
-    CONVERT_DELTA = 0x4
+    CONVERT_DELTA = 0x4 // double delta, if the sample is compressed; ignored otherwise
 };
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecIT::getDescription()
@@ -86,6 +89,7 @@ struct CodecIT::Offsets
     uint32_t at[kMaxRecords] = {}; // 0: this element doesn't exist in the file
     int count = 0;
 
+    // `statedCount` is the number of elements that the header states.
     void read(ModuleReader &file, uint16_t statedCount)
     {
         count = std::min<int>(statedCount, kMaxRecords);
@@ -234,6 +238,8 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
         const uint32_t length = file.get<uint32_t>();
         // "FX" and two digits: the effect in the slot with this number.
         const bool isEffectSlot = hasId(id, "FX") && id[2] >= '0' && id[3] >= '0';
+        // These chunks contain names of patterns and channels, the effect slots of the channels ("CHFX"), and an
+        // equaliser.
         if (!isEffectSlot && !hasId(id, "PNAM") && !hasId(id, "CNAM") && !hasId(id, "CHFX") && !hasId(id, "EQFX"))
             break;
         const std::span<const uint8_t> chunk = file.take(length);
@@ -301,7 +307,7 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
         char id[4]; // IMPI
         char filename[13];
         uint8_t newNoteAction;
-        uint8_t duplicate;
+        uint8_t duplicate; // an ITDuplicateCheck
         uint8_t duplicateAction;
         uint16_t fadeout;
         uint8_t panSeparation;
@@ -401,7 +407,8 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDouble
     return ZIRK_OK;
 }
 
-// Reads first the left and then the right channel, as they are stored. If the file is truncated, the rest is silent.
+// Reads first the left and then the right channel, because the file stores them in this order. `length` is the
+// length of a channel in the file, in samples. If the file is truncated, the rest of the sample is silent.
 template <class Sample>
 static ZIRK_RESULT copyChannels(std::span<const uint8_t> data, uint64_t length, int flags, int convertFlags,
                                 bool mayUseDoubleDelta, ITSample &sample)
@@ -418,6 +425,7 @@ static ZIRK_RESULT copyChannels(std::span<const uint8_t> data, uint64_t length, 
                          ZIRK_ERR_FORMAT);
             continue;
         }
+        // Unsigned samples become signed when their highest bit is inverted.
         const Sample signBit = convertFlags & CONVERT_SIGNED ? 0 : Sample(1 << (8 * sizeof(Sample) - 1));
         const uint64_t channelStart = length * channel * sizeof(Sample);
         const uint64_t samplesInFile = channelStart < data.size() ? (data.size() - channelStart) / sizeof(Sample) : 0;

@@ -42,7 +42,9 @@ private:
     void render(float *mix, uint32_t frames) override;
     void silenceAfterSeek() override;
 
+    // Goes to the next row. Returns false when the song has ended.
     bool beginRow();
+    // Reads the next row of the pattern's packed data into the cells of the channels.
     void unpackRow();
     ITChannel &channel(int index) { return static_cast<ITChannel &>(mChannels[index]); }
     ITVoice &voiceOf(const ITChannel &channel) { return static_cast<ITVoice &>(MusicSong::voiceOf(channel)); }
@@ -51,6 +53,7 @@ private:
     void processFlowCommands(ITChannel &channel, bool *hasJumped);
     void breakPattern(int row, bool hasJumped);
     void slideTempo(const ITCell &cell);
+    // Plays one tick of the channel's cell. Must be called before processVoice().
     void processChannel(ITChannel &channel);
     void processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirstTick);
     // Stores the parameter of the cell's command in the channel, for later cells that repeat the command with 0.
@@ -61,9 +64,14 @@ private:
     void processNoteAction(ITChannel &channel, ITVoice &voice, int kind);
     void setPan(ITChannel &channel, ITVoice &voice, int pan);
     void setOffset(ITChannel &channel, ITVoice &voice);
+    // Adds `periods` to the voice's period, so positive values lower the pitch.
     void slidePitch(ITVoice &voice, int periods);
+    // Where the last parameter of the channel's tone portamento is stored.
     uint8_t &tonePortamentoMemory(ITChannel &channel);
+    // If the cell has a note, it is the new target of the channel's tone portamento.
     void restartTonePortamento(ITChannel &channel);
+    // Each of these functions plays one tick of an effect. A tone portamento slides to a note, a tremolo is a vibrato
+    // of the volume, and a panbrello is one of the pan. A tremor switches the note on and off.
     void tonePortamento(ITChannel &channel, ITVoice &voice);
     void arpeggio(ITChannel &channel, ITVoice &voice);
     void vibrato(ITChannel &channel, ITVoice &voice);
@@ -77,15 +85,19 @@ private:
     const ITInstrument *instrumentOf(const ITVoice &voice) const;
     void beginNote(ITChannel &channel);
     void playNote(ITChannel &channel);
+    // Ends the channel's older notes that count as duplicates of the new note: see ITDuplicateCheck.
     void endDuplicates(ITChannel &channel, const ITInstrument &instrument);
     ITVoice &takeVoice(ITChannel &channel);
     // Steals the quietest background voice. If several are equally quiet, steals the oldest, because most samples
     // become quieter with time.
     void freeBackgroundVoice();
+    // endNote() cuts, releases or fades a note, as `action` says. releaseNote() is the key-off.
     void endNote(ITVoice &voice, ITNoteAction action);
     void releaseNote(ITVoice &voice);
+    // startVoice() sets the initial values of a voice. At the end of the tick, startSource() starts its sample.
     void startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
     void startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const ITInstrument *instrument);
+    // Plays one tick of a voice: updates its envelopes, and passes the changes to the voice's source.
     void processVoice(ITChannel &channel, ITVoice &voice);
     void processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstrument &instrument);
     void processAutoVibrato(ITVoice &voice);
@@ -107,11 +119,11 @@ private:
     DynamicArray<ITInstrument> mInstruments;
     DynamicArray<Owned<ITSample>> mSamples;
     ITPitch mPitch;
-    bool mHasInstruments = false;       // if false, cells contain sample numbers instead of instrument numbers
-    bool mHasOldEffects = false;        // some effects work as in older versions of the tracker
-    bool mHasOwnTonePortamento = false; // command G stores its parameter separately from E and F
-    bool mHasWideFilter = false;        // filter cutoffs cover a wider range of frequencies
-    int mMixingVolume = 128;
+    bool mHasInstruments = false;             // if false, cells contain sample numbers instead of instrument numbers
+    bool mHasOldEffects = false;              // some effects work as in older versions of the tracker
+    bool mHasOwnTonePortamento = false;       // command G stores its parameter separately from E and F
+    bool mHasWideFilter = false;              // filter cutoffs cover a wider range of frequencies
+    int mMixingVolume = 128;                  // 0 to 128; a volume factor for the whole song
     int mFirstOrder = -1;                     // index of the first order that is a pattern number; -1: none
     int mChannelSlot[kMaxMusicChannels] = {}; // effect slot of each channel, counted from 1; 0: none
     ITEffectSlots mSlots;
@@ -119,14 +131,14 @@ private:
     // Playback state.
     struct LastCell // the last cell of a channel: packed cells can repeat its values
     {
-        uint8_t mask = 0;
+        uint8_t mask = 0; // which values the cell contains: see unpackRow()
         ITCell cell;
     };
     LastCell mLastCells[kMaxMusicChannels];
     const uint8_t *mNextPackedRow = nullptr; // points to the next row in the packed data of the pattern
     int mFineDelayTicks = 0;                 // additional ticks of the current row (command S6)
-    uint8_t mGlobalVolumeSlide = 0;
-    bool mHasTempoSlide = false;   // a cell in this row has a tempo slide
-    DynamicArray<Output> mOutputs; // one for each of mSources
-    ITSample mSilence;             // a silent sample, for notes whose sample doesn't exist
+    uint8_t mGlobalVolumeSlide = 0;          // last parameter of command W that was not 0
+    bool mHasTempoSlide = false;             // a cell in this row has a tempo slide
+    DynamicArray<Output> mOutputs;           // one for each of mSources
+    ITSample mSilence;                       // a silent sample, for notes whose sample doesn't exist
 };
