@@ -238,7 +238,7 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
         const uint32_t length = file.get<uint32_t>();
         // "FX" and two digits: the effect in the slot with this number.
         const bool isEffectSlot = hasId(id, "FX") && id[2] >= '0' && id[3] >= '0';
-        // These chunks contain names of patterns and channels, the effect slots of the channels ("CHFX"), and an
+        // PNAM and CNAM contain the names of patterns and channels, CHFX the effect slots of the channels, EQFX an
         // equaliser.
         if (!isEffectSlot && !hasId(id, "PNAM") && !hasId(id, "CNAM") && !hasId(id, "CHFX") && !hasId(id, "EQFX"))
             break;

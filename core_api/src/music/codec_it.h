@@ -68,7 +68,7 @@ private:
     void slidePitch(ITVoice &voice, int periods);
     // Where the last parameter of the channel's tone portamento is stored.
     uint8_t &tonePortamentoMemory(ITChannel &channel);
-    // If the cell has a note, it is the new target of the channel's tone portamento.
+    // If the cell has a note, the channel's tone portamento starts to slide to this note.
     void restartTonePortamento(ITChannel &channel);
     // Each of these functions plays one tick of an effect. A tone portamento slides to a note, a tremolo is a vibrato
     // of the volume, and a panbrello is one of the pan. A tremor switches the note on and off.
