@@ -156,7 +156,7 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
         checkFailed("result == ZIRK_OK", __FILE__, __LINE__, function);
         trace(result, __FILE__, __LINE__);
     }
-    if (errorCallbackArmed())
+    if (isErrorReportWanted())
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }
 

@@ -96,8 +96,8 @@ void ProfileDsp::prepareGraph(DSPI *head)
     if (!mViewers.load(std::memory_order_relaxed) || mState.load(std::memory_order_acquire) != EMPTY)
         return;
     const uint32_t blockNumber = uint32_t(mSystem->mMixerBlockNumber);
-    const uint64_t frames = uint64_t(blockNumber - mLastSnapshotBlock) * mSystem->mDSPBlockSize;
-    if (mSnapshotNumber && frames * kMaxSnapshotsPerSecond < uint32_t(mSystem->mDSPSampleRate))
+    const uint64_t framesSinceSnapshot = uint64_t(blockNumber - mLastSnapshotBlock) * mSystem->mDSPBlockSize;
+    if (mSnapshotNumber && framesSinceSnapshot * kMaxSnapshotsPerSecond < uint32_t(mSystem->mDSPSampleRate))
         return;
     mNodeCount = 0;
     mIsFinished = false;
@@ -130,10 +130,10 @@ bool ProfileDsp::addGraph(DSPI *head)
     while (depth)
     {
         Step &step = mPath[depth - 1];
-        if (!step.nextInput && !step.isNextInputSleeping)
+        if (!step.nextInput && !step.visitsSleepingInputs)
         {
             step.nextInput = step.unit->mJob.mSleepingInputs.first();
-            step.isNextInputSleeping = true;
+            step.visitsSleepingInputs = true;
         }
         const DSPConnectionI *const connection = step.nextInput;
         if (!connection)
@@ -142,7 +142,7 @@ bool ProfileDsp::addGraph(DSPI *head)
             continue;
         }
         step.nextInput =
-            (step.isNextInputSleeping ? step.unit->mJob.mSleepingInputs : step.unit->mJob.mInputs).next(connection);
+            (step.visitsSleepingInputs ? step.unit->mJob.mSleepingInputs : step.unit->mJob.mInputs).next(connection);
         DSPI *const unit = connection->mInputUnit;
         if (!addNode(unit, connection, currentTick))
             return false;

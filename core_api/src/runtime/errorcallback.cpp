@@ -4,7 +4,7 @@ ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void 
                                 const char *functionparams)
 {
     uint32_t expectedDepth = 0;
-    if (!errorCallbackArmed() || !gGlobal.mErrorCallbackDepth.compare_exchange_strong(expectedDepth, 1))
+    if (!isErrorReportWanted() || !gGlobal.mErrorCallbackDepth.compare_exchange_strong(expectedDepth, 1))
         return ZIRK_OK;
     ZIRK_ERROR_REPORT report = {result, static_cast<ZIRK_ERRORCALLBACK_INSTANCETYPE>(instanceType), instance,
                                 functionname, functionparams};

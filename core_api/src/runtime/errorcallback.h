@@ -3,7 +3,7 @@
 #include "runtime/global.h"
 
 // Whether the host wants error reports. If not, callers can save the time to format the arguments.
-inline bool errorCallbackArmed()
+inline bool isErrorReportWanted()
 {
     return gGlobal.mHostCallbacks.isWanted(ZIRK_SYSTEM_CALLBACK_ERROR);
 }

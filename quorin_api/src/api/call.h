@@ -107,7 +107,7 @@ template <class... Args>
 [[gnu::noinline, gnu::cold]] ZIRK_RESULT fail(ZIRK_RESULT result, Kind kind, const HostCall &call, const Args &...args)
 {
     trace(result, call.file, call.line);
-    if (errorCallbackArmed())
+    if (isErrorReportWanted())
     {
         ArgumentText text;
         formatArguments(text, args...);

@@ -244,7 +244,7 @@ static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerver
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {
     const ZIRK_RESULT result = createRuntime(system, headerversion);
-    if (result != ZIRK_OK && errorCallbackArmed()) // the host may have set the callback in another runtime or engine
+    if (result != ZIRK_OK && isErrorReportWanted()) // the host may have set the callback in another runtime or engine
     {
         ArgumentText text;
         formatArguments(text, static_cast<const void *>(system), headerversion);

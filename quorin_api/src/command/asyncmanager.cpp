@@ -358,7 +358,7 @@ void AsyncManager::execute(QueuedCommand &command)
 
 void AsyncManager::report(const QueuedCommand &command, ZIRK_RESULT result)
 {
-    if (!errorCallbackArmed())
+    if (!isErrorReportWanted())
         return;
     ArgumentText text;
     command.type->formatArguments(command, text);

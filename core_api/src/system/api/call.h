@@ -244,7 +244,7 @@ template <class Object, class... Args>
 [[gnu::noinline, gnu::cold]] ZIRK_RESULT reportFailure(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
     trace(result, site.file, site.line);
-    if (errorCallbackArmed())
+    if (isErrorReportWanted())
     {
         ArgumentText text;
         printTo(text, args...);
