@@ -9,7 +9,7 @@
 
 constexpr int kDeviceRate = 48000;
 constexpr uint32_t kDeviceBlockFrames = 480;
-constexpr int kDeviceBlocks = 3;
+constexpr int kDeviceBlocks = 3; // number of blocks that are buffered for the device
 constexpr uint32_t kBedSamples = kDeviceBlockFrames * SpatialRenderer::kBedChannels;
 constexpr int kPorts = 2; // number of ports that can be open at the same time
 
@@ -143,6 +143,7 @@ private:
     // Opens the device and prepares the renderer for its speakers.
     ZIRK_RESULT start(int driver, int maxSpatialObjects)
     {
+        // The device may have any number of channels, but must play at kDeviceRate.
         ZIRK_TRY(open(driver, {{kDeviceRate, 0}, true, kDeviceBlockFrames, kDeviceBlocks}));
         const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(mStream->format.channels);
         ZIRK_REQUIRE(mode != ZIRK_SPEAKERMODE_RAW && mStream->format.rate == kDeviceRate, ZIRK_ERR_DEVICE_FORMAT);
@@ -161,6 +162,7 @@ private:
     {
         float *bed = mBedBuffer.get(kBedSamples);
         ZIRK_TRY(state->readfrommixer(state, bed, kDeviceBlockFrames));
+        // The mix for the speakers of the device. The ports are added to it.
         float *mix = mRenderer.finishBlock(bed);
         const int channels = mStream->format.channels;
         for (int port = 0; port < kPorts; ++port)

@@ -67,6 +67,7 @@ void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &
 
 float *SpatialRenderer::finishBlock(const float *bed)
 {
+    // Adds the bed to the objects.
     gMixKernels[kMixAnyToAny](bed, mMix.get(), mBlockFrames, mBedMatrix, kBedChannels, mChannels, false);
     std::swap(mMix, mFinishedBlock);
     std::fill_n(mMix.get(), size_t(mBlockFrames) * size_t(mChannels), 0.0f);

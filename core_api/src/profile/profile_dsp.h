@@ -37,7 +37,7 @@ private:
     {
         DSPI *unit;
         DSPConnectionI *nextInput; // the next input of the unit to visit; null at the end of the list
-        bool visitsSleepingInputs; // `nextInput` is in the list of virtual voices that the mixer skips now
+        bool visitsSleepingInputs; // `nextInput` comes from the list of virtual voices that the mixer skips now
     };
     enum State : int
     {

@@ -5,7 +5,8 @@
 #include <atomic>
 
 constexpr uint32_t kMaxReadBytes = 128 * 1024 * 1024;
-// For all peers together: the game itself needs file handles too, and their number is limited.
+// The most files that all peers together may have open. The game itself needs file handles too, and their number is
+// limited.
 constexpr int kMaxOpenFiles = 256;
 static std::atomic<int> gOpenFileCount = 0;
 
@@ -25,6 +26,7 @@ static ZIRK_RESULT closeServedFile(ZIRK_OS_FILE *handle)
     return ZIRK_OS_File_Close(handle);
 }
 
+// Lines about these files appear in the log under the class name ProfileClient.
 #define SERVED_LOG(level, function, ...) ZIRK_LOG(level, "ProfileClient", function, __VA_ARGS__)
 
 ServedFiles::~ServedFiles()

@@ -42,13 +42,13 @@ public:
 
     uint32_t current() const;
     uint32_t peak() const;
-    // No thread may allocate memory during these calls.
+    // These functions set the current number or the peak to 0. No thread may allocate memory during the calls.
     void clearCurrent();
     void clearPeak();
 
 private:
     static constexpr int32_t kPeakStepBytes = 16384;
-    static constexpr int kMaxThreadCounters = 64;
+    static constexpr int kMaxThreadCounters = 64; // further threads count their bytes in mSharedBytes
 
     // The counter of one thread. Only that thread writes to it; all threads read it.
     struct alignas(128) ThreadCounter
@@ -60,7 +60,7 @@ private:
         std::atomic<int32_t> maxGrowth;          // largest growth of `bytes` since that update
         std::atomic<bool> isClaimed;
     };
-    struct ThreadEnd;
+    struct ThreadEnd; // releases the counter when its thread ends
 
     template <class T> static T get(const std::atomic<T> &value) { return value.load(std::memory_order_relaxed); }
     template <class T> static void set(std::atomic<T> &value, T to) { value.store(to, std::memory_order_relaxed); }
