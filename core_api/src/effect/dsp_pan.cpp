@@ -1,6 +1,6 @@
-// The pan unit: distributes its input among the speakers, by a stereo balance, by a direction around the listener, or
-// in 3D for up to eight listeners. The last two can be blended. The result is always one matrix of gains, which a
-// connection applies to the input.
+// The pan unit: distributes its input among the speakers, by a stereo balance, by a direction around the listener (2D),
+// or by a position in 3D for up to eight listeners. 2D and 3D panning can be blended. The result is always one matrix
+// of gains, which a connection applies to the input.
 //
 // Host threads only store parameters. Each system update sends a copy of all parameters to the mixer, which computes
 // the matrix and ramps to it. When a new sound starts, the mixer doesn't wait for the update, but takes the latest
@@ -63,27 +63,28 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PAN_NUM_PARAMETERS>(
                   ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
     boolParameter(ZIRK_DSP_PAN_OVERRIDE_RANGE, "Override Range", "", true, "Override Range"));
 
-// Everything that determines the matrix, except the format of the input.
+// Everything that determines the matrix, except the format of the input. The fields are the parameters of the unit,
+// which zirk_units.h explains. All angles are in degrees.
 struct PanParameters
 {
-    int panningMode;
-    ZIRK_SPEAKERMODE speakerMode;
-    float stereoPosition;
+    int panningMode;              // format of the output: PAN_MONO, PAN_STEREO or PAN_SURROUND
+    ZIRK_SPEAKERMODE speakerMode; // format of the output with PAN_SURROUND; the default means the system's mode
+    float stereoPosition;         // -100 (left) to 100 (right), for PAN_STEREO
     float direction;
     float extent;
     float rotation;
     float lfeLevelDb;
-    int stereoMode;
+    int stereoMode; // for stereo input: STEREO_DISTRIBUTED or STEREO_DISCRETE
     float stereoSeparation;
     float stereoAxis;
-    uint32_t enabledSpeakers;
+    uint32_t enabledSpeakers; // a bit for each ZIRK_SPEAKER
     int rolloff;
     AttenuationRange range;
     int extentMode;
     float soundSize;
     float minExtent;
-    float panBlend;
-    bool addsLfe;
+    float panBlend; // 0 (2D) to 1 (3D)
+    bool addsLfe;   // the low-frequency speaker also plays sounds that have no low-frequency channel
     float heightBlend;
     int listenerCount;
     HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
@@ -144,12 +145,14 @@ private:
         float lfeGain;
         float level;
     };
+    // Sends the parameters to the mixer, which calls applyParameters().
     struct ApplyCmd : UnitEventCmd
     {
         PanParameters parameters;
     };
 
     // For all threads except the mixer.
+    // Returns the values that the host has set last.
     PanParameters parameters();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     void cancelPendingUpdate();
@@ -177,6 +180,7 @@ private:
         return std::sqrt(float(mInputHeightLayout.ringSpeakerCount()) / float(mInput->ringSpeakerCount()));
     }
 
+    // This connection is not part of the DSP graph. It applies the matrix to the input of this unit.
     DSPConnectionI *mConnection = nullptr;
 
     // Guarded by CRIT_PENDING_PARAMETERS: what hosts have set through data parameters.
@@ -192,11 +196,11 @@ private:
     // Used by the mixer.
     uint32_t mLatestVersion = 0;      // version of mLatest that the mixer has read
     uint32_t mLastInputTick = kNever; // the last mixer tick with input
-    PanParameters mParam = {};
+    PanParameters mParam = {};        // the parameters that determine the current matrix
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
-    int mInputChannels = 0; // may differ from the channel count of mInputMode: then the input is first mixed to that
-    int mMatrixOutputs = 0;
-    bool mSkipsRamp = false;              // the next block uses the new matrix immediately
+    int mInputChannels = 0;  // may differ from the channel count of mInputMode: then the input is first mixed to that
+    int mMatrixOutputs = 0;  // the number of output channels of the current matrix
+    bool mSkipsRamp = false; // the next block uses the new matrix immediately
     const Pan *mInput = nullptr;          // layout of the input; null before the first block
     const Pan *mOutput = nullptr;         // layout of the output
     const Pan *mSurroundLayout = nullptr; // layout of the output speaker mode, or &mEnabledSurroundLayout
@@ -361,6 +365,7 @@ ZIRK_RESULT DSPPanner::updateLayouts()
     return mActiveSpeakers.update(*mSystem, *mSurroundLayout, mode);
 }
 
+// Returns the speaker mode that has as many channels as the buffers, or `systemMode` if there is none.
 static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK_SPEAKERMODE systemMode)
 {
     const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(buffers.buffernumchannels[0]);
@@ -398,6 +403,7 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
         const float halfSeparation = mParam.stereoSeparation / 2;
         target.sumMonoToSurround(kStride, matrix.gains, mParam.stereoAxis - halfSeparation, 0,
                                  placement.lfeGain * kHalfPower, placement.level);
+        // The right input channel has column 1 of the matrix.
         target.sumMonoToSurround(kStride, matrix.gains + 1, mParam.stereoAxis + halfSeparation, 0,
                                  placement.lfeGain * kHalfPower, placement.level);
     }
@@ -405,7 +411,7 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
 
 // Each listener hears the source from another direction, so the matrices of all listeners are added up. Then each input
 // channel is scaled to the weighted mean of the levels that the listeners hear. The nearest listeners come first. Once
-// the weights add up to 1, the others are ignored.
+// their weights add up to 1, listeners that are further away do not count for this mean.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
     constexpr int kStride = Matrix::kStride;
@@ -425,7 +431,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
         return std::sqrt(power);
     };
 
-    float targetLevel[kStride] = {}; // level of each input channel
+    float targetLevel[kStride] = {}; // for each input channel, the weighted mean of the levels
     float remainingWeight = 1;
     for (int i = 0; i < mParam.listenerCount; ++i)
     {
@@ -458,6 +464,7 @@ void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Place
                      placement.extent, placement.rotation, 0, placement.level * relativeLevel);
 }
 
+// Pans by the direction, extent, rotation and height blend that the host has set, without a 3D position.
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
     const bool hasHeightSpeakers = mSurroundHeightLayout.ringSpeakerCount() != 0;
@@ -478,8 +485,8 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     panHeightChannels(mSurroundHeightLayout, matrix, placement(1 - toEarLevel));
 }
 
-// For an input whose channel count fits no speaker mode: combines the default downmix to the channels of its mode with
-// `matrix`.
+// For an input whose channel count fits no speaker mode. Such an input is first mixed to the channels of mInputMode,
+// and these channels are then panned with `matrix`. Returns one matrix that does both.
 ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combined)[kKernelSize]) const
 {
     float downmix[kKernelSize] = {};
@@ -493,6 +500,7 @@ ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combined)[kKer
     return ZIRK_OK;
 }
 
+// Calculates the matrix for the current parameters and for an input of this format, and ramps to it.
 ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels)
 {
     constexpr int kStride = Matrix::kStride;
@@ -513,7 +521,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         applyDistanceGain();
         return ZIRK_OK;
     }
-    mConnection->setMixInternal(0, false, 1);
+    mConnection->setMixInternal(0, false, 1); // the matrix alone determines the level
 
     Matrix matrix;
     if (isPassThrough())
@@ -541,6 +549,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     }
     else
     {
+        // The output has a low-frequency channel, but the input has none.
         const bool isLfeAdded = mInput->lfeChannel() < 0 && mSurroundLayout->lfeChannel() >= 0;
         const bool isLfeSilent = mParam.lfeLevelDb <= -80 || (isLfeAdded && !mParam.addsLfe);
         const float lfeGain = isLfeSilent ? 0 : std::pow(10.0f, mParam.lfeLevelDb / 20);
@@ -577,7 +586,7 @@ void DSPPanner::applyDistanceGain()
     mSkipsRamp = false;
 }
 
-// Raw channels have no positions.
+// Whether the channels of both the input and the output belong to speakers. Raw channels do not.
 bool DSPPanner::canPan() const
 {
     return mInput->channels() && mOutput->channels();

@@ -1,10 +1,11 @@
 // Pitch shifter: changes the pitch and keeps the speed.
 //
-// The sound is cut into windows that overlap by three quarters, and transformed. The phase of each bin changes from one
-// window to the next, which tells the exact frequency of the tone in the bin. All frequencies are multiplied by the
-// pitch, and the phase of each tone is rotated so that the tone continues smoothly from window to window. A tone that
-// is in several channels gets the same phase in all of them, so that it keeps its place between the speakers. Phases
-// are in turns: 1 is a whole circle.
+// The sound is cut into windows that overlap by three quarters, and transformed. The distance between the starts of two
+// windows, a quarter of their length, is called a step. The phase of each bin changes from one window to the next,
+// which tells the exact frequency of the tone in the bin. All frequencies are multiplied by the pitch, and the phase of
+// each tone is rotated so that the tone continues smoothly from window to window. A tone that is in several channels
+// gets the same phase in all of them, so that it keeps its place between the speakers. Phases are in turns: 1 is a
+// whole circle.
 #include "effect/effect.h"
 #include "effect/fft.h"
 #include "effect/units.h"
@@ -46,7 +47,8 @@ template <class T> inline T wrapTurns(T turns)
     return turns - (turns + kRounding - kRounding);
 }
 
-// The polynomials of these two functions are accurate to a millionth of a turn.
+// cosine() takes an angle in turns, and angle() returns the angle of a complex number in turns. Both are approximated
+// by polynomials, and accurate to a millionth.
 inline Float4 cosine(Float4 turns)
 {
     const Float4 x = wrapTurns(turns), s = x * x;
@@ -68,6 +70,7 @@ inline Float4 angle(Float4 re, Float4 im)
 
 constexpr int kBins = kMaxSize / 2 + 4; // kMaxSize / 2 + 1 bins, rounded up to whole vectors of four
 
+// The sound, the spectrum and the phases of one channel.
 struct Channel
 {
     float in[kMaxSize];                   // samples of the current window, oldest first
@@ -84,7 +87,7 @@ struct Channel
 // phases stay the same.
 struct Tone
 {
-    int firstBin, peak, end;
+    int firstBin, peak, end; // numbers of bins; `end` is the first bin that belongs to the next tone
 
     Tone(const float *power, int firstBin, int lastBin) : firstBin(firstBin), peak(firstBin)
     {
@@ -145,7 +148,7 @@ public:
         if (FFT *const newFFT = mNewFFT; newFFT != mFFT)
             setFFT(newFFT);
         mPitch = value<float>(ZIRK_DSP_PITCHSHIFT_PITCH);
-        if (channels > mActiveChannels) // the additional channels still hold an older sound
+        if (channels > mActiveChannels) // the additional channels still contain an older sound
             std::memset(&mChannel[mActiveChannels], 0, (channels - mActiveChannels) * sizeof(Channel));
         mActiveChannels = channels;
         shiftPitch(in, out, frames);
@@ -256,6 +259,7 @@ private:
             storeLanes(channel.lastPhase + k, phase);
             storeLanes(channel.lastPower + k, loadLanes<Float4>(channel.power + k));
             storeLanes(channel.power + k, real * real + imaginary * imaginary);
+            // The frequency of the tone is k + kOverlap * (kExpected + deviation), in bins.
             storeLanes(channel.binShift + k, (mPitch - 1) * (float(k) + kOverlap * (kExpected + deviation)));
         }
     }
@@ -273,6 +277,7 @@ private:
             firstBin = tone.end;
         }
     }
+    // Returns the channel in which this bin is loudest.
     const Channel &loudestAt(int bin) const
     {
         return *std::max_element(mChannel.get(), mChannel.get() + mActiveChannels,
@@ -291,7 +296,8 @@ private:
         // A tone takes the phase of the channel in which it is loudest. But noise in that channel may have the same
         // frequency by chance, again and again. So only a tone that has just started takes that phase immediately.
         // Older tones approach it slowly.
-        constexpr float kSameTone = 0.25f; // largest difference between the frequencies, in bins
+        // Two channels contain the same tone if its frequencies in them differ by this part of a bin at most.
+        constexpr float kSameTone = 0.25f;
         // A tone has just started if its power has grown by this factor since the last window.
         constexpr float kOnsetRatio = 4;
         constexpr float kPhaseCorrection = 0.05f; // part of the phase difference that is removed per window
@@ -317,6 +323,7 @@ private:
             const int shift = toInt32(std::floor(binShift + 0.5f));
             // Moving a tone by one bin changes its phase in the middle of the window by half a turn.
             const float outputPhase = wrapTurns(phaseOffset + (shift % 2 ? 0.5f : 0));
+            // The cosine and the sine of the phase.
             const Float4 rotation = cosine(Float4{outputPhase, outputPhase - 0.25f});
             for (int k = std::max(firstBin, -shift); k < std::min(end, lastBin + 1 - shift); ++k)
             {
@@ -337,10 +344,10 @@ private:
     }
 
     float mPitch = 1;
-    int mSize = 0;       // length of the window, in samples
-    FFT *mFFT = nullptr; // owned by the system
-    std::atomic<FFT *> mNewFFT = nullptr;
-    float mWindow[kMaxSize];
+    int mSize = 0;                        // length of the window, in samples
+    FFT *mFFT = nullptr;                  // owned by the system
+    std::atomic<FFT *> mNewFFT = nullptr; // the FFT that the host has chosen; the next block starts to use it
+    float mWindow[kMaxSize];              // the window function, applied before and after the transforms
     // Size of mChannel; changed while the graph is locked, but host threads read it without the lock.
     Relaxed<int> mChannels;
     OwnedArray<Channel> mChannel;
