@@ -103,7 +103,7 @@ public:
     ZIRK_RESULT onCreated()
     {
         cancelPendingUpdate();
-        mLastSent = parameters();
+        mLastSent = collectParameters();
         return applyParameters(mLastSent);
     }
     ZIRK_RESULT onDestroy()
@@ -115,7 +115,7 @@ public:
     }
     void onReset()
     {
-        mSkipsRamp = true;
+        mSkipsNextRamp = true;
         mLastInputTick = kNever;
     }
 
@@ -153,7 +153,7 @@ private:
 
     // For all threads except the mixer.
     // Returns the values that the host has set last.
-    PanParameters parameters();
+    PanParameters collectParameters();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     void cancelPendingUpdate();
 
@@ -196,11 +196,11 @@ private:
     // Used by the mixer.
     uint32_t mLatestVersion = 0;      // version of mLatest that the mixer has read
     uint32_t mLastInputTick = kNever; // the last mixer tick with input
-    PanParameters mParam = {};        // the parameters that determine the current matrix
+    PanParameters mParameters = {};   // the parameters that determine the current matrix
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
-    int mInputChannels = 0;  // may differ from the channel count of mInputMode: then the input is first mixed to that
-    int mMatrixOutputs = 0;  // the number of output channels of the current matrix
-    bool mSkipsRamp = false; // the next block uses the new matrix immediately
+    int mInputChannels = 0; // may differ from the channel count of mInputMode: then the input is first mixed to that
+    int mMatrixOutputChannels = 0;        // the number of output channels of the current matrix
+    bool mSkipsNextRamp = false;          // the next block uses the new matrix immediately
     const Pan *mInput = nullptr;          // layout of the input; null before the first block
     const Pan *mOutput = nullptr;         // layout of the output
     const Pan *mSurroundLayout = nullptr; // layout of the output speaker mode, or &mEnabledSurroundLayout
@@ -217,7 +217,7 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 ZIRK_RESULT DSPPanner::onParameterSet(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    mLatest.write(parameters());
+    mLatest.write(collectParameters());
     auto &list = mSystem->mPendingParameterList;
     return list.isLinked(this) ? ZIRK_OK : list.pushBack(this);
 }
@@ -259,7 +259,7 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
     std::copy(std::begin(heard), std::end(heard), mHeardSources);
 }
 
-PanParameters DSPPanner::parameters()
+PanParameters DSPPanner::collectParameters()
 {
     PanParameters current = {
         .panningMode = value<int>(ZIRK_DSP_PAN_PANNING_MODE),
@@ -295,7 +295,7 @@ PanParameters DSPPanner::parameters()
 ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_PAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
-    const PanParameters current = parameters();
+    const PanParameters current = collectParameters();
     float gain = 0;
     if (current.listenerCount > 0)
         ZIRK_TRY(Pan::calculateRolloff(current.rolloff, &gain, current.heard[0].distance, current.range.min,
@@ -315,7 +315,7 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
     if (event != DSP_EVENT_PARAMETERS)
         return ZIRK_OK;
     const bool isLastSentOutdated = mHasAppliedLatest.exchange(false);
-    const PanParameters current = parameters();
+    const PanParameters current = collectParameters();
     if (current == mLastSent && !isLastSentOutdated)
         return ZIRK_OK;
     ZIRK_TRY(mSystem->post(ApplyCmd{{this}, current}));
@@ -327,16 +327,16 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
 
 ZIRK_SPEAKERMODE DSPPanner::outputMode() const
 {
-    if (mParam.panningMode != PAN_SURROUND)
-        return mParam.panningMode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
-    return mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
+    if (mParameters.panningMode != PAN_SURROUND)
+        return mParameters.panningMode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
+    return mParameters.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParameters.speakerMode;
 }
 
 ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 {
-    const bool hasNewSpeakers = !mSurroundLayout || parameters.speakerMode != mParam.speakerMode ||
-                                parameters.enabledSpeakers != mParam.enabledSpeakers;
-    mParam = parameters;
+    const bool hasNewSpeakers = !mSurroundLayout || parameters.speakerMode != mParameters.speakerMode ||
+                                parameters.enabledSpeakers != mParameters.enabledSpeakers;
+    mParameters = parameters;
     if (hasNewSpeakers)
         ZIRK_TRY(updateLayouts());
     ZIRK_TRY(mSystem->getChannelLayout(outputMode(), &mOutput));
@@ -347,26 +347,26 @@ ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 
 ZIRK_RESULT DSPPanner::updateLayouts()
 {
-    const ZIRK_SPEAKERMODE mode =
-        mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
+    const ZIRK_SPEAKERMODE surroundMode =
+        mParameters.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParameters.speakerMode;
     const Pan *layout = nullptr;
-    ZIRK_TRY(mSystem->getChannelLayout(mode, &layout));
+    ZIRK_TRY(mSystem->getChannelLayout(surroundMode, &layout));
     const uint32_t allChannels = (1u << layout->channels()) - 1;
-    const uint32_t chosen = speakerMaskToChannelMask(mParam.enabledSpeakers, mode) & allChannels;
+    const uint32_t enabledChannels = speakerMaskToChannelMask(mParameters.enabledSpeakers, surroundMode) & allChannels;
     mSurroundLayout = layout;
-    if (chosen != allChannels)
+    if (enabledChannels != allChannels)
     {
-        ZIRK_TRY(mEnabledSurroundLayout.initFromLayout(*layout, chosen, false));
+        ZIRK_TRY(mEnabledSurroundLayout.initFromLayout(*layout, enabledChannels, false));
         mSurroundLayout = &mEnabledSurroundLayout;
     }
     mSurroundHeightLayout = Pan();
     if (mSurroundLayout->hasHeight())
-        ZIRK_TRY(mSurroundHeightLayout.initFromLayout(*mSurroundLayout, chosen, true));
-    return mActiveSpeakers.update(*mSystem, *mSurroundLayout, mode);
+        ZIRK_TRY(mSurroundHeightLayout.initFromLayout(*mSurroundLayout, enabledChannels, true));
+    return mActiveSpeakers.update(*mSystem, *mSurroundLayout, surroundMode);
 }
 
 // Returns the speaker mode that has as many channels as the buffers, or `systemMode` if there is none.
-static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK_SPEAKERMODE systemMode)
+static ZIRK_SPEAKERMODE findSpeakerMode(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK_SPEAKERMODE systemMode)
 {
     const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(buffers.buffernumchannels[0]);
     return mode == ZIRK_SPEAKERMODE_RAW ? systemMode : mode;
@@ -375,14 +375,15 @@ static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK
 float DSPPanner::distanceGain(const HeardSource &heard) const
 {
     float gain = 1;
-    Pan::calculateRolloff(mParam.rolloff, &gain, heard.distance, mParam.range.min, mParam.range.max,
+    Pan::calculateRolloff(mParameters.rolloff, &gain, heard.distance, mParameters.range.min, mParameters.range.max,
                           mSystem->mRolloffScale);
     return gain;
 }
 
 float DSPPanner::extentOf(const HeardSource &heard) const
 {
-    return extentAt(heard.horizontalDistance, mParam.extentMode, mParam.range.min, mParam.soundSize, mParam.minExtent);
+    return extentAt(heard.horizontalDistance, mParameters.extentMode, mParameters.range.min, mParameters.soundSize,
+                    mParameters.minExtent);
 }
 
 void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const
@@ -400,11 +401,11 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
     else
     {
         constexpr float kHalfPower = 0.70710677f;
-        const float halfSeparation = mParam.stereoSeparation / 2;
-        target.sumMonoToSurround(kStride, matrix.gains, mParam.stereoAxis - halfSeparation, 0,
+        const float halfSeparation = mParameters.stereoSeparation / 2;
+        target.sumMonoToSurround(kStride, matrix.gains, mParameters.stereoAxis - halfSeparation, 0,
                                  placement.lfeGain * kHalfPower, placement.level);
         // The right input channel has column 1 of the matrix.
-        target.sumMonoToSurround(kStride, matrix.gains + 1, mParam.stereoAxis + halfSeparation, 0,
+        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.stereoAxis + halfSeparation, 0,
                                  placement.lfeGain * kHalfPower, placement.level);
     }
 }
@@ -423,19 +424,19 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
         panHeightChannels(mSurroundHeightLayout.ringSpeakerCount() ? mSurroundHeightLayout : *mActiveSpeakers, result,
                           placement);
     };
-    const auto levelOf = [](const Matrix &of, int channel)
+    const auto levelOf = [](const Matrix &panMatrix, int channel)
     {
         float power = 0;
         for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
-            power += of.gains[row * kStride + channel] * of.gains[row * kStride + channel];
+            power += panMatrix.gains[row * kStride + channel] * panMatrix.gains[row * kStride + channel];
         return std::sqrt(power);
     };
 
     float targetLevel[kStride] = {}; // for each input channel, the weighted mean of the levels
     float remainingWeight = 1;
-    for (int i = 0; i < mParam.listenerCount; ++i)
+    for (int i = 0; i < mParameters.listenerCount; ++i)
     {
-        const HeardSource &heard = mParam.heard[i];
+        const HeardSource &heard = mParameters.heard[i];
         const float share = std::min(remainingWeight, heard.weight);
         remainingWeight -= share;
         Matrix listenerMatrix;
@@ -448,7 +449,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
     for (int channel = 0; channel < kStride; ++channel)
     {
         const float level = levelOf(matrix, channel);
-        const float scale = level > 0 ? targetLevel[channel] / level * mParam.panBlend : 0;
+        const float scale = level > 0 ? targetLevel[channel] / level * mParameters.panBlend : 0;
         for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
             matrix.gains[row * kStride + channel] *= scale;
     }
@@ -470,12 +471,16 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     const bool hasHeightSpeakers = mSurroundHeightLayout.ringSpeakerCount() != 0;
     // `toHeight` is the part of the ear-level channels that goes to the height speakers. `toEarLevel` is the part of
     // the height channels that goes to the ear-level speakers.
-    const float toHeight = hasHeightSpeakers ? std::max(mParam.heightBlend, 0.0f) : 0;
-    const float toEarLevel = hasHeightSpeakers ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
+    const float toHeight = hasHeightSpeakers ? std::max(mParameters.heightBlend, 0.0f) : 0;
+    const float toEarLevel = hasHeightSpeakers ? std::max(-mParameters.heightBlend, 0.0f) : 1.0f;
     const auto placement = [&](float share)
     {
-        return Placement{mParam.direction,  mParam.extent, mParam.rotation,
-                         mParam.stereoMode, lfeGain,       share * (1 - mParam.panBlend)};
+        return Placement{mParameters.direction,
+                         mParameters.extent,
+                         mParameters.rotation,
+                         mParameters.stereoMode,
+                         lfeGain,
+                         share * (1 - mParameters.panBlend)};
     };
     if (toHeight < 1)
         panChannels(*mSurroundLayout, matrix, placement(1 - toHeight));
@@ -514,8 +519,8 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         if (mInput->hasHeight())
             ZIRK_TRY(mInputHeightLayout.initFromLayout(*mInput, kAllSpeakers, true));
     }
-    const int inputs = mInput->channels();
-    const int outputs = mOutput->channels();
+    const int modeChannels = mInput->channels();
+    const int outputChannels = mOutput->channels();
     if (!canPan())
     {
         applyDistanceGain();
@@ -529,61 +534,60 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         for (int i = 0; i < ZIRK_SPEAKER_MAX; ++i)
             matrix.gains[i * kStride + i] = 1;
     }
-    else if (mParam.panningMode == PAN_MONO && inputs <= 2)
+    else if (mParameters.panningMode == PAN_MONO && modeChannels <= 2)
     {
-        float defaults[kKernelSize] = {};
-        ZIRK_TRY(buildDefaultMixMatrix(defaults, false, outputs, inputs, 1));
-        std::copy_n(defaults, inputs, matrix.gains);
+        float defaultGains[kKernelSize] = {};
+        ZIRK_TRY(buildDefaultMixMatrix(defaultGains, false, outputChannels, modeChannels, 1));
+        std::copy_n(defaultGains, modeChannels, matrix.gains);
     }
-    else if (mParam.panningMode == PAN_MONO)
+    else if (mParameters.panningMode == PAN_MONO)
     {
         // The low-frequency channel gets the same gain as each of the other channels.
         mInput->sumMono(matrix.gains,
                         mInput->ringSpeakerCount() > 1 ? 1 / std::sqrt(float(mInput->ringSpeakerCount())) : 1, 1);
         mInputHeightLayout.sumMono(matrix.gains, 0, heightLevel());
     }
-    else if (mParam.panningMode == PAN_STEREO)
+    else if (mParameters.panningMode == PAN_STEREO)
     {
-        mInput->sumStereo(kStride, matrix.gains, mParam.stereoPosition, 0.70710677f, 1);
-        mInputHeightLayout.sumStereo(kStride, matrix.gains, mParam.stereoPosition, 0, heightLevel());
+        mInput->sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0.70710677f, 1);
+        mInputHeightLayout.sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0, heightLevel());
     }
     else
     {
-        // The output has a low-frequency channel, but the input has none.
-        const bool isLfeAdded = mInput->lfeChannel() < 0 && mSurroundLayout->lfeChannel() >= 0;
-        const bool isLfeSilent = mParam.lfeLevelDb <= -80 || (isLfeAdded && !mParam.addsLfe);
-        const float lfeGain = isLfeSilent ? 0 : std::pow(10.0f, mParam.lfeLevelDb / 20);
-        if (mParam.panBlend > 0)
+        const bool isLfeOnlyInOutput = mInput->lfeChannel() < 0 && mSurroundLayout->lfeChannel() >= 0;
+        const bool isLfeSilent = mParameters.lfeLevelDb <= -80 || (isLfeOnlyInOutput && !mParameters.addsLfe);
+        const float lfeGain = isLfeSilent ? 0 : std::pow(10.0f, mParameters.lfeLevelDb / 20);
+        if (mParameters.panBlend > 0)
             pan3D(matrix, lfeGain);
-        if (mParam.panBlend < 1)
+        if (mParameters.panBlend < 1)
             pan2D(matrix, lfeGain);
     }
 
-    const bool canRamp = isSameInput && outputs == mMatrixOutputs && !mSkipsRamp;
-    const uint32_t ramp = canRamp ? kRampSamples : 0;
-    if (mInputChannels == inputs)
-        ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputs, inputs, kStride, ramp, false));
+    const bool canRamp = isSameInput && outputChannels == mMatrixOutputChannels && !mSkipsNextRamp;
+    const uint32_t rampFrames = canRamp ? kRampSamples : 0;
+    if (mInputChannels == modeChannels)
+        ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputChannels, modeChannels, kStride, rampFrames, false));
     else
     {
         float combined[kKernelSize] = {};
         ZIRK_TRY(combineWithDownmix(matrix, combined));
-        ZIRK_TRY(mConnection->setMixMatrix(combined, outputs, mInputChannels, kKernelStride, ramp, false));
+        ZIRK_TRY(mConnection->setMixMatrix(combined, outputChannels, mInputChannels, kKernelStride, rampFrames, false));
     }
-    mMatrixOutputs = outputs;
-    mSkipsRamp = false;
+    mMatrixOutputChannels = outputChannels;
+    mSkipsNextRamp = false;
     return ZIRK_OK;
 }
 
 // Raw channels have no positions to pan to, but the distance attenuation still applies.
 void DSPPanner::applyDistanceGain()
 {
-    const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listenerCount));
-    const float blend = mParam.panningMode == PAN_SURROUND ? mParam.panBlend : 0;
+    const std::span<const HeardSource> heard(mParameters.heard, size_t(mParameters.listenerCount));
+    const float blend = mParameters.panningMode == PAN_SURROUND ? mParameters.panBlend : 0;
     const float gain = weightedGain(heard, [this](const HeardSource &each) { return distanceGain(each); });
     if (mConnection->mMixMatrix.mData)
         mConnection->removeMatrixInternal(1, 0);
-    mConnection->setMixInternal(mSkipsRamp ? 0 : kRampSamples, false, gain * blend + 1 - blend);
-    mSkipsRamp = false;
+    mConnection->setMixInternal(mSkipsNextRamp ? 0 : kRampSamples, false, gain * blend + 1 - blend);
+    mSkipsNextRamp = false;
 }
 
 // Whether the channels of both the input and the output belong to speakers. Raw channels do not.
@@ -597,15 +601,16 @@ bool DSPPanner::isPassThrough() const
 {
     if (mInputMode != outputMode())
         return false;
-    if (mParam.panningMode != PAN_SURROUND)
-        return mParam.panningMode == PAN_MONO || mParam.stereoPosition == 0;
-    const bool hasTwoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParam.stereoMode == STEREO_DISCRETE;
+    if (mParameters.panningMode != PAN_SURROUND)
+        return mParameters.panningMode == PAN_MONO || mParameters.stereoPosition == 0;
+    const bool hasTwoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParameters.stereoMode == STEREO_DISCRETE;
     if (hasTwoPoints &&
-        (mParam.stereoSeparation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
-         mParam.stereoAxis != 0))
+        (mParameters.stereoSeparation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
+         mParameters.stereoAxis != 0))
         return false;
-    return mParam.panBlend == 0 && mSurroundLayout != &mEnabledSurroundLayout && mParam.extent == 360 &&
-           mParam.rotation == 0 && (mParam.lfeLevelDb == 0 || mInput->lfeChannel() < 0) && mParam.heightBlend == 0;
+    return mParameters.panBlend == 0 && mSurroundLayout != &mEnabledSurroundLayout && mParameters.extent == 360 &&
+           mParameters.rotation == 0 && (mParameters.lfeLevelDb == 0 || mInput->lfeChannel() < 0) &&
+           mParameters.heightBlend == 0;
 }
 
 ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out,
@@ -636,10 +641,10 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
         if (mInput)
             ZIRK_TRY(updateMatrix(mInputMode, mInputChannels));
     }
-    const ZIRK_SPEAKERMODE mode = speakerModeOf(in, mSystem->mSpeakerMode);
-    const int channels = in.buffernumchannels[0];
-    if (!mInput || mode != mInputMode || channels != mInputChannels || mSkipsRamp)
-        ZIRK_TRY(updateMatrix(mode, channels));
+    const ZIRK_SPEAKERMODE inputMode = findSpeakerMode(in, mSystem->mSpeakerMode);
+    const int inputChannels = in.buffernumchannels[0];
+    if (!mInput || inputMode != mInputMode || inputChannels != mInputChannels || mSkipsNextRamp)
+        ZIRK_TRY(updateMatrix(inputMode, inputChannels));
     mConnection->beginBlock(mJob.mTick, mJob);
     const bool isRampFinished = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
     const bool isUnchanged = canPan() ? isPassThrough() : mConnection->isUnity();

@@ -127,8 +127,8 @@ public:
 
     void onReset()
     {
-        if (mChannels)
-            std::memset(mChannel.get(), 0, mChannels * sizeof(Channel));
+        if (mAllocatedChannels)
+            std::memset(mChannel.get(), 0, mAllocatedChannels * sizeof(Channel));
         mNewSamples = 0;
         mTailFrames = 0;
     }
@@ -140,7 +140,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (channels > mChannels)
+        if (channels > mAllocatedChannels)
         {
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
@@ -163,14 +163,14 @@ private:
     ZIRK_RESULT allocateChannels()
     {
         const int maxChannels = int(value<float>(ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS));
-        const int count = maxChannels ? maxChannels : mSystem->mSpeakerModeChannels;
-        if (count == mChannels)
+        const int channelCount = maxChannels ? maxChannels : mSystem->mSpeakerModeChannels;
+        if (channelCount == mAllocatedChannels)
             return ZIRK_OK;
-        OwnedArray<Channel> newChannels = makeArray<Channel>(count);
+        OwnedArray<Channel> newChannels = makeArray<Channel>(channelCount);
         ZIRK_REQUIRE(newChannels, ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(mSystem->lockDSPGraph());
         mChannel.swap(newChannels);
-        mChannels = count;
+        mAllocatedChannels = channelCount;
         return mSystem->unlockDSPGraph();
     }
 
@@ -278,7 +278,7 @@ private:
         }
     }
     // Returns the channel in which this bin is loudest.
-    const Channel &loudestAt(int bin) const
+    const Channel &findLoudestChannel(int bin) const
     {
         return *std::max_element(mChannel.get(), mChannel.get() + mActiveChannels,
                                  [bin](const Channel &a, const Channel &b) { return a.power[bin] < b.power[bin]; });
@@ -297,7 +297,7 @@ private:
         // frequency by chance, again and again. So only a tone that has just started takes that phase immediately.
         // Older tones approach it slowly.
         // Two channels contain the same tone if its frequencies in them differ by this part of a bin at most.
-        constexpr float kSameTone = 0.25f;
+        constexpr float kMaxToneDifference = 0.25f;
         // A tone has just started if its power has grown by this factor since the last window.
         constexpr float kOnsetRatio = 4;
         constexpr float kPhaseCorrection = 0.05f; // part of the phase difference that is removed per window
@@ -310,9 +310,9 @@ private:
         {
             const auto [firstBin, peak, end] = Tone(channel.power, nextBin, lastBin);
             nextBin = end;
-            const Channel &loudest = loudestAt(peak);
+            const Channel &loudest = findLoudestChannel(peak);
             float binShift = channel.binShift[peak], phaseOffset = channel.phaseOffset[peak];
-            if (std::abs(loudest.binShift[peak] - binShift) <= kSameTone * std::abs(mPitch - 1))
+            if (std::abs(loudest.binShift[peak] - binShift) <= kMaxToneDifference * std::abs(mPitch - 1))
             {
                 binShift = loudest.binShift[peak];
                 const bool isOnset = channel.power[peak] > kOnsetRatio * channel.lastPower[peak];
@@ -349,7 +349,7 @@ private:
     std::atomic<FFT *> mNewFFT = nullptr; // the FFT that the host has chosen; the next block starts to use it
     float mWindow[kMaxSize];              // the window function, applied before and after the transforms
     // Size of mChannel; changed while the graph is locked, but host threads read it without the lock.
-    Relaxed<int> mChannels;
+    Relaxed<int> mAllocatedChannels;
     OwnedArray<Channel> mChannel;
     int mActiveChannels = 0;  // channel count of the last block
     int mNewSamples = 0;      // samples since the last window
