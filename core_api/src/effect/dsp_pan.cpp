@@ -70,22 +70,22 @@ struct PanParameters
     int panningMode;              // format of the output: PAN_MONO, PAN_STEREO or PAN_SURROUND
     ZIRK_SPEAKERMODE speakerMode; // format of the output with PAN_SURROUND; the default means the system's mode
     float stereoPosition;         // -100 (left) to 100 (right), for PAN_STEREO
-    float direction;
-    float extent;
-    float rotation;
+    float direction;              // 0 is the front, positive angles are to the right
+    float extent;                 // how wide the sound is spread
+    float rotation;               // turns the channels of the sound inside the extent
     float lfeLevelDb;
-    int stereoMode; // for stereo input: STEREO_DISTRIBUTED or STEREO_DISCRETE
-    float stereoSeparation;
-    float stereoAxis;
+    int stereoMode;           // for stereo input: STEREO_DISTRIBUTED or STEREO_DISCRETE
+    float stereoSeparation;   // for STEREO_DISCRETE: the angle between left and right
+    float stereoAxis;         // for STEREO_DISCRETE: the direction of the middle between left and right
     uint32_t enabledSpeakers; // a bit for each ZIRK_SPEAKER
-    int rolloff;
+    int rolloff;              // a Pan::Rolloff
     AttenuationRange range;
-    int extentMode;
-    float soundSize;
-    float minExtent;
-    float panBlend; // 0 (2D) to 1 (3D)
-    bool addsLfe;   // the low-frequency speaker also plays sounds that have no low-frequency channel
-    float heightBlend;
+    int extentMode;    // an ExtentMode
+    float soundSize;   // for EXTENT_USER: the diameter of the source
+    float minExtent;   // for EXTENT_USER
+    float panBlend;    // 0 (2D) to 1 (3D)
+    bool addsLfe;      // the low-frequency speaker also plays sounds that have no low-frequency channel
+    float heightBlend; // part of the sound that moves to the height speakers; below 0: see zirk_units.h
     int listenerCount;
     HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
     bool operator==(const PanParameters &) const = default;
@@ -138,12 +138,12 @@ private:
     // Where, how wide and how loud panChannels() places the input.
     struct Placement
     {
-        float direction;
+        float direction; // this field and the next three: as in PanParameters
         float extent;
         float rotation;
         int stereoMode;
-        float lfeGain;
-        float level;
+        float lfeGain; // gain for the low-frequency speaker
+        float level;   // gain for all speakers
     };
     // Sends the parameters to the mixer, which calls applyParameters().
     struct ApplyCmd : UnitEventCmd
@@ -189,7 +189,7 @@ private:
     HeardSource mHeardSources[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
     PanParameters mLastSent = {};  // the parameters that were last sent to the mixer; used by the update thread
     Latest<PanParameters> mLatest; // used by new sounds; a playing sound gets all changes of an update together
-    // Set by the mixer when it applies mLatest, because mLastSent is out of date then.
+    // The mixer has applied mLatest for a new sound, so it no longer uses the parameters in mLastSent.
     std::atomic<bool> mHasAppliedLatest = false;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 

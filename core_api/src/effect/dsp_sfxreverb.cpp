@@ -7,8 +7,8 @@
 //                              +----------- feedback -----------+
 //
 // The rotation spreads the sound of each line over all lines without making it louder. In this file, the "room" is all
-// that holds the tail: the ring buffers and the filters. All ring buffers share one write position. It falls by one for
-// each sample, so older samples have higher positions.
+// that contains the tail: the ring buffers and the filters. All ring buffers share one write position. It falls by one
+// for each sample, so older samples have higher positions.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
@@ -21,6 +21,7 @@
 #include <numeric>
 #include <utility>
 
+// A float parameter whose description is the same text as its name.
 static constexpr ParameterRow row(int index, const char *name, const char *label, float min, float max,
                                   float defaultValue)
 {
@@ -44,29 +45,32 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_SFXREVERB_NUM_PARAME
 
 namespace
 {
-constexpr int kRoomParameters = ZIRK_DSP_SFXREVERB_DRY_LEVEL; // all parameters before the dry level
-constexpr int kLines = 8;
+// The number of parameters that shape the room: all before the dry level.
+constexpr int kRoomParameters = ZIRK_DSP_SFXREVERB_DRY_LEVEL;
+constexpr int kLines = 8;     // delay lines of the late part
 constexpr int kEarlyTaps = 8; // the first tap has no delay
 constexpr float kPi = 3.1415927f;
 constexpr float kRoot2 = 1.4142135f;
-constexpr double kTailEndDb = -100;
+constexpr double kTailEndDb = -100; // level at which the tail is no longer audible
 
 // Length of the first line at full density. Each next line is kLineGrowth times as long.
 constexpr float kFirstLineSeconds = 0.061f;
 constexpr float kLineGrowth = 1.32f;
 constexpr float kAllpassSeconds[2] = {0.0059f, 0.0077f};
 constexpr float kAllpassGain = 0.63f;
+// The delay of each tap of the early part.
 constexpr float kEarlySeconds[kEarlyTaps] = {
     0, 0.005f, 0.0079499995f, 0.0126404995f, 0.020098394f, 0.031956445f, 0.05081075f, 0.0807891f};
-// These delays come on top of the late delay.
+// The input of each line is delayed by the early delay, the late delay and this value.
 constexpr float kLateSeconds[kLines] = {0,           0.0187f,     0.024123f,   0.031118669f,
                                         0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f};
 constexpr float kPreDelaySeconds = 0.4861747f; // sum of the longest early delay, late delay and kLateSeconds
 
+// A ring buffer whose length is a power of two.
 struct Ring
 {
     float *data;
-    uint32_t mask;
+    uint32_t mask; // length - 1
 
     float &operator[](uint32_t position) { return data[position & mask]; }
     // The sample that was written `length` - 1 samples before the one at `position`.
@@ -79,7 +83,8 @@ struct Ring
     }
 };
 
-// A value that ramps in a straight line within each block, from `blockStart` to `blockEnd`.
+// A value that ramps in a straight line within each block, from `blockStart` to `blockEnd`. In the functions below,
+// `progress` is the position in the block, from 0 at its start to 1 at its end.
 struct Ramp
 {
     float target;
@@ -115,18 +120,19 @@ struct Tap
     }
 };
 
+// One delay line of the late part, with its feedback.
 struct Line
 {
     Ring ring;
     Tap tap;
-    Ramp gain = {0.32f};
+    Ramp gain = {0.32f};    // of the feedback
     Ramp damping = {0.4f};  // coefficient of a lowpass; 1 passes the signal unchanged
     uint32_t outputTap = 1; // delay at which the unit's output reads the line; as in Tap, 1 is the newest sample
     float seconds = 0;      // length of the line
     float damped = 0;       // last output of the damping lowpass
 
-    // If the delay or the gain has changed, crossfades from the old delay at the old gain to the new delay at the new
-    // gain.
+    // Returns the sound that comes back to the input. If the delay or the gain has changed, crossfades from the old
+    // delay at the old gain to the new delay at the new gain.
     float feedback(uint32_t position, float progress) const
     {
         const float sample = ring.delayed(position, tap.blockEnd) * gain.blockEnd;
@@ -220,7 +226,7 @@ public:
     {
         mDry.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_SFXREVERB_DRY_LEVEL)));
         const bool isNewSound = std::exchange(mIsFirstBlock, false);
-        if (!mIsAudible)
+        if (!mIsAudible) // only the dry sound is heard
         {
             for (; frames > 0 && mDry.isMoving(); --frames, in += channels, out += channels)
                 copyScaled(in, out, channels, mDry.next());
@@ -271,6 +277,7 @@ private:
             out[i] = in[i] * gain;
     }
 
+    // Applies the high cut and the low shelf to a sample of the input.
     float filterInput(float sample, float progress)
     {
         const float coefficient = mHighCut.valueAt(progress);
@@ -281,6 +288,7 @@ private:
                mShelfLow.valueAt(progress) * mLowShelfMemory.low();
     }
 
+    // renderEarly() and renderLate() calculate the current samples of all early taps and of all lines.
     void renderEarly(float (&early)[kEarlyTaps], float progress)
     {
         constexpr float kNoDenormals = 1e-20f;
@@ -326,8 +334,8 @@ private:
         }
     }
 
-    // Clears the filters, and makes the taps jump to their targets: as the room is empty, no crossfade is needed. The
-    // rings are cleared by clearBeforeReading().
+    // Clears the filters, and makes the taps jump to their targets: no crossfade is needed, because the room is empty.
+    // The rings are cleared by clearBeforeReading().
     void clearRoom()
     {
         mSamplesSinceClear = 0;
@@ -376,7 +384,8 @@ private:
     // that it will read and that are older than the last clearRoom().
     void clearBeforeReading(uint32_t frames)
     {
-        // For a tap that reads the ring with the delay `length`.
+        // Clears the samples that a tap with the delay `length` will read. `oldest` and `newest` are positions relative
+        // to mPosition.
         const auto clearRange = [&](Ring &ring, uint32_t length)
         {
             const uint32_t oldest = length - 1, newest = oldest - std::min(oldest, frames);
@@ -402,6 +411,8 @@ private:
         mSamplesSinceClear += frames;
     }
 
+    // Updates all that depends on parameters that have changed since the last block, or on any parameter if
+    // `appliesAll` is set.
     void applyParameters(bool appliesAll)
     {
         bool changed[kRoomParameters], hasChanged = false;
@@ -426,6 +437,7 @@ private:
         if (changed[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] || changed[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN])
             updateLowShelf();
         if (changed[ZIRK_DSP_SFXREVERB_HIGH_CUT])
+            // Each of the two lowpasses has -1.5 dB at the cutoff, so both together have -3 dB.
             mHighCut.target = lowpassCoefficient(std::pow(10.0f, -0.075f), mAppliedValues[ZIRK_DSP_SFXREVERB_HIGH_CUT]);
         updateGains();
     }
@@ -469,6 +481,7 @@ private:
         for (Line &line : mLine)
         {
             const float loss = -60 / decaySeconds * line.seconds; // dB per pass through the line
+            // What high frequencies lose in addition.
             const float highLoss = -60 / highDecaySeconds * line.seconds - loss;
             line.gain.target = std::pow(10.0f, 0.05f * loss);
             line.damping.target = lowpassCoefficient(std::min(std::pow(10.0f, 0.05f * highLoss), 1.0f),
@@ -500,7 +513,8 @@ private:
     }
 
     // Keeps the total energy of the early and the late part the same for any mix, and the energy of the late part the
-    // same for any decay time.
+    // same for any decay time. At the gain 0.35355338, which is
+    // 1 / sqrt(kLines), all lines together are as loud as a single one.
     void updateGains()
     {
         const float late = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
@@ -519,36 +533,36 @@ private:
     float mAppliedValues[kRoomParameters] = {}; // the parameter values of the last block
     double mTailDb = kTailEndDb;                // level of the tail, plus what this value loses during the pre-delay
     uint32_t mPreDelayFramesLeft = 0;           // until the last input has left the pre-delay
-    bool mIsAudible = false;
-    bool mIsFirstBlock = true;
-    GainRamp mDry, mInputGain;  // mInputGain is the gain at which the input enters the room
-    bool mMustClearRoom = true; // the rings hold an older sound, which must not be heard
+    bool mIsAudible = false;                    // the wet sound is audible in the current block
+    bool mIsFirstBlock = true;                  // the next block is the first of a sound
+    GainRamp mDry, mInputGain;                  // mInputGain is the gain at which the input enters the room
+    bool mMustClearRoom = true;                 // the rings contain an older sound, which must not be heard
 
     OwnedArray<float> mMemory;       // the samples of all rings
     uint32_t mLongestRing = 0;       // in samples
     uint32_t mSamplesSinceClear = 0; // stops counting at mLongestRing
     uint32_t mPosition = 0;          // write position of all rings; falls by one for each sample
 
-    Ramp mHighCut = {0.98f}; // coefficient of the two lowpasses; 1 passes the signal unchanged
-    float mHighCutMemory[2] = {};
+    Ramp mHighCut = {0.98f};      // coefficient of the two lowpasses; 1 passes the signal unchanged
+    float mHighCutMemory[2] = {}; // the last outputs of these lowpasses
     StateFilter<float> mLowShelf = {1, kRoot2};
     StateHistory<float> mLowShelfMemory;
     // Gains of the shelf filter's band and low outputs, which are added to the signal.
     Ramp mShelfBand = {0}, mShelfLow = {0};
 
     Ring mPreDelay = {};
-    Tap mEarlyTap;
-    Tap mLateTap[kLines];
+    Tap mEarlyTap;        // reads the input of the early part from mPreDelay
+    Tap mLateTap[kLines]; // read the inputs of the lines from mPreDelay
 
     Ramp mEarlyGain = {0};
     Ring mAllpass[2] = {};
-    uint32_t mAllpassDelay[2] = {};
+    uint32_t mAllpassDelay[2] = {}; // in samples; 1 is the newest sample
     Ring mEarlyRing = {};
-    uint32_t mEarlyDelay[kEarlyTaps] = {};
+    uint32_t mEarlyDelay[kEarlyTaps] = {}; // delays of the taps, in samples; 1 is the newest sample
 
-    Ramp mLateGain = {0};
-    Ramp mLineScale = {1};
-    Ramp mRotation = {1};
+    Ramp mLateGain = {0};  // gain of the input of the lines
+    Ramp mLineScale = {1}; // makes up for the gain of the rotation
+    Ramp mRotation = {1};  // tangent of the angle of each rotation step: 0 keeps the lines separate, 1 mixes them fully
     Line mLine[kLines] = {};
 };
 

@@ -5,7 +5,7 @@
 //     in -> high crossover's highpass ----------------------------------> x high gain -+
 //
 // The four filters run at the same time, each in its own lane of a vector. The second filter of the middle band needs
-// the output of the first one. So its lane is always one frame behind the other lanes.
+// the output of the first one. So its lane always processes the frame before the one that the other lanes process.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/lane_filter.h"
@@ -31,9 +31,10 @@ constexpr int LOW = 0, MID_FIRST = 1, HIGH = 2, MID_SECOND = 3; // the lane of e
 
 namespace
 {
+// How a crossover reaches one of the slopes that the host can choose.
 struct Slope
 {
-    int stages;
+    int stages;    // number of filters in series, each with 12 dB per octave
     float q[2];    // Q of the first two and of the last two stages
     float midSign; // -1 inverts the middle band
 };
@@ -43,14 +44,16 @@ constexpr Slope kSlopes[] = {{1, {0.5f, 0.5f}, -1}, {2, {0.70710677f, 0.70710677
 
 using Chain = FilterChain<ZIRK_MAX_CHANNEL_WIDTH>;
 
-// Filters one channel of interleaved frames. As the lane MID_SECOND is one frame behind, it pauses at the first frame
-// of the block, and runs alone after the last one.
+// Filters one channel of interleaved frames with `kCount` stages. The lane MID_SECOND is one frame late. So it does not
+// run at the first frame of the block, and it runs alone after the last frame.
 template <int kCount>
 void filter(Chain &chain, int channel, VectorRamp<Float4> gains, const float *in, float *out, uint32_t frames,
             int stride)
 {
     constexpr Int4 kAllButMidSecond = {-1, -1, -1, 0}, kOnlyMidSecond = {0, 0, 0, -1};
+    // `midFirst` is the output of the lane MID_FIRST for the previous frame.
     const auto laneInputs = [](float x, float midFirst) { return Float4{x, x, x, midFirst}; };
+    // Adds up the bands of a frame. `mid` is the output of MID_SECOND for this frame, known one step after `bands`.
     const auto write = [&](uint32_t frame, Float4 bands, float mid)
     {
         gains.advance();
@@ -113,9 +116,12 @@ public:
     }
 
 private:
+    // The lengths of the ramps after a change.
     static constexpr uint32_t kGainFrames = 256;
     static constexpr uint32_t kCrossoverFrames = 1024;
 
+    // updateFilters() and updateGains() read the parameters, and ramp to them within `frames` frames, or immediately if
+    // `frames` is 0.
     void updateFilters(uint32_t frames)
     {
         mSlope = value<int>(ZIRK_DSP_THREE_EQ_SLOPE);

@@ -7,16 +7,17 @@
 #include "effect/units.h"
 #include "runtime/global.h"
 
+// Each transceiver channel has a buffer for each of these formats, except AUTO.
 enum BufferFormat
 {
-    AUTO = -1, // the channel count of the input decides
+    AUTO = -1, // the channel count of the input decides which of the buffers is used
     MONO,
     STEREO,
     SURROUND, // as many audio channels as the speaker mode of the system has
-    FORMATS
+    FORMATS   // the number of buffers
 };
 
-constexpr int kChannels = 32;
+constexpr int kChannels = 32; // transceiver channels
 
 static constexpr const char *kModes[] = {"Receive", "Transmit"};
 static constexpr const char *kSpeakerModes[] = {"Auto", "Mono", "Stereo", "Surround"};
@@ -40,6 +41,8 @@ struct SharedChannels
             for (std::atomic<CarryBuffer *> &format : channel)
                 Owned<CarryBuffer>(format.load());
     }
+    // Allocates the buffers of a transceiver channel that do not exist yet. `frames` is the length of a mixer block,
+    // and `surround` the channel count for SURROUND.
     ZIRK_RESULT allocateBuffers(int channel, uint32_t frames, int surround)
     {
         for (int format = MONO; format < FORMATS; ++format)
@@ -65,7 +68,8 @@ struct SharedChannels
 private:
     std::atomic<CarryBuffer *> mBuffer[kChannels][FORMATS] = {};
 };
-// Not freed at the end of the process, since systems may live longer.
+// Plain pointers: they remain valid while static objects are destroyed at the end of the process, because a system may
+// still exist at that time.
 static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX];
 
 class DSPTransceiver final : public Effect<DSPTransceiver, kParameters>
@@ -168,7 +172,8 @@ private:
     SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
     // Changes between transmitting and receiving, or to another transceiver channel. The old sound fades out.
-    // `channels` is the channel count of the input, or 0 for silence, which keeps the current buffer.
+    // `channels` is the channel count of the input, or 0 if the input is silent: the unit then keeps its current
+    // buffer.
     void updateTarget(bool transmits, int channel, int channels)
     {
         const bool isSame = transmits == mTransmits && channel == mChannel;
@@ -201,11 +206,13 @@ private:
         return mMustFadeOut && mLastReceived.mTick == mJob.mPreviousTick ? mLastReceived.mNumChannels : 0;
     }
 
+    // Returns the sound to receive from one buffer of the current transceiver channel, or null for silence.
     const float *readBuffer(int format) const
     {
         CarryBuffer *const buffer = shared().findBuffer(mChannel, format);
         return buffer ? buffer->read(mSystem->mMixerBlockNumber) : nullptr;
     }
+    // Adds the received sound of all buffers to `out`. Stores the last frames of this sound in mLastReceived.
     ZIRK_RESULT receive(float *out, uint32_t frames, int channels)
     {
         mLastReceived.setNegated(out, channels, frames);

@@ -65,8 +65,8 @@ public:
     }
 
 private:
-    static constexpr int kGlideFrames = 128;
-    static constexpr int kSegments = 16;
+    static constexpr int kGlideFrames = 128; // length of the glide after a change of the curve
+    static constexpr int kSegments = 16;     // straight lines that make up an edge
 
     // By how many cycles each channel lags behind the common phase at a spread of 1. Each row starts with its
     // channel count.
@@ -76,6 +76,7 @@ private:
                                                {6, -0.2f, 0.2f, 0, 0, -0.4f, 0.4f},
                                                {8, -0.143f, 0.143f, 0, 0, -0.286f, 0.286f, -0.429f, 0.429f}};
 
+    // Calculates the gain curve and the phase of each channel from the parameters.
     void updateCurve(int channels)
     {
         const float shape = value<float>(ZIRK_DSP_TREMOLO_SHAPE),
@@ -86,6 +87,7 @@ private:
             const float linear = float(i) / kSegments;
             mEdge[i] = shape * (1 - std::cos(linear * 3.1415927f)) / 2 + (1 - shape) * linear;
         }
+        // The middle of the rising edge and of the falling edge.
         const float rise = (1 - duty) * skew, fall = (1 - skew) * duty + skew;
         // The rising edge lies between 0 and `skew`, and the falling edge between `skew` and 1, so they never overlap.
         const float riseHalf = std::min(rise, skew - rise) * edgeWidth;
@@ -106,6 +108,7 @@ private:
         mGlideFramesLeft = kGlideFrames;
     }
 
+    // The gain at a position in the cycle. `cycle` may lie outside the range from 0 to 1.
     float gainAt(float cycle) const
     {
         cycle -= std::floor(cycle);
@@ -117,6 +120,8 @@ private:
             return 1;
         return 1 - mDepth + mDepth * edgeGain((mFallEnd - cycle) / (mFallEnd - mFallStart));
     }
+    // The height of an edge, from 0 to 1. `progress` is the position in the edge, from 0 at its lower end to 1 at its
+    // upper end.
     float edgeGain(float progress) const
     {
         const float position = progress * kSegments;
