@@ -166,20 +166,20 @@ public:
             seconds[2 + i] = kFirstLineSeconds * std::pow(kLineGrowth, float(i));
         std::copy_n(kAllpassSeconds, 2, seconds + 2 + kLines);
 
-        size_t floats = 0;
+        size_t floatCount = 0;
         for (size_t i = 0; i < std::size(rings); ++i)
         {
             rings[i]->mask = std::bit_ceil(uint32_t(seconds[i] * mRate) + 1) - 1;
-            floats += rings[i]->mask + 1;
+            floatCount += rings[i]->mask + 1;
             mLongestRing = std::max(mLongestRing, rings[i]->mask);
         }
-        mMemory = makeArray<float>(floats);
+        mMemory = makeArray<float>(floatCount);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
-        float *next = mMemory.get();
+        float *nextRingData = mMemory.get();
         for (Ring *ring : rings)
         {
-            ring->data = next;
-            next += ring->mask + 1;
+            ring->data = nextRingData;
+            nextRingData += ring->mask + 1;
         }
 
         for (int i = 0; i < 2; ++i)
@@ -197,7 +197,7 @@ public:
 
     void onSoundStart()
     {
-        mDry.skipNextRamp();
+        mDryGain.skipNextRamp();
         mMustClearRoom = mIsFirstBlock = true;
     }
 
@@ -215,22 +215,22 @@ public:
             mTailDb = std::max(mTailDb, wet + preDelay * mRate * decayPerFrame);
             mPreDelayFramesLeft = uint32_t(preDelay * mRate);
         }
-        const bool wasAudible = std::exchange(mIsAudible, mTailDb > kTailEndDb || mPreDelayFramesLeft > 0);
+        const bool wasWetAudible = std::exchange(mIsWetAudible, mTailDb > kTailEndDb || mPreDelayFramesLeft > 0);
         mTailDb -= frames * decayPerFrame;
         mPreDelayFramesLeft -= std::min(mPreDelayFramesLeft, frames);
-        mMustClearRoom |= wasAudible && !mIsAudible;
-        return inputsIdle && !mIsAudible ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+        mMustClearRoom |= wasWetAudible && !mIsWetAudible;
+        return inputsIdle && !mIsWetAudible ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        mDry.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_SFXREVERB_DRY_LEVEL)));
+        mDryGain.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_SFXREVERB_DRY_LEVEL)));
         const bool isNewSound = std::exchange(mIsFirstBlock, false);
-        if (!mIsAudible) // only the dry sound is heard
+        if (!mIsWetAudible) // only the dry sound is heard
         {
-            for (; frames > 0 && mDry.isMoving(); --frames, in += channels, out += channels)
-                copyScaled(in, out, channels, mDry.next());
-            copyScaled(in, out, frames * channels, mDry.next());
+            for (; frames > 0 && mDryGain.isMoving(); --frames, in += channels, out += channels)
+                copyScaled(in, out, channels, mDryGain.next());
+            copyScaled(in, out, frames * channels, mDryGain.next());
             return ZIRK_OK;
         }
 
@@ -250,7 +250,7 @@ public:
             clearBeforeReading(frames);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
-            const float progress = float(frame) / frames, dry = mDry.next();
+            const float progress = float(frame) / frames, dry = mDryGain.next();
             float early[kEarlyTaps], late[kLines];
             mPosition--;
             mPreDelay[mPosition] = filterInput(std::accumulate(in, in + channels, 0.0f) * mInputGain.next(), progress);
@@ -262,7 +262,7 @@ public:
                 // Each channel gets kLines / channels lines, but at least one.
                 float wet = 0;
                 int line = channel % kLines;
-                for (int taps = std::max(kLines / channels, 1); taps > 0; taps--, line += channels)
+                for (int linesLeft = std::max(kLines / channels, 1); linesLeft > 0; linesLeft--, line += channels)
                     wet += early[line] + late[line];
                 out[channel] = wet + in[channel] * dry;
             }
@@ -350,14 +350,14 @@ private:
         }
     }
     // All ramps, except for those of the delay lines.
-    std::array<Ramp *, 7> levels()
+    std::array<Ramp *, 7> rampsOutsideLines()
     {
         return {&mHighCut, &mShelfBand, &mShelfLow, &mEarlyGain, &mLateGain, &mRotation, &mLineScale};
     }
     // Lets all ramps jump to their targets, for the start of a sound.
     void finishRamps()
     {
-        for (Ramp *ramp : levels())
+        for (Ramp *ramp : rampsOutsideLines())
             ramp->blockEnd = ramp->target;
         for (Line &line : mLine)
         {
@@ -368,7 +368,7 @@ private:
 
     void beginBlock()
     {
-        for (Ramp *ramp : levels())
+        for (Ramp *ramp : rampsOutsideLines())
             ramp->beginBlock();
         mEarlyTap.beginBlock();
         for (int i = 0; i < kLines; ++i)
@@ -384,11 +384,11 @@ private:
     // that it will read and that are older than the last clearRoom().
     void clearBeforeReading(uint32_t frames)
     {
-        // Clears the samples that a tap with the delay `length` will read. `oldest` and `newest` are positions relative
+        // Clears the samples that a tap with this delay will read. `oldest` and `newest` are positions relative
         // to mPosition.
-        const auto clearRange = [&](Ring &ring, uint32_t length)
+        const auto clearRange = [&](Ring &ring, uint32_t delay)
         {
-            const uint32_t oldest = length - 1, newest = oldest - std::min(oldest, frames);
+            const uint32_t oldest = delay - 1, newest = oldest - std::min(oldest, frames);
             if (const uint32_t start = std::max(newest, mSamplesSinceClear); start < oldest)
                 ring.clear(mPosition + start, oldest - start);
         };
@@ -404,26 +404,26 @@ private:
             clearTap(mLine[i].ring, mLine[i].tap);
             clearRange(mLine[i].ring, mLine[i].outputTap);
         }
-        for (uint32_t length : mEarlyDelay)
-            clearRange(mEarlyRing, length);
+        for (uint32_t delay : mEarlyDelay)
+            clearRange(mEarlyRing, delay);
         for (int i = 0; i < 2; ++i)
             clearRange(mAllpass[i], mAllpassDelay[i]);
         mSamplesSinceClear += frames;
     }
 
     // Updates all that depends on parameters that have changed since the last block, or on any parameter if
-    // `appliesAll` is set.
-    void applyParameters(bool appliesAll)
+    // `updatesAll` is set.
+    void applyParameters(bool updatesAll)
     {
-        bool changed[kRoomParameters], hasChanged = false;
+        bool changed[kRoomParameters], hasAnyChanged = false;
         for (int i = 0; i < kRoomParameters; ++i)
         {
             const float newValue = value<float>(i);
-            changed[i] = appliesAll || newValue != mAppliedValues[i];
-            hasChanged |= changed[i];
+            changed[i] = updatesAll || newValue != mAppliedValues[i];
+            hasAnyChanged |= changed[i];
             mAppliedValues[i] = newValue;
         }
-        if (!hasChanged)
+        if (!hasAnyChanged)
             return;
         if (changed[ZIRK_DSP_SFXREVERB_EARLY_DELAY] || changed[ZIRK_DSP_SFXREVERB_LATE_DELAY])
             updateDelays();
@@ -482,9 +482,9 @@ private:
         {
             const float loss = -60 / decaySeconds * line.seconds; // dB per pass through the line
             // What high frequencies lose in addition.
-            const float highLoss = -60 / highDecaySeconds * line.seconds - loss;
+            const float extraHighLoss = -60 / highDecaySeconds * line.seconds - loss;
             line.gain.target = std::pow(10.0f, 0.05f * loss);
-            line.damping.target = lowpassCoefficient(std::min(std::pow(10.0f, 0.05f * highLoss), 1.0f),
+            line.damping.target = lowpassCoefficient(std::min(std::pow(10.0f, 0.05f * extraHighLoss), 1.0f),
                                                      mAppliedValues[ZIRK_DSP_SFXREVERB_HF_REFERENCE]);
         }
     }
@@ -504,12 +504,12 @@ private:
     void updateLowShelf()
     {
         // The square root of the shelf's gain.
-        const float gain = std::pow(10.0f, mAppliedValues[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
+        const float rootGain = std::pow(10.0f, mAppliedValues[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
         const StateFilter<float> before = mLowShelf;
-        mLowShelf = {std::tan(kPi * mAppliedValues[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};
+        mLowShelf = {std::tan(kPi * mAppliedValues[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / rootGain, kRoot2};
         mLowShelfMemory.adaptToCutoff(before, mLowShelf);
-        mShelfBand.target = kRoot2 * (gain - 1);
-        mShelfLow.target = gain * gain - 1;
+        mShelfBand.target = kRoot2 * (rootGain - 1);
+        mShelfLow.target = rootGain * rootGain - 1;
     }
 
     // Keeps the total energy of the early and the late part the same for any mix, and the energy of the late part the
@@ -533,9 +533,9 @@ private:
     float mAppliedValues[kRoomParameters] = {}; // the parameter values of the last block
     double mTailDb = kTailEndDb;                // level of the tail, plus what this value loses during the pre-delay
     uint32_t mPreDelayFramesLeft = 0;           // until the last input has left the pre-delay
-    bool mIsAudible = false;                    // the wet sound is audible in the current block
+    bool mIsWetAudible = false;                 // the wet sound is audible in the current block
     bool mIsFirstBlock = true;                  // the next block is the first of a sound
-    GainRamp mDry, mInputGain;                  // mInputGain is the gain at which the input enters the room
+    GainRamp mDryGain, mInputGain;              // mInputGain is the gain at which the input enters the room
     bool mMustClearRoom = true;                 // the rings contain an older sound, which must not be heard
 
     OwnedArray<float> mMemory;       // the samples of all rings

@@ -66,12 +66,12 @@ void filter(Chain &chain, int channel, VectorRamp<Float4> gains, const float *in
     pass.run(frames - 1,
              [&](uint32_t frame, auto &filters)
              {
-                 const Float4 next = filters.next(laneInputs(in[(frame + 1) * stride], bands[MID_FIRST]));
-                 write(frame, bands, next[MID_SECOND]);
-                 bands = next;
+                 const Float4 nextBands = filters.next(laneInputs(in[(frame + 1) * stride], bands[MID_FIRST]));
+                 write(frame, bands, nextBands[MID_SECOND]);
+                 bands = nextBands;
              });
-    const Float4 last = pass.filters.nextInLanes(kOnlyMidSecond, laneInputs(0, bands[MID_FIRST]));
-    write(frames - 1, bands, last[MID_SECOND]);
+    const Float4 lastBands = pass.filters.nextInLanes(kOnlyMidSecond, laneInputs(0, bands[MID_FIRST]));
+    write(frames - 1, bands, lastBands[MID_SECOND]);
     pass.run(1, [](uint32_t, auto &) {}); // counts the last frame for the ramp of the filters
 }
 } // namespace
@@ -100,11 +100,11 @@ public:
         const bool isSameSlope = mSlope == value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
         if (!isSameSlope || mLowCrossover != value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER) ||
             mHighCrossover != value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER))
-            updateFilters(kCrossoverFrames);
+            updateFilters(kCrossoverRampFrames);
         if (!isSameSlope || mLowGain != value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN) ||
             mMidGain != value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN) ||
             mHighGain != value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN))
-            updateGains(kGainFrames);
+            updateGains(kGainRampFrames);
         const auto run = mFilters.countActiveFilters() == 1   ? filter<1>
                          : mFilters.countActiveFilters() == 2 ? filter<2>
                                                               : filter<4>;
@@ -117,12 +117,12 @@ public:
 
 private:
     // The lengths of the ramps after a change.
-    static constexpr uint32_t kGainFrames = 256;
-    static constexpr uint32_t kCrossoverFrames = 1024;
+    static constexpr uint32_t kGainRampFrames = 256;
+    static constexpr uint32_t kCrossoverRampFrames = 1024;
 
     // updateFilters() and updateGains() read the parameters, and ramp to them within `frames` frames, or immediately if
     // `frames` is 0.
-    void updateFilters(uint32_t frames)
+    void updateFilters(uint32_t rampFrames)
     {
         mSlope = value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
         mLowCrossover = value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER);
@@ -139,17 +139,17 @@ private:
             designs[i].set(MID_SECOND, SectionDesign::lowpass(highTangent, damping));
             designs[i].set(HIGH, SectionDesign::highpass(highTangent, damping));
         }
-        mFilters.rampTo(designs, slope.stages, frames);
+        mFilters.rampTo(designs, slope.stages, rampFrames);
     }
 
-    void updateGains(uint32_t frames)
+    void updateGains(uint32_t rampFrames)
     {
         mLowGain = value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN);
         mMidGain = value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN);
         mHighGain = value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN);
         mGains.target = Float4{decibelsToLinear(mLowGain), 0, decibelsToLinear(mHighGain),
                                decibelsToLinear(mMidGain) * kSlopes[mSlope].midSign};
-        mGains.startRamp(frames);
+        mGains.startRamp(rampFrames);
     }
 
     Chain mFilters;

@@ -13,11 +13,11 @@ enum BufferFormat
     AUTO = -1, // the channel count of the input decides which of the buffers is used
     MONO,
     STEREO,
-    SURROUND, // as many audio channels as the speaker mode of the system has
-    FORMATS   // the number of buffers
+    SURROUND,    // as many audio channels as the speaker mode of the system has
+    FORMAT_COUNT // the number of buffers
 };
 
-constexpr int kChannels = 32; // transceiver channels
+constexpr int kTransceiverChannels = 32;
 
 static constexpr const char *kModes[] = {"Receive", "Transmit"};
 static constexpr const char *kSpeakerModes[] = {"Auto", "Mono", "Stereo", "Surround"};
@@ -25,7 +25,7 @@ static constexpr const char *kSpeakerModes[] = {"Auto", "Mono", "Stereo", "Surro
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_TRANSCEIVER_NUM_PARAMETERS>(
     boolParameter(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, "Transmit mode", "", false, "Receiver or transmitter", kModes),
     floatParameter(ZIRK_DSP_TRANSCEIVER_LEVEL, "Level", "dB", -80, 10, 0, "Receiving or transmitting gain"),
-    intParameter(ZIRK_DSP_TRANSCEIVER_CHANNEL, "Channel", "", 0, kChannels - 1, 0, "Transmit channel"),
+    intParameter(ZIRK_DSP_TRANSCEIVER_CHANNEL, "Channel", "", 0, kTransceiverChannels - 1, 0, "Transmit channel"),
     intParameter(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE, "Speaker Mode", "", AUTO, SURROUND, AUTO, "Speaker mode",
                  kSpeakerModes),
     dataParameter(ZIRK_DSP_TRANSCEIVER_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
@@ -42,17 +42,17 @@ struct SharedChannels
                 Owned<CarryBuffer>(format.load());
     }
     // Allocates the buffers of a transceiver channel that do not exist yet. `frames` is the length of a mixer block,
-    // and `surround` the channel count for SURROUND.
-    ZIRK_RESULT allocateBuffers(int channel, uint32_t frames, int surround)
+    // and `surroundChannels` the channel count for SURROUND.
+    ZIRK_RESULT allocateBuffers(int channel, uint32_t frames, int surroundChannels)
     {
-        for (int format = MONO; format < FORMATS; ++format)
+        for (int format = MONO; format < FORMAT_COUNT; ++format)
         {
             std::atomic<CarryBuffer *> &buffer = mBuffer[channel][format];
             if (buffer.load(std::memory_order_relaxed))
                 continue;
             Owned<CarryBuffer> newBuffer = make<CarryBuffer>();
             ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
-            ZIRK_TRY(newBuffer->allocate(frames, format == SURROUND ? surround : format + 1));
+            ZIRK_TRY(newBuffer->allocate(frames, format == SURROUND ? surroundChannels : format + 1));
             CarryBuffer *expected = nullptr;
             if (buffer.compare_exchange_strong(expected, newBuffer.get(), std::memory_order_release))
                 newBuffer.release();
@@ -66,7 +66,7 @@ struct SharedChannels
     }
 
 private:
-    std::atomic<CarryBuffer *> mBuffer[kChannels][FORMATS] = {};
+    std::atomic<CarryBuffer *> mBuffer[kTransceiverChannels][FORMAT_COUNT] = {};
 };
 // Plain pointers: they remain valid while static objects are destroyed at the end of the process, because a system may
 // still exist at that time.
@@ -127,7 +127,7 @@ public:
             out->speakermode = in->speakermode;
             int receivedChannels = 0; // channel count of the widest buffer that is received
             bool continuesSound = false;
-            for (int format = MONO; format < FORMATS && !mTransmits; ++format)
+            for (int format = MONO; format < FORMAT_COUNT && !mTransmits; ++format)
                 if (readBuffer(format))
                 {
                     receivedChannels = shared().findBuffer(mChannel, format)->channels();
@@ -216,10 +216,10 @@ private:
     ZIRK_RESULT receive(float *out, uint32_t frames, int channels)
     {
         mLastReceived.setNegated(out, channels, frames);
-        for (int format = MONO; format < FORMATS; ++format)
-            if (const float *from = readBuffer(format))
+        for (int format = MONO; format < FORMAT_COUNT; ++format)
+            if (const float *received = readBuffer(format))
                 ZIRK_TRY(mWriter.levelConnection().mix(
-                    out, from, channels, shared().findBuffer(mChannel, format)->channels(), frames, false));
+                    out, received, channels, shared().findBuffer(mChannel, format)->channels(), frames, false));
         mLastReceived.addSamples(out, channels, frames);
         mLastReceived.mTick = mJob.mTick;
         return ZIRK_OK;

@@ -34,7 +34,7 @@ public:
         mHaveParametersChanged = true;
         return ZIRK_OK;
     }
-    void onSoundStart() { mSkipsGlide = true; }
+    void onSoundStart() { mSkipsNextGlide = true; }
     void onReset() { mIsPhasePending = true; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -43,7 +43,7 @@ public:
             mCycle = value<float>(ZIRK_DSP_TREMOLO_PHASE);
         if (mHaveParametersChanged.exchange(false) || channels != mChannels)
             updateCurve(channels);
-        if (std::exchange(mSkipsGlide, false))
+        if (std::exchange(mSkipsNextGlide, false))
             mGlideFramesLeft = 0;
 
         const double step = value<float>(ZIRK_DSP_TREMOLO_FREQUENCY) / double(mSystem->mDSPSampleRate);
@@ -66,7 +66,7 @@ public:
 
 private:
     static constexpr int kGlideFrames = 128; // length of the glide after a change of the curve
-    static constexpr int kSegments = 16;     // straight lines that make up an edge
+    static constexpr int kEdgeSegments = 16; // straight lines that make up an edge
 
     // By how many cycles each channel lags behind the common phase at a spread of 1. Each row starts with its
     // channel count.
@@ -82,20 +82,20 @@ private:
         const float shape = value<float>(ZIRK_DSP_TREMOLO_SHAPE),
                     skew = (value<float>(ZIRK_DSP_TREMOLO_SKEW) + 1) * 0.5f, duty = value<float>(ZIRK_DSP_TREMOLO_DUTY);
         const float edgeWidth = 1 - value<float>(ZIRK_DSP_TREMOLO_SQUARE);
-        for (int i = 0; i <= kSegments; ++i)
+        for (int i = 0; i <= kEdgeSegments; ++i)
         {
-            const float linear = float(i) / kSegments;
+            const float linear = float(i) / kEdgeSegments;
             mEdge[i] = shape * (1 - std::cos(linear * 3.1415927f)) / 2 + (1 - shape) * linear;
         }
         // The middle of the rising edge and of the falling edge.
-        const float rise = (1 - duty) * skew, fall = (1 - skew) * duty + skew;
+        const float riseCentre = (1 - duty) * skew, fallCentre = (1 - skew) * duty + skew;
         // The rising edge lies between 0 and `skew`, and the falling edge between `skew` and 1, so they never overlap.
-        const float riseHalf = std::min(rise, skew - rise) * edgeWidth;
-        const float fallHalf = std::min(1 - fall, fall - skew) * edgeWidth;
-        mRiseStart = rise - riseHalf;
-        mRiseEnd = rise + riseHalf;
-        mFallStart = fall - fallHalf;
-        mFallEnd = fall + fallHalf;
+        const float riseHalfWidth = std::min(riseCentre, skew - riseCentre) * edgeWidth;
+        const float fallHalfWidth = std::min(1 - fallCentre, fallCentre - skew) * edgeWidth;
+        mRiseStart = riseCentre - riseHalfWidth;
+        mRiseEnd = riseCentre + riseHalfWidth;
+        mFallStart = fallCentre - fallHalfWidth;
+        mFallEnd = fallCentre + fallHalfWidth;
 
         const float(*channelLags)[9] = std::find_if(std::begin(kChannelLag), std::end(kChannelLag),
                                                     [&](const float(&each)[9]) { return each[0] == channels; });
@@ -115,17 +115,17 @@ private:
         if (cycle < mRiseStart || cycle >= mFallEnd)
             return 1 - mDepth;
         if (cycle < mRiseEnd)
-            return 1 - mDepth + mDepth * edgeGain((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
+            return 1 - mDepth + mDepth * edgeHeight((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
         if (cycle < mFallStart)
             return 1;
-        return 1 - mDepth + mDepth * edgeGain((mFallEnd - cycle) / (mFallEnd - mFallStart));
+        return 1 - mDepth + mDepth * edgeHeight((mFallEnd - cycle) / (mFallEnd - mFallStart));
     }
     // The height of an edge, from 0 to 1. `progress` is the position in the edge, from 0 at its lower end to 1 at its
     // upper end.
-    float edgeGain(float progress) const
+    float edgeHeight(float progress) const
     {
-        const float position = progress * kSegments;
-        const int segment = std::min(int(position), kSegments - 1);
+        const float position = progress * kEdgeSegments;
+        const int segment = std::min(int(position), kEdgeSegments - 1);
         return mEdge[segment] + (mEdge[segment + 1] - mEdge[segment]) * (position - segment);
     }
 
@@ -136,11 +136,11 @@ private:
     float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {}; // cycles by which each channel is ahead of mCycle
     float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};        // the gain of each channel in the last frame
     int mGlideFramesLeft = 0;                        // remaining frames of the glide from the old curve to the new one
-    bool mSkipsGlide = true; // the next block is the first of a sound: no glide from the old curve
+    bool mSkipsNextGlide = true; // the next block is the first of a sound: no glide from the old curve
 
     float mDepth = 0;
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // positions in the cycle, from 0 to 1
-    float mEdge[kSegments + 1] = {}; // the shape of an edge: points on its way from 0 to 1
+    float mEdge[kEdgeSegments + 1] = {}; // the shape of an edge: points on its way from 0 to 1
 };
 
 constinit const BuiltInUnit kTremoloUnit = effectUnit<DSPTremolo>();
