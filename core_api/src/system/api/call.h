@@ -49,23 +49,25 @@ struct ExportedClass
     const char *name;
     ZIRK_ERRORCALLBACK_INSTANCETYPE type;
 };
-template <class Object> constexpr ExportedClass kExported = {};
-template <> inline constexpr ExportedClass kExported<SystemI> = {"System", ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM};
-template <> inline constexpr ExportedClass kExported<ChannelI> = {"Channel", ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNEL};
+template <class Object> constexpr ExportedClass kExportedClass = {};
+template <> inline constexpr ExportedClass kExportedClass<SystemI> = {"System", ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM};
 template <>
-inline constexpr ExportedClass kExported<ChannelGroupI> = {"ChannelGroup",
-                                                           ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNELGROUP};
+inline constexpr ExportedClass kExportedClass<ChannelI> = {"Channel", ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNEL};
 template <>
-inline constexpr ExportedClass kExported<ChannelControlI> = {"ChannelControl",
-                                                             ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNELCONTROL};
-template <> inline constexpr ExportedClass kExported<SoundI> = {"Sound", ZIRK_ERRORCALLBACK_INSTANCETYPE_SOUND};
+inline constexpr ExportedClass kExportedClass<ChannelGroupI> = {"ChannelGroup",
+                                                                ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNELGROUP};
 template <>
-inline constexpr ExportedClass kExported<SoundGroupI> = {"SoundGroup", ZIRK_ERRORCALLBACK_INSTANCETYPE_SOUNDGROUP};
-template <> inline constexpr ExportedClass kExported<DSPI> = {"DSP", ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP};
+inline constexpr ExportedClass kExportedClass<ChannelControlI> = {"ChannelControl",
+                                                                  ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNELCONTROL};
+template <> inline constexpr ExportedClass kExportedClass<SoundI> = {"Sound", ZIRK_ERRORCALLBACK_INSTANCETYPE_SOUND};
 template <>
-inline constexpr ExportedClass kExported<DSPConnectionI> = {"DSPConnection",
-                                                            ZIRK_ERRORCALLBACK_INSTANCETYPE_DSPCONNECTION};
-template <> inline constexpr ExportedClass kExported<ReverbI> = {"Reverb3D", ZIRK_ERRORCALLBACK_INSTANCETYPE_REVERB3D};
+inline constexpr ExportedClass kExportedClass<SoundGroupI> = {"SoundGroup", ZIRK_ERRORCALLBACK_INSTANCETYPE_SOUNDGROUP};
+template <> inline constexpr ExportedClass kExportedClass<DSPI> = {"DSP", ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP};
+template <>
+inline constexpr ExportedClass kExportedClass<DSPConnectionI> = {"DSPConnection",
+                                                                 ZIRK_ERRORCALLBACK_INSTANCETYPE_DSPCONNECTION};
+template <>
+inline constexpr ExportedClass kExportedClass<ReverbI> = {"Reverb3D", ZIRK_ERRORCALLBACK_INSTANCETYPE_REVERB3D};
 
 // The class of the object on which a method is called. For methods that SystemI inherits from SystemCore, this is
 // SystemI.
@@ -102,7 +104,7 @@ template <class T> T *cleared(T *out)
 }
 
 template <class Argument>
-concept Wrapper = requires(const Argument &argument, ArgumentText &text)
+concept WrappedArgument = requires(const Argument &argument, ArgumentText &text)
 {
     argument.methodArgument();
     argument.printTo(text);
@@ -168,7 +170,7 @@ template <> inline constexpr bool kIsHandle<ZIRK::Reverb3D> = true;
 
 template <class Parameter, class Argument> bool isRequiredPointerSet(const Argument &argument)
 {
-    if constexpr (Wrapper<Argument>)
+    if constexpr (WrappedArgument<Argument>)
         return isRequiredPointerSet<Parameter>(argument.methodArgument());
     else if constexpr (std::is_reference_v<Parameter>)
         return argument != nullptr;
@@ -178,7 +180,7 @@ template <class Parameter, class Argument> bool isRequiredPointerSet(const Argum
 
 template <class Parameter, class Argument> Parameter convertTo(const Argument &argument)
 {
-    if constexpr (Wrapper<Argument>)
+    if constexpr (WrappedArgument<Argument>)
         return convertTo<Parameter>(argument.methodArgument());
     else if constexpr (std::is_reference_v<Parameter>)
         return *convertTo<std::remove_reference_t<Parameter> *>(argument);
@@ -194,13 +196,13 @@ template <class Argument> void afterSuccess(const Argument &argument)
         argument.afterSuccess();
 }
 
-template <class... P, class Object, class Work, class... Args>
-ZIRK_RESULT checkAndInvoke(Object *object, Work work, const Args &...args)
+template <class... P, class Object, class Method, class... Args>
+ZIRK_RESULT checkAndInvoke(Object *object, Method method, const Args &...args)
 {
     ZIRK_RESULT result = ZIRK_OK;
     ((result = result == ZIRK_OK ? checkArgument(object, args) : result), ...);
     if (result == ZIRK_OK)
-        result = (isRequiredPointerSet<P>(args) && ...) ? std::invoke(work, *object, convertTo<P>(args)...)
+        result = (isRequiredPointerSet<P>(args) && ...) ? std::invoke(method, *object, convertTo<P>(args)...)
                                                         : ZIRK_ERR_BAD_ARGUMENT;
     if (result == ZIRK_OK)
         (afterSuccess(args), ...);
@@ -222,7 +224,7 @@ ZIRK_RESULT invokeMethod(Object *object, ZIRK_RESULT (*function)(Base &, P...), 
 inline void printTo(ArgumentText &) {}
 template <class Argument, class... Rest> void printTo(ArgumentText &text, const Argument &argument, const Rest &...rest)
 {
-    if constexpr (Wrapper<Argument>)
+    if constexpr (WrappedArgument<Argument>)
         argument.printTo(text);
     else if constexpr (std::is_function_v<std::remove_pointer_t<Argument>>)
         text.add(reinterpret_cast<const void *>(argument));
@@ -248,7 +250,7 @@ template <class Object, class... Args>
     {
         ArgumentText text;
         printTo(text, args...);
-        callErrorCallback(result, site, kExported<Object>, text);
+        callErrorCallback(result, site, kExportedClass<Object>, text);
     }
     return result;
 }

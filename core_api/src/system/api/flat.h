@@ -12,9 +12,9 @@
 #include <type_traits>
 
 // Converts an argument of the C function to that of the method.
-template <class Parameter, class C> struct ConvertedArgument
+template <class Parameter, class CArgument> struct ConvertedArgument
 {
-    C value;
+    CArgument value;
 
     operator Parameter() { return value; }
     void afterSuccess() {}
@@ -28,14 +28,14 @@ template <> struct ConvertedArgument<bool, ZIRK_BOOL>
 };
 template <> struct ConvertedArgument<bool *, ZIRK_BOOL *>
 {
-    ZIRK_BOOL *out;
+    ZIRK_BOOL *hostFlag;
     bool flag = false;
 
     operator bool *() { return &flag; }
     void afterSuccess()
     {
-        if (out)
-            *out = flag;
+        if (hostFlag)
+            *hostFlag = flag;
     }
 };
 
@@ -45,11 +45,11 @@ ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(P...), Handle *handle, Args.
     if (!handle)
         return ZIRK_ERR_BAD_ARGUMENT;
     if constexpr ((std::is_same_v<P, bool *> || ...))
-        return [&](ConvertedArgument<P, Args>... pass)
+        return [&](ConvertedArgument<P, Args>... converted)
         {
-            const ZIRK_RESULT result = (handle->*method)(pass...);
+            const ZIRK_RESULT result = (handle->*method)(converted...);
             if (result == ZIRK_OK)
-                (pass.afterSuccess(), ...);
+                (converted.afterSuccess(), ...);
             return result;
         }(ConvertedArgument<P, Args>{args}...);
     else
