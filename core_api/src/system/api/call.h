@@ -10,10 +10,10 @@
 //     ZIRK_RESULT SoundGroup::getVolume(float *volume)
 //     { return call<getMember<&SoundGroupI::mVolume>>(this, volume); }
 //
-// Handles among the arguments are converted to the objects behind them. Handles of released objects are refused. Some
-// arguments are wrapped in a struct that converts or prints them in its own way: hidden(0), for example, passes 0, but
-// is not printed in error reports. If such a struct has a method afterSuccess(), it is called when the call has
-// succeeded.
+// Handles among the arguments are converted to pointers to the engine's objects. Handles of released objects are
+// refused. Some arguments are wrapped in a struct that converts or prints them in its own way: hidden(0), for example,
+// passes 0 to the method, but is not printed in error reports. If such a struct has a method afterSuccess(), this is
+// called when the call has succeeded.
 #pragma once
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -103,6 +103,7 @@ template <class T> T *cleared(T *out)
     return out;
 }
 
+// An argument in a struct that converts and prints it, such as Hidden.
 template <class Argument>
 concept WrappedArgument = requires(const Argument &argument, ArgumentText &text)
 {
@@ -130,6 +131,7 @@ template <class Object, class Target, class Handle> ZIRK_RESULT checkHandle(Targ
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     return systemOf(object) == systemOf(target) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
+// Checks an argument if it is a handle. All other arguments are accepted here.
 template <class Target, class Argument> ZIRK_RESULT checkArgument(Target *, const Argument &)
 {
     return ZIRK_OK;
@@ -168,6 +170,7 @@ template <> inline constexpr bool kIsHandle<ZIRK::DSPConnection> = true;
 template <> inline constexpr bool kIsHandle<ZIRK::Geometry> = true;
 template <> inline constexpr bool kIsHandle<ZIRK::Reverb3D> = true;
 
+// False if the method's parameter is a reference, but the host has passed null for it.
 template <class Parameter, class Argument> bool isRequiredPointerSet(const Argument &argument)
 {
     if constexpr (WrappedArgument<Argument>)
@@ -178,6 +181,7 @@ template <class Parameter, class Argument> bool isRequiredPointerSet(const Argum
         return true;
 }
 
+// Converts an argument of the host to the type of the method's parameter.
 template <class Parameter, class Argument> Parameter convertTo(const Argument &argument)
 {
     if constexpr (WrappedArgument<Argument>)
@@ -196,6 +200,7 @@ template <class Argument> void afterSuccess(const Argument &argument)
         argument.afterSuccess();
 }
 
+// Checks and converts the arguments, and calls the method. `P` are the types of the method's parameters.
 template <class... P, class Object, class Method, class... Args>
 ZIRK_RESULT checkAndInvoke(Object *object, Method method, const Args &...args)
 {
@@ -208,6 +213,8 @@ ZIRK_RESULT checkAndInvoke(Object *object, Method method, const Args &...args)
         (afterSuccess(args), ...);
     return result;
 }
+// Calls checkAndInvoke() with the parameter types of `method`, which is a method or a function whose first parameter is
+// the object.
 template <class Object, class Base, class... P, class... Args>
 ZIRK_RESULT invokeMethod(Object *object, ZIRK_RESULT (Base::*method)(P...), const Args &...args)
 {
@@ -221,6 +228,7 @@ ZIRK_RESULT invokeMethod(Object *object, ZIRK_RESULT (*function)(Base &, P...), 
 
 // --- Failures.
 
+// Adds the arguments to the text of an error report.
 inline void printTo(ArgumentText &) {}
 template <class Argument, class... Rest> void printTo(ArgumentText &text, const Argument &argument, const Rest &...rest)
 {
@@ -232,6 +240,7 @@ template <class Argument, class... Rest> void printTo(ArgumentText &text, const 
         text.add(argument);
     printTo(text, rest...);
 }
+// For an output buffer and its length: the buffer may lack a terminator, so at most `length` bytes are read.
 template <class... Rest> void printTo(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
 {
     text.add(buffer, length);
@@ -242,6 +251,7 @@ template <class... Rest> void printTo(ArgumentText &text, char *const &buffer, c
 void callErrorCallback(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported,
                        const ArgumentText &arguments);
 
+// Logs a failure, reports it to the host's error callback, and returns `result`.
 template <class Object, class... Args>
 [[gnu::noinline, gnu::cold]] ZIRK_RESULT reportFailure(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
@@ -256,13 +266,13 @@ template <class Object, class... Args>
 }
 
 // Games often call methods of channels whose sound has already ended. Such a call returns the error, but does not call
-// the error callback.
+// the error callback. Only the handles of channels are odd numbers.
 inline bool isEndedChannel(ZIRK_RESULT result, const void *handle)
 {
     return uintptr_t(handle) & 1 && (result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED);
 }
 
-// Ends a call whose handle is invalid.
+// Like reportFailure, for a call on an invalid handle. Does not call the error callback if the channel has ended.
 template <class Object, class... Args>
 [[gnu::noinline, gnu::cold]] ZIRK_RESULT reportBadHandle(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
@@ -283,6 +293,8 @@ template <class Object, class Scope> ZIRK_RESULT resolveHandle(const void *handl
         return Object::validate(handle, object);
 }
 
+// Finds the object, calls the method, and reports a failure. `scope` takes the API lock; if it is null, no lock is
+// taken.
 template <auto Method, class... Args>
 ZIRK_RESULT callWithScope(SystemLockScope *scope, const CallSite &site, const Args &...args)
 {
@@ -308,7 +320,7 @@ template <auto Method, class... Args> ZIRK_RESULT callUnlocked(CallSite site, Ar
     return callWithScope<Method>(nullptr, site, args...);
 }
 
-// Calls a method of a class whose failures are not reported, without the API lock.
+// Calls a method without the API lock, and neither logs nor reports a failure.
 template <auto Method, class... Args> ZIRK_RESULT callSilently(const void *handle, Args... args)
 {
     typename ObjectOf<decltype(Method)>::Type *object = nullptr;

@@ -2,6 +2,7 @@
 // engine have 20 more bits for the fraction of a sample, so they are converted here.
 #include "system/api/call.h"
 
+// A clock that the host passes to the method.
 struct Clock
 {
     uint64_t samples;
@@ -10,7 +11,7 @@ struct Clock
     void printTo(ArgumentText &text) const { text.add(samples); }
 };
 
-// A clock that the method writes, or an array of `*count` clocks.
+// The address to which the method writes a clock, or an array of `*count` clocks.
 struct ClockOut
 {
     uint64_t *samples;

@@ -5,8 +5,8 @@
 
 using namespace ZIRK;
 
-// While a channel or group is paused, the first unit of its chain is inactive. The host can't activate this unit until
-// the pause ends.
+// While a channel or group is paused, the head of its chain is inactive. Until the pause ends, this function does
+// nothing if the host wants to activate the head.
 static ZIRK_RESULT setActiveByHost(DSPI &unit, bool active)
 {
     ChannelControlI *const owner = unit.mOwner;

@@ -3,7 +3,7 @@
 //
 //     C_FUNCTION(System, SetDriver, setDriver, (int driver), driver)
 //
-// If the handle is null, the function returns an error without a report. All other checks are left to the method. In C,
+// If the handle is null, the function returns an error without a report. The method does all other checks. In C,
 // booleans are ints. A boolean result is only written if the method succeeds.
 #pragma once
 #include "zirk.h"
@@ -39,6 +39,7 @@ template <> struct ConvertedArgument<bool *, ZIRK_BOOL *>
     }
 };
 
+// Calls a method with converted arguments. `P` are the types of the method's parameters.
 template <class Class, class... P, class Handle, class... Args>
 ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(P...), Handle *handle, Args... args)
 {
@@ -56,7 +57,9 @@ ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(P...), Handle *handle, Args.
         return (handle->*method)(ConvertedArgument<P, Args>{args}...);
 }
 
+// The parameters after the handle, with a comma before them if there are any.
 #define C_PARAMETERS(...) __VA_OPT__(, ) __VA_ARGS__
+// Exports the function ZIRK_<name> also as ZIRK5_<name>.
 #define C_ALIAS(name, ...) ZIRK_API ZIRK_RESULT ZIRK5_##name(__VA_ARGS__) __attribute__((alias("ZIRK_" #name)));
 
 #define C_FUNCTION(Class, Name, method, parameters, ...)                                                               \

@@ -1,5 +1,5 @@
-// Checks at compile time that the structs of the binary interface keep their sizes and the offsets of their fields:
-// hosts and plugins have been compiled with these.
+// Checks at compile time that the structs of the binary interface keep their sizes and the offsets of their fields,
+// because existing hosts and plugins were compiled with these sizes and offsets.
 #include "zirk_codec.h"
 #include "zirk_dsp.h"
 #include "zirk_output.h"

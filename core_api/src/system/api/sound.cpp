@@ -7,14 +7,15 @@
 #include "sound/asyncthread.h"
 #include "system/api/call.h"
 
+// The states of the background work in which a method may be called.
 enum Readiness
 {
     READY,              // no background work except a seek
-    READY_OR_SWITCHING, // also while the sound switches to another subsound, which does not change the value
+    READY_OR_SWITCHING, // also during a switch to another subsound, for settings that are the same for all subsounds
     READY_OR_FAILED,    // also after a failed open, so that the host can find out which sound has failed
     // No background work; also after a switch to another subsound that failed because the medium was ejected.
     READY_OR_EJECTED,
-    ANY
+    ANY // always
 };
 
 static bool isReady(const SoundI &sound, Readiness required)
@@ -50,6 +51,7 @@ static ZIRK_RESULT reportIfFailed(ZIRK_RESULT result, const CallSite &site, cons
     return result == ZIRK_OK ? ZIRK_OK : reportFailure<SoundI>(result, site, args...);
 }
 
+// Calls a method that only reads or writes simple settings, and needs no lock.
 template <auto Method, Readiness required = READY, class... Args>
 static ZIRK_RESULT callWithoutLock(CallSite site, Args... args)
 {
@@ -106,7 +108,7 @@ using namespace ZIRK;
 // has been released.
 ZIRK_RESULT Sound::release()
 {
-    const DiskLoan loan;
+    const DiskLoan loan; // the thread for which this call waits may have to read from the disk
     LateFree memory;
     for (;; ZIRK_OS_Time_Sleep(1))
     {

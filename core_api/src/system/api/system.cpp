@@ -1,5 +1,5 @@
 // The exported methods of System. For call<> and its arguments, see system/api/call.h: hidden(x), for example, passes x
-// to the method, but leaves it out of error reports.
+// to the method, but is not printed in error reports.
 #include "runtime/strings.h"
 #include "system/api/call.h"
 
