@@ -57,9 +57,9 @@ ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool needsSeeker, AsyncThread
     AsyncThread *const opener = gAsyncThread[index];
     if (needsSeeker)
     {
-        const int seeker = kOpeningThreads + index;
-        ZIRK_TRY(createThread(seeker, opener));
-        opener->mSeeker = gAsyncThread[seeker];
+        const int seekerIndex = kOpeningThreads + index;
+        ZIRK_TRY(createThread(seekerIndex, opener));
+        opener->mSeeker = gAsyncThread[seekerIndex];
     }
     *thread = opener;
     return ZIRK_OK;
@@ -69,17 +69,17 @@ ZIRK_RESULT AsyncThread::createThread(int index, AsyncThread *opener)
 {
     if (gAsyncThread[index])
         return ZIRK_OK;
-    const MemoryTracking::UnownedMemoryScope shared;
-    Owned<AsyncThread> made = make<AsyncThread>();
-    ZIRK_ASSERT_TEXT(made, "asyncthread", ZIRK_ERR_NO_MEMORY);
+    const MemoryTracking::UnownedMemoryScope chargeNobody;
+    Owned<AsyncThread> newThread = make<AsyncThread>();
+    ZIRK_ASSERT_TEXT(newThread, "asyncthread", ZIRK_ERR_NO_MEMORY);
     if (!opener)
-        ZIRK_TRY(made->mOwnCrit.create());
-    made->mCrit = opener ? opener->mCrit : made->mOwnCrit.get();
+        ZIRK_TRY(newThread->mOwnQueueCrit.create());
+    newThread->mQueueCrit = opener ? opener->mQueueCrit : newThread->mOwnQueueCrit.get();
     char name[64];
     ZIRK_snprintf(name, sizeof(name), "ZIRK nonblocking thread (%d)", index);
-    ZIRK_TRY(made->initThread(name, nullptr, nullptr, ZIRK_THREAD_TYPE_NONBLOCKING, true, 0, nullptr, true));
-    gGlobal.mAsyncThreadId[index] = made->id();
-    gAsyncThread[index] = made.release();
+    ZIRK_TRY(newThread->initThread(name, nullptr, nullptr, ZIRK_THREAD_TYPE_NONBLOCKING, true, 0, nullptr, true));
+    gGlobal.mAsyncThreadId[index] = newThread->id();
+    gAsyncThread[index] = newThread.release();
     return ZIRK_OK;
 }
 
@@ -118,7 +118,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSeeker.load();
     AsyncRecord *const record = sound->mAsyncData;
     {
-        CritScope scope(mCrit);
+        CritScope scope(mQueueCrit);
         // Refuse new tasks for a sound that is being released. Its release has already taken it out of the queue, but
         // may still invoke callbacks, in which the host could ask for another task.
         ZIRK_REQUIRE(!sound->isReleased(), ZIRK_ERR_BAD_HANDLE);
@@ -145,7 +145,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
 
 bool AsyncThread::remove(SoundI *sound)
 {
-    CritScope scope(mCrit);
+    CritScope scope(mQueueCrit);
     AsyncRecord *const record = sound->mAsyncData;
     if (!IntrusiveList<AsyncRecord>::isLinked(record))
         return false;
@@ -158,7 +158,7 @@ bool AsyncThread::remove(SoundI *sound)
 
 bool AsyncThread::isWorkingOn(const AsyncRecord &stream) const
 {
-    CritScope scope(mCrit);
+    CritScope scope(mQueueCrit);
     const AsyncThread *const seeker = mSeeker;
     return seeker && seeker->mCurrentSound && seeker->mCurrentSound->mAsyncData == &stream;
 }
@@ -176,7 +176,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
 {
     AsyncRecord *record = nullptr;
     {
-        CritScope scope(mCrit);
+        CritScope scope(mQueueCrit);
         if (mQueue.isEmpty())
             return ZIRK_OK;
         record = mQueue.begin().removeAndAdvance();
@@ -185,12 +185,12 @@ ZIRK_RESULT AsyncThread::threadFunction()
     SoundI *const sound = record->mSound;
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
-    const MemoryTracking::ThreadOwnerScope charge(sound, true);
+    const MemoryTracking::ThreadOwnerScope chargeSound(sound, true);
     const bool isHostRequest = sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill: hosts get no callback
     const ZIRK_RESULT result = doTask(*record);
     record->mResult = result;
     {
-        CritScope scope(mCrit);
+        CritScope scope(mQueueCrit);
         if (!IntrusiveList<AsyncRecord>::isLinked(record)) // otherwise the next task has already set the open state
             setOpenStates(sound, isUsable(*sound, result) ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
     }
@@ -207,7 +207,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     gGlobal.mDebugIndent -= kLogIndent;
     ASYNC_LOG("Finished Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     {
-        CritScope scope(mCrit);
+        CritScope scope(mQueueCrit);
         mCurrentSound = nullptr;
     }
     sound->changeBusyCount(-1);
@@ -227,23 +227,23 @@ void AsyncThread::endWorkFor(const SystemCore *system)
         if (!thread)
             continue;
         {
-            CritScope scope(thread->mCrit);
-            for (auto next = thread->mQueue.begin(); next.isValid();)
+            CritScope scope(thread->mQueueCrit);
+            for (auto iterator = thread->mQueue.begin(); iterator.isValid();)
             {
-                SoundI *const sound = next->mSound;
+                SoundI *const sound = iterator->mSound;
                 if (sound->mSystem != system)
                 {
-                    ++next;
+                    ++iterator;
                     continue;
                 }
-                next.removeAndAdvance()->mResult = ZIRK_ERR_NOT_INITIALISED;
+                iterator.removeAndAdvance()->mResult = ZIRK_ERR_NOT_INITIALISED;
                 setOpenStates(sound, ZIRK_OPENSTATE_ERROR);
                 sound->changeBusyCount(-1);
             }
         }
         for (;;)
         {
-            CritScope scope(thread->mCrit);
+            CritScope scope(thread->mQueueCrit);
             SoundI *const sound = thread->mCurrentSound;
             if (!sound || sound->mSystem != system)
                 break;

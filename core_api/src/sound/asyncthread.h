@@ -71,9 +71,10 @@ private:
     ZIRK_RESULT threadFunction() override;
     static ZIRK_RESULT doTask(AsyncRecord &record);
 
-    OwnedCrit mOwnCrit;
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // guards the queues of both threads, as a sound may be in either of them
-    IntrusiveList<AsyncRecord> mQueue;        // tasks that wait, the oldest first; guarded by mCrit
-    SoundI *mCurrentSound = nullptr;          // the sound that the thread is working on, or null; guarded by mCrit
+    OwnedCrit mOwnQueueCrit;
+    ZIRK_OS_CRITICALSECTION *mQueueCrit =
+        nullptr;                       // guards the queues of both threads, as a sound may be in either of them
+    IntrusiveList<AsyncRecord> mQueue; // tasks that wait, the oldest first; guarded by mCrit
+    SoundI *mCurrentSound = nullptr;   // the sound that the thread is working on, or null; guarded by mCrit
     std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, which does all tasks but the opening of sounds
 };

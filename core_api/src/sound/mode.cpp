@@ -1,30 +1,30 @@
 #include "sound/mode.h"
 
-uint32_t mergeMode(uint32_t old, uint32_t mode)
+uint32_t mergeMode(uint32_t oldMode, uint32_t newMode)
 {
     // The bits of one row exclude each other. If `mode` has some of them, the first one replaces the whole row in
     // `old`.
-    static constexpr uint32_t groups[][5] = {{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL},
-                                             {ZIRK_2D, ZIRK_3D},
-                                             {ZIRK_3D_HEADRELATIVE, ZIRK_3D_WORLDRELATIVE},
-                                             {ZIRK_3D_ROLLOFF_INVERSE, ZIRK_3D_ROLLOFF_LINEAR,
-                                              ZIRK_3D_ROLLOFF_LINEARSQUARE, ZIRK_3D_ROLLOFF_INVERSETAPERED,
-                                              ZIRK_3D_ROLLOFF_CUSTOM}};
-    for (const auto &group : groups)
+    static constexpr uint32_t exclusiveBits[][5] = {{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL},
+                                                    {ZIRK_2D, ZIRK_3D},
+                                                    {ZIRK_3D_HEADRELATIVE, ZIRK_3D_WORLDRELATIVE},
+                                                    {ZIRK_3D_ROLLOFF_INVERSE, ZIRK_3D_ROLLOFF_LINEAR,
+                                                     ZIRK_3D_ROLLOFF_LINEARSQUARE, ZIRK_3D_ROLLOFF_INVERSETAPERED,
+                                                     ZIRK_3D_ROLLOFF_CUSTOM}};
+    for (const auto &row : exclusiveBits)
     {
-        uint32_t chosen = 0;
+        uint32_t newBit = 0;
         uint32_t allBits = 0;
-        for (const uint32_t bit : group)
+        for (const uint32_t bit : row)
         {
             allBits |= bit;
-            if (!chosen)
-                chosen = mode & bit;
+            if (!newBit)
+                newBit = newMode & bit;
         }
-        if (chosen)
-            old = (old & ~allBits) | chosen;
+        if (newBit)
+            oldMode = (oldMode & ~allBits) | newBit;
     }
     // These two bits are always copied from `mode`, set or not. The second one has no name in the public headers, and
     // no effect: it is only stored for getMode.
     constexpr uint32_t copiedBits = ZIRK_3D_IGNOREGEOMETRY | 0x80000000;
-    return (old & ~copiedBits) | (mode & copiedBits);
+    return (oldMode & ~copiedBits) | (newMode & copiedBits);
 }

@@ -8,4 +8,4 @@ constexpr uint32_t kRolloffModes = ZIRK_3D_ROLLOFF_INVERSE | ZIRK_3D_ROLLOFF_LIN
                                    ZIRK_3D_ROLLOFF_INVERSETAPERED | ZIRK_3D_ROLLOFF_CUSTOM;
 
 // Merges a new mode into an old one: where bits exclude each other, the new one wins.
-uint32_t mergeMode(uint32_t old, uint32_t mode);
+uint32_t mergeMode(uint32_t oldMode, uint32_t newMode);

@@ -13,15 +13,15 @@ ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
     const uint64_t frameBytes = uint64_t(std::max(bytesPerSample(format.format), 1u)) * uint32_t(format.channels);
     const uint64_t bytes = isCompressed ? format.lengthbytes : format.lengthpcm * frameBytes;
     ZIRK_REQUIRE(bytes <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
-    const uint64_t padding = (kPaddingFrames * frameBytes + kAlignment - 1) / kAlignment * kAlignment;
+    const uint64_t paddingBytes = (kPaddingFrames * frameBytes + kAlignment - 1) / kAlignment * kAlignment;
     mMemory.reset();
     mData = nullptr;
     if (!(mode & ZIRK_OPENMEMORY_POINT))
     {
-        mMemory = makeAlignedArray<uint8_t>(bytes + 2 * padding,
+        mMemory = makeAlignedArray<uint8_t>(bytes + 2 * paddingBytes,
                                             mode & ZIRK_CREATESTREAM ? MEMORY_STREAM_BUFFER : MEMORY_SAMPLE_DATA);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
-        mData = mMemory.get() + padding;
+        mData = mMemory.get() + paddingBytes;
     }
     mDataBytes = uint32_t(bytes);
     mFormat = format.format;
@@ -121,7 +121,7 @@ ZIRK_RESULT Sample::unlock(void *part1, void *, uint32_t length1, uint32_t)
     return part1 && length1 ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT Sample::findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *available) const
+ZIRK_RESULT Sample::findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *stepsAvailable) const
 {
     const uint64_t totalSteps = bytesPerStep() ? mDataBytes / bytesPerStep() : 0;
     if (!mMemory || offset >= totalSteps)
@@ -130,7 +130,7 @@ ZIRK_RESULT Sample::findAddress(uint32_t offset, uint32_t length, uint8_t **addr
         return ZIRK_ERR_FILE_LOAD;
     }
     *address = data() + uint64_t(offset) * bytesPerStep();
-    *available = uint32_t(std::min<uint64_t>(length, totalSteps - offset));
+    *stepsAvailable = uint32_t(std::min<uint64_t>(length, totalSteps - offset));
     return ZIRK_OK;
 }
 
@@ -146,18 +146,21 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
 
 // Writes each sample in one piece, because the mixer may be reading the same samples now. If `from` is null, writes
 // silence. The mixer itself reads without atomics, which the thread sanitizer would report as a race.
-template <class Bits> [[gnu::no_sanitize("thread")]] static void store(uint8_t *to, const uint8_t *from, uint32_t bytes)
+template <class SampleBits>
+[[gnu::no_sanitize("thread")]] static void storeSamples(uint8_t *destination, const uint8_t *source, uint32_t bytes)
 {
-    auto *const target = reinterpret_cast<Bits *>(to);
-    auto *const source = reinterpret_cast<const Bits *>(from);
-    for (uint32_t i = 0; i < bytes / sizeof(Bits); ++i)
-        __atomic_store_n(&target[i], source ? source[i] : Bits(0), __ATOMIC_RELAXED);
+    auto *const destinationSamples = reinterpret_cast<SampleBits *>(destination);
+    auto *const sourceSamples = reinterpret_cast<const SampleBits *>(source);
+    for (uint32_t i = 0; i < bytes / sizeof(SampleBits); ++i)
+        __atomic_store_n(&destinationSamples[i], sourceSamples ? sourceSamples[i] : SampleBits(0), __ATOMIC_RELAXED);
 }
 
-void Sample::storeAtomically(uint8_t *to, const uint8_t *from, uint32_t bytes) const
+void Sample::storeAtomically(uint8_t *destination, const uint8_t *source, uint32_t bytes) const
 {
     const uint32_t sampleBytes = bytesPerSample(mFormat);
-    (sampleBytes == 4 ? store<uint32_t> : sampleBytes == 2 ? store<uint16_t> : store<uint8_t>)(to, from, bytes);
+    (sampleBytes == 4   ? storeSamples<uint32_t>
+     : sampleBytes == 2 ? storeSamples<uint16_t>
+                        : storeSamples<uint8_t>)(destination, source, bytes);
 }
 
 // Decodes in small pieces through a buffer on the stack. A buffer for all samples would have to be allocated, and if
@@ -167,16 +170,16 @@ ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t 
     *read = 0;
     uint8_t *address = nullptr;
     ZIRK_TRY(findAddress(offset, length, &address, &length));
-    alignas(16) uint8_t piece[4096];
-    const uint32_t pieceLength = uint32_t(sizeof piece) / bytesPerStep();
+    alignas(16) uint8_t pieceBuffer[4096];
+    const uint32_t stepsPerPiece = uint32_t(sizeof pieceBuffer) / bytesPerStep();
     ZIRK_RESULT result = ZIRK_OK;
-    for (uint32_t decoded = 1; decoded && result == ZIRK_OK && *read < length; *read += decoded)
+    for (uint32_t stepsDecoded = 1; stepsDecoded && result == ZIRK_OK && *read < length; *read += stepsDecoded)
     {
-        const uint32_t wanted = std::min(pieceLength, length - *read);
-        decoded = 0;
-        result = decode(piece, wanted, &decoded);
-        decoded = std::min(decoded, wanted);
-        storeAtomically(address + uint64_t(*read) * bytesPerStep(), piece, decoded * bytesPerStep());
+        const uint32_t stepsWanted = std::min(stepsPerPiece, length - *read);
+        stepsDecoded = 0;
+        result = decode(pieceBuffer, stepsWanted, &stepsDecoded);
+        stepsDecoded = std::min(stepsDecoded, stepsWanted);
+        storeAtomically(address + uint64_t(*read) * bytesPerStep(), pieceBuffer, stepsDecoded * bytesPerStep());
     }
     mDataWriteCount.fetch_add(1, std::memory_order_release);
     return result;
@@ -184,14 +187,14 @@ ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t 
 
 void Sample::repeatPrevious(uint32_t offset, uint32_t length)
 {
-    uint32_t from = (offset + mLength - length) % mLength;
+    uint32_t sourceOffset = (offset + mLength - length) % mLength;
     while (length)
     {
-        const uint32_t count = std::min({length, mLength - offset, mLength - from});
-        storeAtomically(data() + uint64_t(offset) * bytesPerStep(), data() + uint64_t(from) * bytesPerStep(),
+        const uint32_t count = std::min({length, mLength - offset, mLength - sourceOffset});
+        storeAtomically(data() + uint64_t(offset) * bytesPerStep(), data() + uint64_t(sourceOffset) * bytesPerStep(),
                         count * bytesPerStep());
         offset = (offset + count) % mLength;
-        from = (from + count) % mLength;
+        sourceOffset = (sourceOffset + count) % mLength;
         length -= count;
     }
     mDataWriteCount.fetch_add(1, std::memory_order_release);
@@ -199,9 +202,9 @@ void Sample::repeatPrevious(uint32_t offset, uint32_t length)
 
 void Sample::clear(uint32_t offset, uint32_t length)
 {
-    const uint64_t from = uint64_t(offset) * bytesPerStep();
-    if (mMemory && from < mDataBytes)
-        storeAtomically(data() + from, nullptr,
-                        std::min<uint64_t>(uint64_t(length) * bytesPerStep(), mDataBytes - from));
+    const uint64_t startByte = uint64_t(offset) * bytesPerStep();
+    if (mMemory && startByte < mDataBytes)
+        storeAtomically(data() + startByte, nullptr,
+                        std::min<uint64_t>(uint64_t(length) * bytesPerStep(), mDataBytes - startByte));
     mDataWriteCount.fetch_add(1, std::memory_order_release);
 }

@@ -43,8 +43,8 @@ protected:
     void moveDataTo(LateFree &memory) override;
 
 private:
-    ZIRK_RESULT findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *available) const;
-    void storeAtomically(uint8_t *to, const uint8_t *from, uint32_t bytes) const;
+    ZIRK_RESULT findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *stepsAvailable) const;
+    void storeAtomically(uint8_t *destination, const uint8_t *source, uint32_t bytes) const;
     uint8_t *data() const { return static_cast<uint8_t *>(const_cast<void *>(mData)); }
     // The size of one step of an offset or length: a frame, or one byte of compressed data.
     uint32_t bytesPerStep() const { return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? 1 : bytesPerFrame(); }

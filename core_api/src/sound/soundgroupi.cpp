@@ -74,17 +74,17 @@ void SoundGroupI::queueForFades()
     mSystem->mSoundGroupFadeList.pushFront(this);
 }
 
-ZIRK_RESULT SoundGroupI::moveChannels(const SoundI &sound, SoundGroupI *group)
+ZIRK_RESULT SoundGroupI::moveChannels(const SoundI &sound, SoundGroupI *newGroup)
 {
-    for (auto next = mChannels.begin(); next.isValid();)
+    for (auto iterator = mChannels.begin(); iterator.isValid();)
     {
-        if (!next->plays(sound))
+        if (!iterator->plays(sound))
         {
-            ++next;
+            ++iterator;
             continue;
         }
-        SoundGroupChannel *const channel = next.removeAndAdvance();
-        ZIRK_TRY(group->mChannels.pushBack(channel));
+        SoundGroupChannel *const channel = iterator.removeAndAdvance();
+        ZIRK_TRY(newGroup->mChannels.pushBack(channel));
         channel->mSoundGroupGain = 1; // this group may have muted the channel
         ZIRK_TRY(channel->applyVolume());
     }
@@ -93,8 +93,8 @@ ZIRK_RESULT SoundGroupI::moveChannels(const SoundI &sound, SoundGroupI *group)
 
 ZIRK_RESULT SoundGroupI::releaseInternal()
 {
-    for (auto sound = mSounds.begin(); sound.isValid();)
-        sound.removeAndAdvance()->mSoundGroup = nullptr;
+    for (auto iterator = mSounds.begin(); iterator.isValid();)
+        iterator.removeAndAdvance()->mSoundGroup = nullptr;
     PoolDelete()(this);
     return ZIRK_OK;
 }

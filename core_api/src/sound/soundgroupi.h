@@ -27,7 +27,7 @@ public:
     ZIRK_RESULT addChannel(SoundGroupChannel *channel);
     // Called when `sound` moves from this group to `group`: moves the channels that play the sound, too. The caller
     // holds CRIT_SOUNDGROUP.
-    ZIRK_RESULT moveChannels(const SoundI &sound, SoundGroupI *group);
+    ZIRK_RESULT moveChannels(const SoundI &sound, SoundGroupI *newGroup);
     // Frees the group when the system closes; its sounds have no group afterwards.
     ZIRK_RESULT releaseInternal();
     // Called when a channel that the group has muted is unpaused. Returns true if the channel can be unmuted now

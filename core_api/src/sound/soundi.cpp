@@ -39,7 +39,7 @@ ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope 
 // --- Release
 
 // Whether the system is initialised. Only then do its locks exist, and its threads may be using the sound.
-static bool isRunning(const SystemCore *system)
+static bool isInitialised(const SystemCore *system)
 {
     return system && system->mInitialized;
 }
@@ -61,7 +61,7 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
         return ZIRK_OK;
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_BEING_FREED) & SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
     ensureCanRelease();
-    if (isRunning(mSystem))
+    if (isInitialised(mSystem))
     {
         ZIRK_TRY(mSystem->stopSound(this));
         StreamCrit(mSystem, streamLock()).leave(); // waits until the host's read callback has returned
@@ -74,7 +74,7 @@ void SoundI::destroy(LateFree *memory)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", "release", "%s (%p)\n", mName ? mName.get() : "",
              static_cast<void *>(this));
-    if (isRunning(mSystem))
+    if (isInitialised(mSystem))
     {
         // Other threads of the host may be calling methods of this sound, for example if it belongs to an event that is
         // just ending. Under this lock, such a call has either returned, or will find that the handle is invalid.
@@ -146,7 +146,7 @@ void SoundI::leaveAsyncQueue()
 
 void SoundI::abortFileReads()
 {
-    SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
+    SystemCrit lock{mSystem, CRIT_SOUND, isInitialised(mSystem)};
     File *const file = isOpening() ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
     if (file)
         file->abortReads();
@@ -162,7 +162,7 @@ void SoundI::setOpeningFile(File *file)
 
 SystemCrit SoundI::lockSettings()
 {
-    return SystemCrit{mSystem, CRIT_SETTINGS, isRunning(mSystem)};
+    return SystemCrit{mSystem, CRIT_SETTINGS, isInitialised(mSystem)};
 }
 
 ZIRK_RESULT SoundI::setDefaults(float frequency, int priority)
@@ -368,7 +368,7 @@ ZIRK_RESULT SoundI::getNumTags(int *count, int *updated)
     give(updated, 0);
     if (!mCodec)
         return ZIRK_OK;
-    SystemCrit lock{mSystem, CRIT_NET_METADATA, isRunning(mSystem)};
+    SystemCrit lock{mSystem, CRIT_NET_METADATA, isInitialised(mSystem)};
     if (mCodec->mTags)
         mCodec->mTags->getNumTags(count, updated);
     return ZIRK_OK;
@@ -377,7 +377,7 @@ ZIRK_RESULT SoundI::getNumTags(int *count, int *updated)
 ZIRK_RESULT SoundI::getTag(const char *name, int index, ZIRK_TAG &tag)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_TAG_MISSING);
-    SystemCrit lock{mSystem, CRIT_NET_METADATA, isRunning(mSystem)};
+    SystemCrit lock{mSystem, CRIT_NET_METADATA, isInitialised(mSystem)};
     return mCodec->mTags ? mCodec->mTags->getTag(name, index, &tag) : ZIRK_ERR_TAG_MISSING;
 }
 
@@ -385,11 +385,11 @@ ZIRK_RESULT SoundI::getTag(const char *name, int index, ZIRK_TAG &tag)
 
 ZIRK_RESULT SoundI::getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy)
 {
-    SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
+    SystemCrit lock{mSystem, CRIT_SOUND, isInitialised(mSystem)};
     ZIRK_OPENSTATE currentState = openState();
     const File *const file = isOpening() ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
     if (currentState == ZIRK_OPENSTATE_READY && hasFlag(SOUND_PLAYED))
-        currentState = playingState(file);
+        currentState = getPlayingState(file);
     give(state, currentState);
     const bool isBuffered = currentState == ZIRK_OPENSTATE_READY || currentState == ZIRK_OPENSTATE_BUFFERING ||
                             currentState == ZIRK_OPENSTATE_PLAYING;
@@ -417,14 +417,14 @@ ZIRK_OS_CRITICALSECTION *SoundI::streamLock()
 
 // The state of a sound that has been played. ZIRK_OPENSTATE_READY means that the host can release the sound without
 // waiting.
-ZIRK_OPENSTATE SoundI::playingState(const File *file)
+ZIRK_OPENSTATE SoundI::getPlayingState(const File *file)
 {
     if (isStream())
     {
-        const ZIRK_RESULT fill = file ? file->fillResult() : ZIRK_OK;
-        if (fill != ZIRK_OK && fill != ZIRK_ERR_FILE_EOF)
+        const ZIRK_RESULT lastFillResult = file ? file->fillResult() : ZIRK_OK;
+        if (lastFillResult != ZIRK_OK && lastFillResult != ZIRK_ERR_FILE_EOF)
         {
-            setResult(fill);
+            setResult(lastFillResult);
             return ZIRK_OPENSTATE_ERROR;
         }
         if (result() == ZIRK_ERR_MEDIA_EJECTED) // the last read succeeded, so the medium is back
@@ -435,7 +435,7 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
         if (voice && voice->isRefillPending())
             return ZIRK_OPENSTATE_SWITCHING;
     }
-    const bool justStopped = isRunning(mSystem) && mSystem->mUpdateCount - mLastPlayed <= 1;
+    const bool justStopped = isInitialised(mSystem) && mSystem->mUpdateCount - mLastPlayed <= 1;
     return mNumPlaying || justStopped ? ZIRK_OPENSTATE_PLAYING : ZIRK_OPENSTATE_READY;
 }
 
@@ -488,7 +488,8 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
         isCompressed ? mCodec->mFile->read(buffer, 1, length, read) : mCodec->read(buffer, length, read);
     if (mPCMReadCallback && *read)
     {
-        const SystemCrit callbackLock{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
+        const SystemCrit callbackLock{mSystem, CRIT_STREAM_CALLBACK,
+                                      mCallbackSound->isStream() && isInitialised(mSystem)};
         const uint32_t decoded = std::exchange(*read, 0); // if the callback fails, there are no valid samples
         ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, decoded * (isCompressed ? 1 : bytesPerFrame())));
         *read = decoded;
@@ -500,7 +501,7 @@ ZIRK_RESULT SoundI::callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     if (!mPCMSetPosCallback)
         return ZIRK_OK;
-    const SystemCrit callbackLock{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
+    const SystemCrit callbackLock{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isInitialised(mSystem)};
     return mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit);
 }
 
@@ -558,7 +559,7 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
 
 void SoundI::leaveSoundGroup()
 {
-    SystemCrit lock{mSystem, CRIT_SOUNDGROUP, isRunning(mSystem)};
+    SystemCrit lock{mSystem, CRIT_SOUNDGROUP, isInitialised(mSystem)};
     IntrusiveList<SoundI>::unlink(this);
     IntrusiveList<SoundI, InSystem>::unlink(this);
     mSoundGroup = nullptr;
@@ -618,20 +619,20 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
 }
 
 ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
-                                 int subsound, bool sort)
+                                 int subsound, bool shouldSort)
 {
     ZIRK_REQUIRE(toSamples(offset, unit, &offset), ZIRK_ERR_BAD_ARGUMENT);
-    Owned<ZIRK_SYNCPOINT> made = make<ZIRK_SYNCPOINT>();
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(copyName(name, &made->mName));
-    made->mSound = this;
-    made->mOffset = offset;
-    made->mSubSound = subsound < 0 ? mSubSoundIndex : subsound;
-    made->mIndex = mSyncPoints.count(); // until the points are sorted
-    ZIRK_TRY(mSyncPoints.pushBack(made.get()));
-    give(point, made.get());
-    made.release();
-    if (sort)
+    Owned<ZIRK_SYNCPOINT> newPoint = make<ZIRK_SYNCPOINT>();
+    ZIRK_REQUIRE(newPoint, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(copyName(name, &newPoint->mName));
+    newPoint->mSound = this;
+    newPoint->mOffset = offset;
+    newPoint->mSubSound = subsound < 0 ? mSubSoundIndex : subsound;
+    newPoint->mIndex = mSyncPoints.count(); // until the points are sorted
+    ZIRK_TRY(mSyncPoints.pushBack(newPoint.get()));
+    give(point, newPoint.get());
+    newPoint.release();
+    if (shouldSort)
         sortSyncPoints();
     setFlags(SOUND_HAS_SYNCPOINTS);
     mSystem->mPlaying.queueAllChannels(); // updates skip virtual channels without sync points: now they must visit them
@@ -649,11 +650,11 @@ void SoundI::sortSyncPoints()
                          : a->mOffset != b->mOffset   ? a->mOffset < b->mOffset
                                                       : a->mIndex < b->mIndex;
               });
-    const ZIRK_SYNCPOINT *before = nullptr;
+    const ZIRK_SYNCPOINT *previousPoint = nullptr;
     for (ZIRK_SYNCPOINT *point : mSyncPoints)
     {
-        point->mIndex = before && before->mSubSound == point->mSubSound ? before->mIndex + 1 : 0;
-        before = point;
+        point->mIndex = previousPoint && previousPoint->mSubSound == point->mSubSound ? previousPoint->mIndex + 1 : 0;
+        previousPoint = point;
     }
 }
 
@@ -729,11 +730,11 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
     StreamVoice *const voice = streamVoice();
     if (!voice || speed == oldSpeed)
         return mCodec->mDescription.setmusicspeed(mCodec, speed);
-    const double factor = double(oldSpeed) / double(speed);
-    ZIRK_TRY(voice->setMusicSpeed(*this, speed, factor));
+    const double lengthFactor = double(oldSpeed) / double(speed);
+    ZIRK_TRY(voice->setMusicSpeed(*this, speed, lengthFactor));
     const SystemCrit lock{mSystem, CRIT_SOUND};
     for (ZIRK_SYNCPOINT *point : mSyncPoints)
-        point->mOffset = scaleFrames(point->mOffset, factor);
+        point->mOffset = scaleFrames(point->mOffset, lengthFactor);
     return ZIRK_OK;
 }
 

@@ -98,7 +98,7 @@ public:
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point);
     ZIRK_RESULT deleteSyncPoint(ZIRK_SYNCPOINT *point);
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
-                             int subsound, bool sort) override;
+                             int subsound, bool shouldSort) override;
     void sortSyncPoints();
 
     virtual ZIRK_RESULT setMode(uint32_t mode);
@@ -236,7 +236,7 @@ private:
     // Waits until no background thread works on the sound.
     void ensureCanRelease();
     void leaveSoundGroup();
-    ZIRK_OPENSTATE playingState(const File *file);
+    ZIRK_OPENSTATE getPlayingState(const File *file);
     void invalidateRing();
 
     // The unit in which readData() and seekData() count: samples, or bytes of compressed data.
