@@ -84,7 +84,7 @@ ZIRK_RESULT AsyncThread::createThread(int index, AsyncThread *opener)
 }
 
 // Waits for the threads without holding mAsyncCrit, because they may need this lock to finish their work. The threads
-// that seek end first, because each of them uses the mCrit of the thread that opens sounds beside it.
+// that seek end first, because each of them uses the mQueueCrit of the thread that opens sounds beside it.
 ZIRK_RESULT shutDownAsyncThreads()
 {
     for (int i = kAsyncThreads - 1; i >= 0; --i)
@@ -250,7 +250,7 @@ void AsyncThread::endWorkFor(const SystemCore *system)
             sound->changeBusyCount(1); // so that no other thread frees the sound before the next lines have used it
             scope.leave();
             if (sound->isOpening())
-                sound->setFlags(SOUND_RELEASED);
+                sound->setFlags(SOUND_RELEASED); // makes the thread abort the opening
             sound->abortFileReads();
             sound->changeBusyCount(-1);
             ZIRK_OS_Time_Sleep(kWaitMs);

@@ -22,12 +22,12 @@ struct AsyncRecord : ListNode<AsyncRecord>
     // Copies the host's record and the data to which it points, because the host may free both after its call.
     ZIRK_RESULT copyInfo(const ZIRK_CREATESOUNDEXINFO &info);
 
-    SoundI *mSound = nullptr; // the sound to work on: a stream and its subsound share this record
-    AsyncThread *mThread = nullptr;
+    SoundI *mSound = nullptr;       // the sound to work on: a stream and its subsound share this record
+    AsyncThread *mThread = nullptr; // the thread that opens the sound; it passes other tasks to its second thread
 
-    OwnedArray<char> mName;        // name of the file; null if the sound is opened from memory
-    const char *mMemory = nullptr; // the host's data, if the sound is opened from memory
-    uint32_t mStreamBufferSize = 0;
+    OwnedArray<char> mName;         // name of the file; null if the sound is opened from memory
+    const char *mMemory = nullptr;  // the host's data, if the sound is opened from memory
+    uint32_t mStreamBufferSize = 0; // in the unit mStreamBufferUnit
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
     bool mHasInfo = false; // the host gave a ZIRK_CREATESOUNDEXINFO, which was copied to mInfo
     ZIRK_CREATESOUNDEXINFO mInfo = {};
@@ -55,7 +55,7 @@ public:
 
     // Queues a task for a sound. The task is given by the open state that the sound has from now on:
     // ZIRK_OPENSTATE_LOADING opens the sound, SETPOSITION seeks, SWITCHING switches to another subsound.
-    // ZIRK_OPENSTATE_READY refills the ring buffer of a stream, which the host doesn't notice.
+    // ZIRK_OPENSTATE_READY refills the ring buffer of a stream; the host gets no callback for a refill.
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
     // Removes the sound from the queue. Returns false if it was not in the queue.
     bool remove(SoundI *sound);
@@ -65,16 +65,17 @@ public:
 private:
     friend ZIRK_RESULT shutDownAsyncThreads();
 
-    // Creates a thread. A thread that opens sounds has no `opener`. For a second thread, `opener` is the thread beside
-    // it.
+    // Creates the thread at `index` in gAsyncThread, if it doesn't exist. A thread that opens sounds has no `opener`.
+    // For a second thread, `opener` is the thread beside it.
     static ZIRK_RESULT createThread(int index, AsyncThread *opener);
     ZIRK_RESULT threadFunction() override;
+    // Does the task that the open state of the record's sound tells: see add().
     static ZIRK_RESULT doTask(AsyncRecord &record);
 
-    OwnedCrit mOwnQueueCrit;
-    ZIRK_OS_CRITICALSECTION *mQueueCrit =
-        nullptr;                       // guards the queues of both threads, as a sound may be in either of them
-    IntrusiveList<AsyncRecord> mQueue; // tasks that wait, the oldest first; guarded by mCrit
-    SoundI *mCurrentSound = nullptr;   // the sound that the thread is working on, or null; guarded by mCrit
+    OwnedCrit mOwnQueueCrit; // empty in a second thread, which uses the lock of the thread beside it
+    // Guards the queues of both threads, because a sound may be in either of them.
+    ZIRK_OS_CRITICALSECTION *mQueueCrit = nullptr;
+    IntrusiveList<AsyncRecord> mQueue; // tasks that wait, the oldest first; guarded by mQueueCrit
+    SoundI *mCurrentSound = nullptr;   // the sound that the thread is working on, or null; guarded by mQueueCrit
     std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, which does all tasks but the opening of sounds
 };

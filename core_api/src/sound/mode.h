@@ -7,5 +7,5 @@ constexpr uint32_t kDimensionModes = ZIRK_2D | ZIRK_3D;
 constexpr uint32_t kRolloffModes = ZIRK_3D_ROLLOFF_INVERSE | ZIRK_3D_ROLLOFF_LINEAR | ZIRK_3D_ROLLOFF_LINEARSQUARE |
                                    ZIRK_3D_ROLLOFF_INVERSETAPERED | ZIRK_3D_ROLLOFF_CUSTOM;
 
-// Merges a new mode into an old one: where bits exclude each other, the new one wins.
+// Adds the bits of `newMode` to `oldMode`, and removes the old bits that they exclude.
 uint32_t mergeMode(uint32_t oldMode, uint32_t newMode);

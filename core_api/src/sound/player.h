@@ -12,6 +12,7 @@ class SoundI;
 class SoundGroupChannel : public ListNode<SoundGroupChannel>
 {
 public:
+    // Whether the channel is playing this sound, and not another one of the group.
     virtual bool plays(const SoundI &sound) const = 0;
     // Whether the channel counts towards the group's limit of audible channels. It doesn't before the start time that
     // setDelay has set, nor while it is paused and nothing of it has been played yet.

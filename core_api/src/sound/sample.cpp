@@ -144,7 +144,7 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
     return result;
 }
 
-// Writes each sample in one piece, because the mixer may be reading the same samples now. If `from` is null, writes
+// Writes each sample in one piece, because the mixer may be reading the same samples now. If `source` is null, writes
 // silence. The mixer itself reads without atomics, which the thread sanitizer would report as a race.
 template <class SampleBits>
 [[gnu::no_sanitize("thread")]] static void storeSamples(uint8_t *destination, const uint8_t *source, uint32_t bytes)
@@ -173,6 +173,7 @@ ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t 
     alignas(16) uint8_t pieceBuffer[4096];
     const uint32_t stepsPerPiece = uint32_t(sizeof pieceBuffer) / bytesPerStep();
     ZIRK_RESULT result = ZIRK_OK;
+    // Ends when the codec delivers nothing more. The start value 1 only makes the first step run.
     for (uint32_t stepsDecoded = 1; stepsDecoded && result == ZIRK_OK && *read < length; *read += stepsDecoded)
     {
         const uint32_t stepsWanted = std::min(stepsPerPiece, length - *read);

@@ -43,7 +43,9 @@ protected:
     void moveDataTo(LateFree &memory) override;
 
 private:
+    // Returns the address of the data at `offset`, and how many of the next `length` steps exist.
     ZIRK_RESULT findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *stepsAvailable) const;
+    // Copies samples in such a way that the mixer may read them meanwhile. If `source` is null, writes silence.
     void storeAtomically(uint8_t *destination, const uint8_t *source, uint32_t bytes) const;
     uint8_t *data() const { return static_cast<uint8_t *>(const_cast<void *>(mData)); }
     // The size of one step of an offset or length: a frame, or one byte of compressed data.

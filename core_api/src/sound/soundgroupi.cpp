@@ -8,8 +8,8 @@
 
 #include <algorithm>
 
-// Takes CRIT_SOUNDGROUP. A host may create groups before System::init: then there are no locks yet, and none is
-// needed, because the engine has no threads yet.
+// Takes CRIT_SOUNDGROUP. Hosts can use groups even before System::init. At that time the engine has no locks, and needs
+// none, because it has no threads.
 static SystemCrit lockGroups(SystemCore *system)
 {
     return SystemCrit(system, CRIT_SOUNDGROUP, system->mInitialized);
@@ -144,8 +144,8 @@ ZIRK_RESULT SoundGroupI::setVolume(float volume)
 
 ZIRK_RESULT SoundGroupI::stop()
 {
-    // Works on a copy of the list, because the end callbacks of the stopped channels may release sounds, and even the
-    // group. Starts with the sound that was added last.
+    // The sounds are stopped from a copy of the list, because the end callbacks of their channels may release sounds,
+    // and even the group. The sound that was added last is stopped first.
     LocalArray<WeakRef<SoundI>, 64> sounds;
     {
         const SystemCrit lock = lockGroups(mSystem);

@@ -12,12 +12,15 @@ class SystemCore;
 class SystemLockScope;
 struct InSystem;
 
+// A group is in the system's list of all groups (InSystem). It is also in the list of groups whose limit the updates
+// check, after queueForFades().
 class SoundGroupI : public ListNode<SoundGroupI>, public ListNode<SoundGroupI, InSystem>
 {
 public:
     explicit SoundGroupI(SystemCore *system);
     ~SoundGroupI();
 
+    // Finds the group of a handle. If `scope` is given, takes the API lock and holds it until the scope ends.
     static ZIRK_RESULT validate(const void *handle, SoundGroupI **group, SystemLockScope *scope);
 
     // Moves the sounds to the master group, which itself can't be released.
@@ -25,7 +28,7 @@ public:
     // Adds a channel that begins to play one of the group's sounds. The channel leaves the group by itself when it
     // stops.
     ZIRK_RESULT addChannel(SoundGroupChannel *channel);
-    // Called when `sound` moves from this group to `group`: moves the channels that play the sound, too. The caller
+    // Called when `sound` moves from this group to `newGroup`: moves the channels that play the sound, too. The caller
     // holds CRIT_SOUNDGROUP.
     ZIRK_RESULT moveChannels(const SoundI &sound, SoundGroupI *newGroup);
     // Frees the group when the system closes; its sounds have no group afterwards.

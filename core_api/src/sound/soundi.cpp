@@ -570,8 +570,10 @@ void SoundI::leaveSoundGroup()
 ZIRK_RESULT SoundI::setMode(uint32_t mode)
 {
     mMode = mergeMode(mMode, mode);
+    // If `mode` has both bits, a sound becomes 3D. mergeMode() would make it 2D.
     if (mode & (ZIRK_2D | ZIRK_3D))
         mMode = (mMode & ~uint32_t(ZIRK_2D | ZIRK_3D)) | (mode & ZIRK_3D ? ZIRK_3D : ZIRK_2D);
+    // A stream keeps ZIRK_ONE_AT_A_TIME, because it has only one voice.
     if (!isStream())
         mMode = (mMode & ~uint32_t(ZIRK_ONE_AT_A_TIME)) | (mode & ZIRK_ONE_AT_A_TIME);
     return ZIRK_OK;
@@ -635,12 +637,14 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     if (shouldSort)
         sortSyncPoints();
     setFlags(SOUND_HAS_SYNCPOINTS);
-    mSystem->mPlaying.queueAllChannels(); // updates skip virtual channels without sync points: now they must visit them
+    // Updates skip virtual channels whose sounds have no sync points. The next update must visit all
+    // channels, because this sound now has a sync point.
+    mSystem->mPlaying.queueAllChannels();
     return ZIRK_OK;
 }
 
-// Points at the same offset stay in the order in which they were added. A stream holds the points of all its subsounds;
-// the indices of each subsound start at 0.
+// Points at the same offset stay in the order in which they were added. A stream stores the points of all its
+// subsounds; the indices of each subsound start at 0.
 void SoundI::sortSyncPoints()
 {
     std::sort(mSyncPoints.begin(), mSyncPoints.end(),

@@ -29,6 +29,8 @@ enum SoundFlag : uint32_t
     SOUND_BEING_FREED = 0x200     // release() is freeing the sound, and may be invoking callbacks: refuse a second call
 };
 
+// A sound is in the list of its sound group, in the system's list of all sounds (InSystem) and, if it is a stream, in
+// the system's list of open streams (InStreams).
 class SoundI : public SyncPointOwner,
                public SoundData,
                public ListNode<SoundI>,
@@ -97,6 +99,7 @@ public:
                                  ZIRK_TIMEUNIT unit);
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point);
     ZIRK_RESULT deleteSyncPoint(ZIRK_SYNCPOINT *point);
+    // See SyncPointOwner.
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
                              int subsound, bool shouldSort) override;
     void sortSyncPoints();
@@ -194,7 +197,8 @@ public:
     ZIRK_VECTOR *mRolloffPoints = nullptr; // in the host's memory: x is a distance, y a volume
     int mNumRolloffPoints = 0;
 
-    // In a stream, all entries point to the same object, which is switched between the subsounds.
+    // The subsounds; null for those that were released, or that the host excluded. In a stream, all entries point to
+    // the same object, which is switched between the subsounds.
     OwnedArray<SoundI *> mSubSound;
     int mNumSubSounds = 0;
     SoundI *mSubSoundParent = nullptr;
@@ -233,10 +237,12 @@ private:
     // Whether this is the one subsound object of a stream, which stands for all its subsounds.
     bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
     void leaveAsyncQueue();
-    // Waits until no background thread works on the sound.
+    // Takes the sound out of the queue, and waits until no background thread works on the sound.
     void ensureCanRelease();
     void leaveSoundGroup();
+    // The open state of a sound that has been played, and whose file is `file`.
     ZIRK_OPENSTATE getPlayingState(const File *file);
+    // Makes the next play of a stream fill the ring again from the beginning, if the stream can seek.
     void invalidateRing();
 
     // The unit in which readData() and seekData() count: samples, or bytes of compressed data.
