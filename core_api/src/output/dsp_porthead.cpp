@@ -16,39 +16,39 @@ class MonoDownmix
 public:
     void process(float *out, const float *in, uint32_t frames, int channels, int rate)
     {
-        const int lowFrequency = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // not part of the mix
-        float power = 0, summedPower = 0;
+        const int lowFrequencyChannel = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // not part of the mix
+        float blockPower = 0, blockSummedPower = 0;
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels)
         {
             float sum = 0;
             for (int channel = 0; channel < channels; ++channel)
-                if (channel != lowFrequency)
+                if (channel != lowFrequencyChannel)
                 {
                     sum += in[channel];
-                    power += in[channel] * in[channel];
+                    blockPower += in[channel] * in[channel];
                 }
-            summedPower += sum * sum;
+            blockSummedPower += sum * sum;
             out[frame] = sum;
         }
-        const bool isFirst = mSummedPower == 0;
-        const float smoothing = isFirst ? 1.0f : 1 - std::exp(-float(frames) / (kSeconds * float(rate)));
-        mPower += (power - mPower) * smoothing;
-        mSummedPower += (summedPower - mSummedPower) * smoothing;
+        const bool isFirstSound = mSummedPower == 0;
+        const float smoothing = isFirstSound ? 1.0f : 1 - std::exp(-float(frames) / (kGainSeconds * float(rate)));
+        mPower += (blockPower - mPower) * smoothing;
+        mSummedPower += (blockSummedPower - mSummedPower) * smoothing;
         // A NaN in one block must not stay in the sums.
-        if (mSummedPower < kSilence || !std::isfinite(mPower + mSummedPower))
+        if (mSummedPower < kSilentPower || !std::isfinite(mPower + mSummedPower))
             mPower = mSummedPower = 0;
-        const float target = mSummedPower > 0 ? std::min(std::sqrt(mPower / mSummedPower), 1.0f) : mGain;
-        if (isFirst)
-            mGain = target;
-        const float step = (target - mGain) / float(frames);
+        const float targetGain = mSummedPower > 0 ? std::min(std::sqrt(mPower / mSummedPower), 1.0f) : mGain;
+        if (isFirstSound)
+            mGain = targetGain;
+        const float gainStep = (targetGain - mGain) / float(frames);
         for (uint32_t frame = 0; frame < frames; ++frame)
-            out[frame] *= mGain + step * float(frame);
-        mGain = target;
+            out[frame] *= mGain + gainStep * float(frame);
+        mGain = targetGain;
     }
 
 private:
-    static constexpr float kSeconds = 0.05f; // time constant of the gain
-    static constexpr float kSilence = 1e-12f;
+    static constexpr float kGainSeconds = 0.05f; // time constant of the gain
+    static constexpr float kSilentPower = 1e-12f;
 
     // The power of all speakers added up, and the power of the sum of their samples. Both are smoothed over time.
     float mPower = 0, mSummedPower = 0;
@@ -104,8 +104,8 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     ZIRK_CHECK_TEXT(bytes == ring.blockSizeBytes(),
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
     const uint32_t storedBytes = std::min(bytes, ring.blockSizeBytes());
-    if (const OutputRingBuffer *main = system.mOutputRingBuffer; main && !ring.hasSameWritePosition(*main))
-        ring.syncWritePosition(*main); // this is the first block, or the last one could not be mixed
+    if (const OutputRingBuffer *mainRing = system.mOutputRingBuffer; mainRing && !ring.hasSameWritePosition(*mainRing))
+        ring.syncWritePosition(*mainRing); // this is the first block, or the last one could not be mixed
     void *const block = ring.writePtr();
     if (isMonoPort)
         headOf(state)->monoDownmix.process(static_cast<float *>(block), in->buffers[0], length, channels,
@@ -129,14 +129,14 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     const SystemCore &system = *DSPI::from(state)->mSystem;
     OutputRingBuffer &ring = *ringOf(state);
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
-    const OutputRingBuffer *const main = system.mOutputRingBuffer;
+    const OutputRingBuffer *const mainRing = system.mOutputRingBuffer;
     // The port's ring buffer is as long as the main ring buffer, since both use the same positions. Without a main ring
     // buffer, it must hold the frames that the device reads in a single call, at the device's rate. It must also hold
     // the blocks by which the port stays behind the mixer: see Output::startPorts.
     const uint32_t blocks =
-        main ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
+        mainRing ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
     headOf(state)->hasWritten = false;
-    if (ring.canReuse(system.mDSPBlockSize, blocks, frameBytes) && (!main || ring.hasSameWritePosition(*main)))
+    if (ring.canReuse(system.mDSPBlockSize, blocks, frameBytes) && (!mainRing || ring.hasSameWritePosition(*mainRing)))
         return ZIRK_OK; // keeps the blocks that were mixed ahead, like the main ring buffer
     ring.freeBuffer();
     return ring.init(system.mDSPBlockSize, blocks, frameBytes, 0);
@@ -168,14 +168,14 @@ ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &main)
+void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &mainRing)
 {
-    ringOf(&unit->mState)->syncReadPosition(main);
+    ringOf(&unit->mState)->syncReadPosition(mainRing);
 }
 
-bool ZIRK_PortHead_HasSameWritePosition(DSPI *unit, const OutputRingBuffer &main)
+bool ZIRK_PortHead_HasSameWritePosition(DSPI *unit, const OutputRingBuffer &mainRing)
 {
-    return ringOf(&unit->mState)->hasSameWritePosition(main);
+    return ringOf(&unit->mState)->hasSameWritePosition(mainRing);
 }
 
 const DSPRegistration *ZIRK_PortHead_GetDescription()

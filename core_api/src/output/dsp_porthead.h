@@ -11,6 +11,6 @@ void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks);
 // Reads `frames` frames into `buffer`. Frames that the unit has not written yet are silent.
 ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames);
 // Moves the unit's read position to that of the main ring buffer.
-void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &main);
+void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &mainRing);
 // Whether the unit has written as many blocks as the main ring buffer has received.
-bool ZIRK_PortHead_HasSameWritePosition(DSPI *unit, const OutputRingBuffer &main);
+bool ZIRK_PortHead_HasSameWritePosition(DSPI *unit, const OutputRingBuffer &mainRing);

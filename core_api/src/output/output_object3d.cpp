@@ -35,11 +35,11 @@ void Output::rankObjects3D(uint32_t frames)
     {
         voice->mRank = kNoDataRank;
         forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
-                        [&](uint32_t slot, uint32_t, uint32_t, uint32_t)
+                        [&](uint32_t index, uint32_t, uint32_t, uint32_t)
                         {
-                            const Object3DSlot &info = voice->mSlots[slot];
-                            if (voice->mRank == kNoDataRank && info.mValid.load(std::memory_order_acquire))
-                                voice->mRank = info.mPriority;
+                            const Object3DSlot &slot = voice->mSlots[index];
+                            if (voice->mRank == kNoDataRank && slot.mValid.load(std::memory_order_acquire))
+                                voice->mRank = slot.mPriority;
                         });
     }
     mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
@@ -99,9 +99,9 @@ bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t f
 }
 
 // The length of the crossfade when a voice moves from an object of the device to the speakers, or back.
-static uint32_t crossfadeFrames(uint32_t frames)
+static uint32_t crossfadeFrames(uint32_t framesInRead)
 {
-    return std::min(frames, kRampSamples);
+    return std::min(framesInRead, kRampSamples);
 }
 
 // Fades the object in or out, while mixObject3D() fades the same voice out or in on the speakers.
@@ -130,14 +130,14 @@ ZIRK_RESULT Output::mixObject3D(Object3DVoice &voice, const float *samples, uint
         {
             Object3DSlot &slot = voice.mSlots[index];
             const bool isHeard = slot.mValid.load(std::memory_order_acquire);
-            const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? maxRampFrames : 0;
+            const uint32_t rampFrames = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? maxRampFrames : 0;
             if (isHeard)
             {
                 float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
                 std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
-                voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
+                voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, rampFrames, false);
                 voice.mConnection.setMix(crossfade == Crossfade::ToObject ? 0.0f : slot.mGain,
-                                         {.ramp = ramp,
+                                         {.ramp = rampFrames,
                                           .isQueued = false,
                                           .isFromSilence = crossfade == Crossfade::ToSpeakers && !framesBefore});
                 if (mix && result == ZIRK_OK)
@@ -185,23 +185,23 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t buffer
             ++next;
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = bufferFrames};
             const bool hasData = readObject3D(*voice, samples, validFrames, &info);
-            const bool isWanted = hasData && index >= voicesWithoutObject;
-            const bool wasPlaced = std::exchange(voice->mIsPlaced, false);
+            const bool shouldBeObject = hasData && index >= voicesWithoutObject;
+            const bool wasObject = std::exchange(voice->mIsPlaced, false);
             // A voice that loses its object keeps the object for this read, in which it crossfades to the speakers.
-            if (voice->mContext && !isWanted && !(hasData && wasPlaced))
+            if (voice->mContext && !shouldBeObject && !(hasData && wasObject))
             {
                 freeObject3D(voice);
                 --objectsInUse;
             }
-            if (!voice->mContext && isWanted && objectsInUse < maxObjects)
+            if (!voice->mContext && shouldBeObject && objectsInUse < maxObjects)
             {
                 mDescription.object3dalloc(&mState, &voice->mContext);
                 objectsInUse += voice->mContext != nullptr;
             }
-            voice->mIsPlaced = isWanted && voice->mContext;
+            voice->mIsPlaced = shouldBeObject && voice->mContext;
 
             Crossfade crossfade = Crossfade::None;
-            if (hasData && voice->mWasHeard && voice->mIsPlaced != wasPlaced)
+            if (hasData && voice->mWasHeard && voice->mIsPlaced != wasObject)
                 crossfade = voice->mIsPlaced ? Crossfade::ToObject : Crossfade::ToSpeakers;
             const bool isOnSpeakers = !voice->mIsPlaced || crossfade != Crossfade::None;
             ZIRK_TRY(mixObject3D(*voice, samples, validFrames, isOnSpeakers ? buffer : nullptr, channels, crossfade));

@@ -12,7 +12,7 @@
 #include <utility>
 
 constexpr int kChannelCountParameter = 0;
-constexpr uint32_t kResamplerLookahead = 16; // no resampling method reads further ahead
+constexpr uint32_t kResamplerLookaheadFrames = 16; // no resampling method reads further ahead
 
 ZIRK_RESULT Output::openport(OutputPort *port)
 {
@@ -61,13 +61,13 @@ ZIRK_RESULT Output::connectPort(OutputPort *port, int rate)
     const bool hasMainRate = rate == mSampleRate;
     if (mSystem->mOutputRingBuffer)
     {
-        const uint32_t initialSilence = hasMainRate ? 0 : blockLength + kResamplerLookahead;
-        const uint32_t capacity =
-            mSystem->mBlocksAhead * blockLength + initialSilence + (hasMainRate ? 0 : blockLength);
+        const uint32_t silentFrames = hasMainRate ? 0 : blockLength + kResamplerLookaheadFrames;
+        const uint32_t stagingFrames =
+            mSystem->mBlocksAhead * blockLength + silentFrames + (hasMainRate ? 0 : blockLength);
         port->staging = make<AudioRing>();
         ZIRK_REQUIRE(port->staging, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(port->staging->init(capacity, port->channels));
-        port->staging->writeSilence(initialSilence);
+        ZIRK_TRY(port->staging->init(stagingFrames, port->channels));
+        port->staging->writeSilence(silentFrames);
         port->isBehind = !ZIRK_PortHead_HasSameWritePosition(port->head, *mSystem->mOutputRingBuffer);
     }
     port->rate = rate;
@@ -104,8 +104,8 @@ void Output::startPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
     const DSPResampler *const main = mSystem->mOutputResampler;
-    const int margin = int(kResamplerLookahead) + mSystem->mDSPSampleRate / mSampleRate;
-    const bool hasJustStartedBlock = main && main->hasJustRead(margin);
+    const int framesAtBlockStart = int(kResamplerLookaheadFrames) + mSystem->mDSPSampleRate / mSampleRate;
+    const bool mainHasJustStartedBlock = main && main->hasJustRead(framesAtBlockStart);
     for (OutputPort *port : mSystem->mPortList)
     {
         if (port->hasStarted || !port->rate)
@@ -115,8 +115,8 @@ void Output::startPorts()
         if (hasMainRate && port->resampler)
             port->resampler->synchronize(*mSystem->mOutputResampler);
         if (!port->staging)
-            ZIRK_PortHead_ResetBuffer(port->head, hasMainRate ? 0 : 1 + hasJustStartedBlock);
-        else if (hasJustStartedBlock && !hasMainRate)
+            ZIRK_PortHead_ResetBuffer(port->head, hasMainRate ? 0 : 1 + mainHasJustStartedBlock);
+        else if (mainHasJustStartedBlock && !hasMainRate)
             port->staging->writeSilence(mSystem->mDSPBlockSize);
     }
 }

@@ -102,29 +102,29 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
     {
         // A chunk never crosses the end of the sound: without a loop, the start of the sound must not be overwritten.
         const uint32_t position = recordinfo->position;
-        const uint32_t chunk = std::min({remainingFrames, kChunkFrames, sound.mLength - position});
+        const uint32_t chunkFrames = std::min({remainingFrames, kChunkFrames, sound.mLength - position});
         float *samples = recordinfo->buffer.get();
         int channels = sound.mChannels;
         mRecordInProgress = recordinfo;
         if (recordinfo->resampler)
-            ZIRK_TRY(recordinfo->resampler->readInternal(samples, &channels, chunk));
+            ZIRK_TRY(recordinfo->resampler->readInternal(samples, &channels, chunkFrames));
         else
-            ZIRK_TRY(recordRead(recordinfo, samples, chunk));
+            ZIRK_TRY(recordRead(recordinfo, samples, chunkFrames));
 
         void *part1 = nullptr;
         void *part2 = nullptr;
         uint32_t length1 = 0;
         uint32_t length2 = 0;
-        ZIRK_TRY(sound.lock(position * frameBytes, chunk * frameBytes, &part1, &part2, &length1, &length2));
+        ZIRK_TRY(sound.lock(position * frameBytes, chunkFrames * frameBytes, &part1, &part2, &length1, &length2));
         const ZIRK_RESULT convertResult =
             convertPCM(part1, samples, sound.mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT,
-                       std::min(length1 / frameBytes, chunk) * uint32_t(channels), 1, 1, false, 1.0f);
+                       std::min(length1 / frameBytes, chunkFrames) * uint32_t(channels), 1, 1, false, 1.0f);
         ZIRK_TRY(sound.unlock(part1, part2, length1, length2));
         ZIRK_TRY(convertResult);
 
-        remainingFrames -= chunk;
-        const bool isAtEnd = position + chunk == sound.mLength;
-        recordinfo->position = isAtEnd && recordinfo->loop ? 0 : position + chunk;
+        remainingFrames -= chunkFrames;
+        const bool isAtEnd = position + chunkFrames == sound.mLength;
+        recordinfo->position = isAtEnd && recordinfo->loop ? 0 : position + chunkFrames;
         recordinfo->finished = isAtEnd && !recordinfo->loop;
     }
     if (mSystem->isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_RECORDED))
@@ -143,29 +143,29 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
     const uint32_t frameBytes = sampleBytes * uint32_t(recordinfo->channels);
     while (frames > 0)
     {
-        float *target = recordinfo->converter ? recordinfo->conversionBuffer.get() : destination;
-        const uint32_t wanted = std::min(frames, kChunkFrames);
+        float *deviceSamples = recordinfo->converter ? recordinfo->conversionBuffer.get() : destination;
+        const uint32_t wantedFrames = std::min(frames, kChunkFrames);
         void *part1 = nullptr;
         void *part2 = nullptr;
         uint32_t length1 = 0;
         uint32_t length2 = 0;
         ZIRK_TRY(mDescription.record_lock(&mState, recordinfo, recordinfo->readPosition * frameBytes,
-                                          wanted * frameBytes, &part1, &part2, &length1, &length2));
-        length1 = std::min(length1, wanted * frameBytes);
-        length2 = std::min(length2, wanted * frameBytes - length1);
+                                          wantedFrames * frameBytes, &part1, &part2, &length1, &length2));
+        length1 = std::min(length1, wantedFrames * frameBytes);
+        length2 = std::min(length2, wantedFrames * frameBytes - length1);
         const uint32_t framesRead = (length1 + length2) / frameBytes;
         const uint32_t samplesInPart1 = length1 / sampleBytes;
-        ZIRK_RESULT result = convertPCM(target, part1, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format, samplesInPart1,
-                                        1, 1, false, 1.0f);
+        ZIRK_RESULT result = convertPCM(deviceSamples, part1, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
+                                        samplesInPart1, 1, 1, false, 1.0f);
         if (result == ZIRK_OK && length2 > 0)
-            result = convertPCM(target + samplesInPart1, part2, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
+            result = convertPCM(deviceSamples + samplesInPart1, part2, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
                                 length2 / sampleBytes, 1, 1, false, 1.0f);
         if (mDescription.record_unlock)
             ZIRK_TRY(mDescription.record_unlock(&mState, recordinfo, part1, part2, length1, length2));
         ZIRK_TRY(result);
         ZIRK_REQUIRE(framesRead > 0, ZIRK_ERR_FILE_EOF); // the device has reported more frames than it has
         if (recordinfo->converter)
-            ZIRK_TRY(recordinfo->converter->process(target, destination, framesRead));
+            ZIRK_TRY(recordinfo->converter->process(deviceSamples, destination, framesRead));
 
         destination += size_t(framesRead) * uint32_t(recordinfo->sound->mChannels);
         recordinfo->readPosition = uint32_t((uint64_t(recordinfo->readPosition) + framesRead) % recordinfo->length);
