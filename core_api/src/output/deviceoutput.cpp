@@ -97,7 +97,8 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs)
     if (result != ZIRK_OK)
     {
         state->requestreset(state);
-        ZIRK_OS_Time_Sleep(kRetryPauseMs); // short, because the update that restarts the output waits for this thread
+        ZIRK_OS_Time_Sleep(
+            kRetryPauseMs); // short, because the update waits for this thread before it restarts the output
     }
     else if (mStream->hadUnderrun.exchange(false))
     {
@@ -142,8 +143,8 @@ ZIRK_RESULT DeviceOutput::recordGetDriverInfo(ZIRK_OUTPUT_STATE *state, int id, 
     return ZIRK_OK;
 }
 
-// Opening a device may take a second, so this lets other threads take the API lock meanwhile. They may change the list
-// of devices, or free the output. That is why `endpoint` is a copy.
+// Opens a device for recording, which may take a second. Meanwhile, other threads can take the API lock. They may
+// change the list of devices or free the output, so `endpoint` is a copy.
 static ZIRK_RESULT openWithoutAPILock(SystemCore &system, AudioEndpoint endpoint, const AudioRequest &request,
                                       AudioStream **stream)
 {
@@ -161,7 +162,7 @@ ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *reco
     const AudioRequest request = {{rate, recordInfo->channels}, false, uint32_t(rate) / 100, 8};
     AudioStream *stream = nullptr;
     const ZIRK_RESULT result = openWithoutAPILock(*Output::from(state)->mSystem, *endpoint, request, &stream);
-    // The host has stopped the recording meanwhile, and this output may no longer exist.
+    // If the host has stopped the recording while the device was opened, this output may no longer exist.
     if (stream && recordInfo->finished)
         std::exchange(stream, nullptr)->close();
     ZIRK_REQUIRE(!recordInfo->finished, ZIRK_ERR_RECORD_LOST);

@@ -12,9 +12,10 @@ class DeviceList
 {
 public:
     explicit DeviceList(bool forRecording) : mIsForRecording(forRecording) {}
+    // Copies the list of another output. If the sound server has not answered that output, keeps this list.
     DeviceList &operator=(const DeviceList &source)
     {
-        if (!source.mHasChanged) // the sound server has not answered
+        if (!source.mHasChanged)
             return *this;
         std::copy(std::begin(source.mEndpoints), std::end(source.mEndpoints), mEndpoints);
         mCount = source.mCount;
@@ -25,7 +26,7 @@ public:
     // Asks the sound server again if the list is outdated.
     void refresh();
     void markOutdated() { mIsUpToDate = false; }
-    // Returns true once after each change.
+    // Whether refresh() has updated the list since the last call of takeHasChanged().
     bool takeHasChanged() { return std::exchange(mHasChanged, false); }
 
     bool isKnown() const { return mIsKnown; } // whether the sound server has ever answered
@@ -36,10 +37,10 @@ public:
 
 private:
     const bool mIsForRecording;
-    bool mIsUpToDate = false;
-    bool mHasChanged = false;
-    bool mIsKnown = false;
-    int mCount = 0;
+    bool mIsUpToDate = false; // false: the next refresh() asks the sound server
+    bool mHasChanged = false; // see takeHasChanged()
+    bool mIsKnown = false;    // see isKnown()
+    int mCount = 0;           // number of devices in mEndpoints
     AudioEndpoint mEndpoints[32];
 };
 
@@ -54,8 +55,8 @@ public:
         return static_cast<T *>(static_cast<DeviceOutput *>(state->plugindata));
     }
 
-    // Completes a description with the callbacks that all these outputs share. T is the class of the output's plugin
-    // data.
+    // Completes a description with the callbacks that all outputs to devices share. T is the class of the output's
+    // plugin data.
     template <class T> static constexpr OutputDescription describe(OutputDescription description)
     {
         description.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
@@ -74,7 +75,7 @@ public:
                 return;
             auto *output = from<DeviceOutput>(state);
             output->mPlaybackDevices.refresh();
-            if (output->mPlaybackDevices.isKnown()) // otherwise the server does not answer at the moment
+            if (output->mPlaybackDevices.isKnown()) // otherwise the sound server would not answer this call, either
                 output->mRecordingDevices.refresh();
         };
         description.copydevices = copyDevices;
@@ -94,20 +95,23 @@ public:
 protected:
     // Opens a device for playing. If the request has no channel count, the device's own channel count is used.
     ZIRK_RESULT open(int driver, AudioRequest request);
-    // Waits until the device can take one block, but at most `maxMs` milliseconds. The caller should then write only
-    // one block and return, so that its thread can be stopped even if the device takes frames faster than the mixer
-    // renders them. If the device no longer exists, requests a restart of the output.
+    // Waits until the device can take one block, but at most `maxMs` milliseconds. If the device no longer exists,
+    // requests a restart of the output. After this call, the caller should write only one block and return. Otherwise
+    // its thread could not be stopped while the device takes frames faster than the mixer renders them.
     ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs);
+    // Whether the device can take one block.
     bool hasRoom() const { return mStream->queuedFrames() + mBlockFrames <= mMaxQueuedFrames; }
+    // Writes mBlockFrames frames.
     void writeBlock(const float *frames);
 
     DeviceList mPlaybackDevices{false};
     DeviceList mRecordingDevices{true};
-    AudioStream *mStream = nullptr;
-    uint32_t mBlockFrames = 0;     // length of the blocks that are written to the device
-    uint32_t mMaxQueuedFrames = 0; // the most frames that may be queued for the device
+    AudioStream *mStream = nullptr; // the device that plays; null until open() succeeds
+    uint32_t mBlockFrames = 0;      // length of the blocks that are written to the device
+    uint32_t mMaxQueuedFrames = 0;  // the most frames that may be queued for the device
 
 private:
+    // Creates the plugin data if the output has none yet. Returns false if there is not enough memory.
     template <class T> static bool create(ZIRK_OUTPUT_STATE *state)
     {
         if (!state->plugindata)

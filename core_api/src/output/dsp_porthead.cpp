@@ -8,15 +8,16 @@
 #include <cstring>
 #include <utility>
 
-// The downmix for a mono port. It keeps the total power of all speakers: a sound on one speaker keeps its level, and so
-// does a sound on all speakers. With a plain sum, the sound on all speakers would be too loud. With lower gains, the
-// sound on one speaker would be too quiet.
+// The downmix for a mono port: the sum of all speakers, times a gain. The gain keeps the total power of all speakers,
+// so a sound on one speaker keeps its level, and so does a sound on all speakers. With a plain sum, the sound on all
+// speakers would be too loud. With lower gains, the sound on one speaker would be too quiet.
 class MonoDownmix
 {
 public:
     void process(float *out, const float *in, uint32_t frames, int channels, int rate)
     {
-        const int lowFrequencyChannel = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // not part of the mix
+        // This channel is not part of the mix. -1: there is none.
+        const int lowFrequencyChannel = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1;
         float blockPower = 0, blockSummedPower = 0;
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels)
         {
@@ -47,14 +48,16 @@ public:
     }
 
 private:
-    static constexpr float kGainSeconds = 0.05f; // time constant of the gain
-    static constexpr float kSilentPower = 1e-12f;
+    static constexpr float kGainSeconds = 0.05f;  // time constant of the gain
+    static constexpr float kSilentPower = 1e-12f; // below this mSummedPower, the gain stays the same
 
-    // The power of all speakers added up, and the power of the sum of their samples. Both are smoothed over time.
+    // mPower is the sum of the powers of all speakers. mSummedPower is the power of their mono sum. Both are smoothed
+    // over time.
     float mPower = 0, mSummedPower = 0;
     float mGain = 1;
 };
 
+// The data of the unit.
 struct PortHead
 {
     OutputRingBuffer ring;
@@ -124,20 +127,21 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     return ZIRK_OK;
 }
 
+// Sets the number of channels of the port, and creates its ring buffer.
 static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
 {
     const SystemCore &system = *DSPI::from(state)->mSystem;
     OutputRingBuffer &ring = *ringOf(state);
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
     const OutputRingBuffer *const mainRing = system.mOutputRingBuffer;
-    // The port's ring buffer is as long as the main ring buffer, since both use the same positions. Without a main ring
-    // buffer, it must hold the frames that the device reads in a single call, at the device's rate. It must also hold
-    // the blocks by which the port stays behind the mixer: see Output::startPorts.
+    // The port's ring buffer is as long as the main ring buffer, because both use the same positions. Without a main
+    // ring buffer, the port's ring buffer needs space for the frames that the device reads in a single call, at the
+    // device's rate, and for the blocks by which the port is delayed: see Output::startPorts.
     const uint32_t blocks =
         mainRing ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
     headOf(state)->hasWritten = false;
     if (ring.canReuse(system.mDSPBlockSize, blocks, frameBytes) && (!mainRing || ring.hasSameWritePosition(*mainRing)))
-        return ZIRK_OK; // keeps the blocks that were mixed ahead, like the main ring buffer
+        return ZIRK_OK; // an output that restarts keeps the blocks that were mixed ahead
     ring.freeBuffer();
     return ring.init(system.mDSPBlockSize, blocks, frameBytes, 0);
 }

@@ -51,7 +51,7 @@ struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
     // If the host suspends the mixer, the driver is stopped, and restarted when the mixer resumes.
     bool restartOnSuspend = false;
 
-    // Called when the host suspends or resumes the mixer; record_suspend is called for each recording then.
+    // Called when the host suspends or resumes the mixer. record_suspend is also called then, for each recording.
     ZIRK_RESULT (*mixersuspend)(ZIRK_OUTPUT_STATE *state, bool suspend) = nullptr;
     ZIRK_RESULT (*record_getnumdrivers)(ZIRK_OUTPUT_STATE *state, int *numdrivers, bool *enumerationChanged) = nullptr;
     ZIRK_RESULT(*record_getdriverinfo)
@@ -75,8 +75,8 @@ struct OutputDescription : RecordingOutputDescription
 {
     // For outputs whose devices are searched while they play. searchdevices asks the sound server for all devices. That
     // may take long, so it is usually called for a second output of the same type: see output/outputsearch.h.
-    // copydevices then copies the list of devices from this output, `source`. Before an output has such a list, it
-    // knows no microphones, and record_getnumdrivers returns ZIRK_ERR_NOT_YET_READY.
+    // copydevices then copies the list of devices from the second output, `source`. Before an output has such a list,
+    // it knows no microphones, and record_getnumdrivers returns ZIRK_ERR_NOT_YET_READY.
     void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
     void (*copydevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source) = nullptr;
 };

@@ -4,6 +4,7 @@
 #include "output/deviceoutput.h"
 #include "output/output.h"
 
+// Two pairs of speakers, as bits of Output::mSpeakerMask.
 constexpr uint32_t kSidePair = 1u << ZIRK_SPEAKER_SURROUND_LEFT | 1u << ZIRK_SPEAKER_SURROUND_RIGHT;
 constexpr uint32_t kBackPair = 1u << ZIRK_SPEAKER_BACK_LEFT | 1u << ZIRK_SPEAKER_BACK_RIGHT;
 
@@ -41,8 +42,8 @@ public:
         output->mSpeakerMask = 0;
         for (ZIRK_SPEAKER speaker : speakerConfiguration(*mode).speakers)
             output->mSpeakerMask |= 1u << speaker;
-        // If there is only one pair of surround speakers, it stands behind the listener in most rooms, so it is
-        // reported as the back pair.
+        // In most rooms, a single pair of surround speakers stands behind the listener. So the mask reports the side
+        // pair as the back pair if there is no other pair.
         if ((output->mSpeakerMask & (kSidePair | kBackPair)) == kSidePair)
             output->mSpeakerMask ^= kSidePair | kBackPair;
         return ZIRK_OK;

@@ -98,7 +98,8 @@ bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t f
     return hasData;
 }
 
-// The length of the crossfade when a voice moves from an object of the device to the speakers, or back.
+// The length of the crossfade when a voice moves from an object of the device to the speakers, or back. The crossfade
+// ends within one read of the device, which has `framesInRead` frames.
 static uint32_t crossfadeFrames(uint32_t framesInRead)
 {
     return std::min(framesInRead, kRampSamples);
@@ -153,8 +154,9 @@ ZIRK_RESULT Output::mixObject3D(Object3DVoice &voice, const float *samples, uint
     return result;
 }
 
-// If a voice gets an object or loses it while it is heard, it crossfades: for one read of the device, it plays both as
-// an object and on the speakers. So its object is only free for another voice one read later.
+// If a voice gets or loses an object of the device while it is heard, the voice crossfades: for one read of the device,
+// it plays both as an object and on the speakers. So when a voice loses its object, no other voice can get this object
+// before the next read.
 ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t bufferFrames, uint32_t validFrames)
 {
     SystemCrit lock{mSystem, CRIT_OBJECT3D};
@@ -165,6 +167,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t buffer
         if (mDescription.object3dgetinfo && mDescription.object3dalloc && mDescription.object3dfree &&
             mDescription.object3dupdate)
             ZIRK_TRY(mDescription.object3dgetinfo(&mState, &maxObjects));
+        // The first voices in the list don't get an object: rankObjects3D() sorts the most important ones to the end.
         const int voicesWithoutObject = std::max(voices.count() - std::max(maxObjects, 0), 0);
         int objectsInUse = 0;
         for (Object3DVoice *voice : voices)

@@ -24,7 +24,7 @@ ZIRK_RESULT Output::openport(OutputPort *port)
     const ZIRK_RESULT openResult =
         mDescription.openport(&mState, port->portType, port->portIndex, &id, &rate, &port->channels, &port->format);
     if (openResult != ZIRK_OK)
-        disconnectPort(port); // the main mix also plays without the port
+        disconnectPort(port); // the device doesn't have this port: the main mix plays without it
     ZIRK_TRY(openResult);
     port->portId = id;
     FirstFailure result;
@@ -44,8 +44,8 @@ ZIRK_RESULT Output::openport(OutputPort *port)
 }
 
 // Creates the path from the port's head to the device. If the port has the sample rate of the main mix, both are read
-// at the same positions. At another rate, the device may ask for the next block of the port before it asks for that of
-// the main mix, so the port stays one block behind.
+// at the same positions. At another rate, the device may ask for the next block of the port before it asks for the next
+// block of the main mix. So the port is delayed by one block.
 ZIRK_RESULT Output::connectPort(OutputPort *port, int rate)
 {
     ZIRK_REQUIRE(port->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -82,8 +82,8 @@ ZIRK_RESULT Output::disconnectPort(OutputPort *port)
     return releaseResampler(port->resampler);
 }
 
-// The head stays active until the device has closed the port, so that sounds that are just leaving the port can fade
-// out.
+// The head stays active until the device has closed the port. So channel groups that were just disconnected from the
+// port can fade out.
 ZIRK_RESULT Output::closeport(OutputPort *port)
 {
     ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
@@ -97,13 +97,15 @@ ZIRK_RESULT Output::closeport(OutputPort *port)
     return result;
 }
 
-// Called when the device reads the main mix: starts the ports that were opened since its last read. A port that has
-// another rate than the main mix stays one block behind the mixer. If the resampler of the main mix has only just
-// started a block, such a port stays two blocks behind: it may need its next block before the main mix does.
+// Called when the device reads the main mix. Starts the ports that were opened since the previous read. A port that has
+// another rate than the main mix begins with a silent block. Before this block has been played, the main mix needs its
+// next block, and the mixer renders that block for the port, too. But if the resampler of the main mix has only just
+// started a block, the port may need its next block first. Then the port begins with two silent blocks.
 void Output::startPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
     const DSPResampler *const main = mSystem->mOutputResampler;
+    // While the resampler is in these frames of a block, it has only just started the block.
     const int framesAtBlockStart = int(kResamplerLookaheadFrames) + mSystem->mDSPSampleRate / mSampleRate;
     const bool mainHasJustStartedBlock = main && main->hasJustRead(framesAtBlockStart);
     for (OutputPort *port : mSystem->mPortList)
@@ -135,13 +137,13 @@ void Output::storePortFrames(uint32_t frames, uint32_t validFrames)
         if (const uint32_t freeFrames = staging.freeFrames(); freeFrames < frames)
             staging.skip(std::min(frames - freeFrames, staging.filledFrames()));
         float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(port->channels));
-        if (port->isBehind || !staged) // the port's head is still behind the main mix
+        if (port->isBehind || !staged)
         {
             staging.writeSilence(frames);
             continue;
         }
-        // Reads from the same position as the main mix. Otherwise a port that has missed a block would stay behind for
-        // ever, and read frames that the mixer is overwriting.
+        // Reads from the same position as the main mix. Otherwise a port that has missed a block would always read too
+        // late, and get frames that the mixer is overwriting.
         ZIRK_PortHead_CopyReadCursor(port->head, *mSystem->mOutputRingBuffer);
         if (validFrames > 0)
             ZIRK_PortHead_Read(port->head, staged, validFrames);
@@ -181,8 +183,8 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     Output *output = from(state);
     SystemCrit lock{output->mSystem, CRIT_PORTS};
     OutputPort *port = output->findPort(portId);
-    // The device may ask for a port that is still being opened, and is not in the list yet. Waits only until this port
-    // is found, not until all ports are open: the next port may only open after this call has returned.
+    // The device may ask for a port that is still being opened, and is not in the list yet. This loop waits for this
+    // port only, not for all ports, because the device may not open the next port before copyPort() returns.
     while (!port && output->mSystem->mIsOpeningPort)
     {
         lock.leave();

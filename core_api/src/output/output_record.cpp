@@ -79,14 +79,15 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
         recordinfo->finished = true;
         return ZIRK_OK;
     }
+    // The number of frames in the ring buffer from readPosition up to capturePosition.
     uint64_t capturedFrames =
         uint64_t(capturePosition) + (capturePosition < recordinfo->readPosition ? recordinfo->length : 0);
     capturedFrames -= std::min<uint64_t>(capturedFrames, recordinfo->readPosition);
-    if (capturedFrames > recordinfo->length)
+    if (capturedFrames > recordinfo->length) // the device has returned an invalid position
         capturedFrames = 0;
     if (const uint32_t block = recordinfo->resamplerBlock)
-        // Leaves one block in the device's buffer, because the resampler reads whole blocks, and a few frames more than
-        // it returns.
+        // The resampler reads whole blocks, and it needs a few frames after those that it returns. So one block always
+        // stays in the device's buffer, and recording waits until three blocks are there.
         capturedFrames = capturedFrames < 3 * block ? 0 : (capturedFrames / block - 1) * block;
     if (capturedFrames > 0 && recordFill(recordinfo, uint32_t(capturedFrames)) != ZIRK_OK)
         recordinfo->finished = true;
@@ -143,6 +144,7 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
     const uint32_t frameBytes = sampleBytes * uint32_t(recordinfo->channels);
     while (frames > 0)
     {
+        // floats with the channels of the device
         float *deviceSamples = recordinfo->converter ? recordinfo->conversionBuffer.get() : destination;
         const uint32_t wantedFrames = std::min(frames, kChunkFrames);
         void *part1 = nullptr;
