@@ -97,8 +97,8 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs)
     if (result != ZIRK_OK)
     {
         state->requestreset(state);
-        ZIRK_OS_Time_Sleep(
-            kRetryPauseMs); // short, because the update waits for this thread before it restarts the output
+        // A short pause, because the update waits for this thread before it restarts the output.
+        ZIRK_OS_Time_Sleep(kRetryPauseMs);
     }
     else if (mStream->hadUnderrun.exchange(false))
     {
