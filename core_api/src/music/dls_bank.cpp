@@ -12,11 +12,11 @@
 
 ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank **result)
 {
-    SystemCrit list(system, CRIT_SAMPLEBANK);
+    SystemCrit listLock(system, CRIT_SAMPLEBANK);
     for (DLSBank *bank : system->mDLSBanks)
         if (ZIRK_strcmp(bank->mName.get(), name) == 0)
         {
-            ++bank->mNumUsers;
+            ++bank->mNumSongs;
             *result = bank;
             return ZIRK_OK;
         }
@@ -27,7 +27,7 @@ ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank 
     ZIRK_REQUIRE(newBank->mName, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(newBank->mLoadLock.create());
     ZIRK_TRY(system->mDLSBanks.pushBack(newBank.get()));
-    newBank->mNumUsers = 1;
+    newBank->mNumSongs = 1;
     *result = newBank.release();
     return ZIRK_OK;
 }
@@ -35,23 +35,23 @@ ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank 
 ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreHostFileCallbacks, DLSBank **bank)
 {
     // The songs share this memory, so memory tracking must not count it for one of them.
-    const MemoryTracking::ThreadOwnerScope shared(nullptr);
-    DLSBank *found = nullptr;
-    ZIRK_TRY(findOrCreate(system, name, &found));
-    const ZIRK_RESULT result = found->openOnce(ignoreHostFileCallbacks);
+    const MemoryTracking::ThreadOwnerScope withoutOwner(nullptr);
+    DLSBank *sharedBank = nullptr;
+    ZIRK_TRY(findOrCreate(system, name, &sharedBank));
+    const ZIRK_RESULT result = sharedBank->openOnce(ignoreHostFileCallbacks);
     if (result != ZIRK_OK)
     {
-        found->release();
+        sharedBank->release();
         return result == ZIRK_ERR_FILE_MISSING ? ZIRK_ERR_PLUGIN_NEEDS_RESOURCE : result;
     }
-    *bank = found;
+    *bank = sharedBank;
     return ZIRK_OK;
 }
 
-bool DLSBank::removeUser()
+bool DLSBank::removeSong()
 {
-    const SystemCrit list(mSystem, CRIT_SAMPLEBANK);
-    if (--mNumUsers)
+    const SystemCrit listLock(mSystem, CRIT_SAMPLEBANK);
+    if (--mNumSongs)
         return false;
     IntrusiveList<DLSBank>::unlink(this);
     return true;
@@ -59,7 +59,7 @@ bool DLSBank::removeUser()
 
 void DLSBank::release()
 {
-    if (removeUser())
+    if (removeSong())
         PoolDelete()(this);
 }
 
@@ -77,10 +77,10 @@ ZIRK_RESULT DLSBank::openOnce(bool ignoreHostFileCallbacks)
     // Another thread may hold the lock while it reads the file. If this thread has reserved the disk, it lends
     // the disk to that thread meanwhile. Otherwise both would wait for ever.
     const DiskLoan loan;
-    const CritScope loading(mLoadLock);
+    const CritScope loadLock(mLoadLock);
     if (!std::exchange(mHasTriedToOpen, true))
-        mResult = open(ignoreHostFileCallbacks);
-    return mResult;
+        mOpenResult = open(ignoreHostFileCallbacks);
+    return mOpenResult;
 }
 
 // The file stays open, because the next song may need other waves.
@@ -89,29 +89,29 @@ ZIRK_RESULT DLSBank::open(bool ignoreHostFileCallbacks)
     ZIRK_CREATESOUNDEXINFO info = {};
     info.ignoresetfilesystem = ignoreHostFileCallbacks;
     File *file = nullptr;
-    bool network = false;
-    ZIRK_TRY(mSystem->createDiskFile(mName.get(), &info, &file, &network));
-    Owned<File> owned(file);
-    const ZIRK_RESULT openResult = file->open(mName.get(), 0, 0, nullptr);
-    ZIRK_REQUIRE(openResult == ZIRK_OK, openResult);
+    bool isNetworkFile = false;
+    ZIRK_TRY(mSystem->createDiskFile(mName.get(), &info, &file, &isNetworkFile));
+    Owned<File> ownedFile(file);
+    const ZIRK_RESULT fileResult = file->open(mName.get(), 0, 0, nullptr);
+    ZIRK_REQUIRE(fileResult == ZIRK_OK, fileResult);
 
     Codec *codec = nullptr;
     ZIRK_TRY(Codec::create(*CodecDLS::getDescription(), mSystem, &codec));
     mCodec = static_cast<CodecDLS *>(codec);
-    mCodec->mFile = owned.release();
+    mCodec->mFile = ownedFile.release();
     ZIRK_REQUIRE_OK(mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr));
     // prepareDecoding() raises the values of this format to the highest values of all waves.
-    ZIRK_CODEC_WAVEFORMAT widest = waves().first().getFormat();
-    ZIRK_TRY(prepareDecoding(*mCodec, &widest));
+    ZIRK_CODEC_WAVEFORMAT widestFormat = waves().first().getFormat();
+    ZIRK_TRY(prepareDecoding(*mCodec, &widestFormat));
     mSamples = makeArray<std::atomic<MusicSample *>>(uint64_t(waves().count()));
     return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
 void DLSBank::loadWaves(const bool *isNeeded)
 {
-    const MemoryTracking::ThreadOwnerScope shared(nullptr);
+    const MemoryTracking::ThreadOwnerScope withoutOwner(nullptr);
     const DiskLoan loan; // for the same reason as in openOnce()
-    const CritScope loading(mLoadLock);
+    const CritScope loadLock(mLoadLock);
     for (int i = 0; i < waves().count(); ++i)
         if (isNeeded[i] && !mSamples[i])
             mSamples[i] = loadWave(i).release();

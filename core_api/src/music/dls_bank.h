@@ -29,17 +29,17 @@ public:
 private:
     // Gets the bank with this file name from SystemCore::mDLSBanks, or adds a new one.
     static ZIRK_RESULT findOrCreate(SystemCore *system, const char *name, DLSBank **bank);
-    bool removeUser(); // returns true for the last user, who must free the bank
+    bool removeSong(); // returns true for the last user, who must free the bank
     ZIRK_RESULT openOnce(bool ignoreHostFileCallbacks);
     ZIRK_RESULT open(bool ignoreHostFileCallbacks);
     Owned<MusicSample> loadWave(int index);
 
     SystemCore *mSystem = nullptr;
     OwnedArray<char> mName;
-    int mNumUsers = 0;   // guarded by CRIT_SAMPLEBANK, like SystemCore::mDLSBanks
+    int mNumSongs = 0;   // guarded by CRIT_SAMPLEBANK, like SystemCore::mDLSBanks
     OwnedCrit mLoadLock; // guards mCodec and its file
     bool mHasTriedToOpen = false;
-    ZIRK_RESULT mResult = ZIRK_OK; // result of open()
+    ZIRK_RESULT mOpenResult = ZIRK_OK; // result of open()
     CodecDLS *mCodec = nullptr;
     OwnedArray<std::atomic<MusicSample *>> mSamples;
 };

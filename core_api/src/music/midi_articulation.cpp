@@ -70,7 +70,7 @@ void MIDIEnvelope::release()
 
 // --- Connections
 
-static float factorOf(uint16_t source, const MIDIControls &controls)
+static float sourceValue(uint16_t source, const MIDIControls &controls)
 {
     switch (source)
     {
@@ -105,7 +105,8 @@ static std::optional<int32_t> sumConnections(std::span<const DLSConnection> conn
             continue;
         hasConnection = true;
         const bool isNoteSource = each.source == SOURCE_VELOCITY || each.source == SOURCE_KEY;
-        const float factor = factorOf(each.control, controls) * (isNoteSource ? factorOf(each.source, controls) : 1);
+        const float factor =
+            sourceValue(each.control, controls) * (isNoteSource ? sourceValue(each.source, controls) : 1);
         if (each.transform != kConcave)
             total += int64_t(double(each.scale) * double(factor));
     }
@@ -137,7 +138,7 @@ void MIDIArticulation::set(std::span<const DLSConnection> newConnections, const 
 {
     *this = {};
     connections = newConnections;
-    const auto value = [&](Destination destination)
+    const auto sumFor = [&](Destination destination)
     { return sumConnections(newConnections, destination, controls, isConstantSource); };
     // A time is only set if there is a connection without a source. Other connections, for example from the velocity,
     // can only change this time.
@@ -146,12 +147,13 @@ void MIDIArticulation::set(std::span<const DLSConnection> newConnections, const 
         if (sumConnections(newConnections, destination, controls, isSource<SOURCE_NONE>))
             *ms = timecentsToMs(*sumConnections(newConnections, destination, controls, accepts));
     };
-    setTime(TO_VOLUME_ATTACK, &volume.attackMs, isConstantSource);
-    setTime(TO_VOLUME_DECAY, &volume.decayMs, isConstantSource);
-    setTime(TO_VOLUME_RELEASE, &volume.releaseMs, isConstantSource);
-    volume.releaseMs = std::max(volume.releaseMs, kShortestReleaseMs);
-    if (const auto sustain = value(TO_VOLUME_SUSTAIN)) // 1000 is full volume
-        volume.sustainDb = float(std::clamp(kSilentDb * (1 - *sustain / (1000 * kScaleUnit)), double(kSilentDb), 0.0));
+    setTime(TO_VOLUME_ATTACK, &volumeEnvelope.attackMs, isConstantSource);
+    setTime(TO_VOLUME_DECAY, &volumeEnvelope.decayMs, isConstantSource);
+    setTime(TO_VOLUME_RELEASE, &volumeEnvelope.releaseMs, isConstantSource);
+    volumeEnvelope.releaseMs = std::max(volumeEnvelope.releaseMs, kShortestReleaseMs);
+    if (const auto sustain = sumFor(TO_VOLUME_SUSTAIN)) // 1000 is full volume
+        volumeEnvelope.sustainDb =
+            float(std::clamp(kSilentDb * (1 - *sustain / (1000 * kScaleUnit)), double(kSilentDb), 0.0));
 
     if (const auto depth = sumConnections(newConnections, TO_PITCH, controls, isSource<SOURCE_PITCH_ENVELOPE>))
     {
@@ -162,9 +164,9 @@ void MIDIArticulation::set(std::span<const DLSConnection> newConnections, const 
             pitchSustain = float(std::clamp(*sustain / (1000 * kScaleUnit), 0.0, 1.0));
     }
 
-    if (const auto frequency = value(TO_LFO_FREQUENCY)) // in cents, relative to the frequency of MIDI key 0 (8.18 Hz)
+    if (const auto frequency = sumFor(TO_LFO_FREQUENCY)) // in cents, relative to the frequency of MIDI key 0 (8.18 Hz)
         lfoFrequency = float(440 * std::exp2(*frequency / kScaleUnit / 1200 - 5.75));
-    if (const auto delay = value(TO_LFO_DELAY))
+    if (const auto delay = sumFor(TO_LFO_DELAY))
         lfoDelayMs = timecentsToMs(*delay);
     hasLFO = std::any_of(newConnections.begin(), newConnections.end(),
                          [](const DLSConnection &each)

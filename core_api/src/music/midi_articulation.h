@@ -63,7 +63,7 @@ struct MIDIArticulation
 
     std::span<const DLSConnection> connections;
     bool hasLFO = false; // the note has vibrato or tremolo
-    MIDIEnvelope volume;
+    MIDIEnvelope volumeEnvelope;
     float pitchAttackMs = 0;
     float pitchDecayMs = 0;
     float pitchSustain = 0; // fraction of pitchDepth, 0 to 1

@@ -69,11 +69,11 @@ void CodecMIDIChannel::processEvent(uint8_t message, uint8_t data1, uint8_t data
     }
 }
 
-static void setHigh(uint16_t *value, uint8_t high)
+static void setHighByte(uint16_t *value, uint8_t high)
 {
     *value = uint16_t(high << 8 | (*value & 0xFF));
 }
-static void setLow(uint16_t *value, uint8_t low)
+static void setLowByte(uint16_t *value, uint8_t low)
 {
     *value = uint16_t((*value & 0xFF00) | low);
 }
@@ -86,7 +86,7 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         mBank = uint16_t(value << 8);
         break;
     case BANK_LOW:
-        setLow(&mBank, value);
+        setLowByte(&mBank, value);
         break;
     case MODULATION:
         mControls.modulation = value;
@@ -104,10 +104,10 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         mIsPedalDown = value != 0;
         break;
     case PARAMETER_HIGH:
-        setHigh(&mRegisteredParameter, value);
+        setHighByte(&mRegisteredParameter, value);
         break;
     case PARAMETER_LOW:
-        setLow(&mRegisteredParameter, value);
+        setLowByte(&mRegisteredParameter, value);
         break;
     case OTHER_PARAMETER_HIGH:
     case OTHER_PARAMETER_LOW:
@@ -115,11 +115,11 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         break;
     case DATA_HIGH:
         if (mRegisteredParameter == kPitchBendRangeParameter)
-            setHigh(&mPitchBendRange, value);
+            setHighByte(&mPitchBendRange, value);
         break;
     case DATA_LOW:
         if (mRegisteredParameter == kPitchBendRangeParameter)
-            setLow(&mPitchBendRange, value);
+            setLowByte(&mPitchBendRange, value);
         break;
     default:
         break;
@@ -146,11 +146,11 @@ const DLSInstrument *CodecMIDIChannel::findInstrument() const
 }
 
 // Logs that there is no sample for a note. Only called when the song is opened, not while it plays.
-static void logMissing(const char *sample, const DLSInstrument &instrument, int channel, uint8_t key)
+static void logMissingSample(const char *sampleText, const DLSInstrument &instrument, int channel, uint8_t key)
 {
     static constexpr const char *kPitches[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CodecMIDIChannel", "processEvent",
-             "Cannot find sample%s for instrument %s (%d): Key %s%d (%d)\n", sample, instrument.getName(), channel,
+             "Cannot find sample%s for instrument %s (%d): Key %s%d (%d)\n", sampleText, instrument.getName(), channel,
              kPitches[key % 12], key / 12, key);
 }
 
@@ -162,22 +162,22 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
     const DLSRegion *const region = findRegion(*instrument, key);
     const bool isScan = pass == MIDIPass::SCAN;
     if (!region || region->wave == DLSRegion::kNoWave)
-        return isScan ? logMissing("", *instrument, mNumber, key) : void();
+        return isScan ? logMissingSample("", *instrument, mNumber, key) : void();
     const DLSBank &bank = mSong->bank();
     if (region->wave >= uint32_t(bank.waves().count()))
     {
-        char number[16];
-        ZIRK_snprintf(number, sizeof(number), " (%d)", int(region->wave));
-        return isScan ? logMissing(number, *instrument, mNumber, key) : void();
+        char sampleText[16];
+        ZIRK_snprintf(sampleText, sizeof(sampleText), " (%d)", int(region->wave));
+        return isScan ? logMissingSample(sampleText, *instrument, mNumber, key) : void();
     }
     if (isScan)
         return mSong->markWaveNeeded(region->wave);
 
     noteOff(key);
-    for (auto voice = mVoices.begin(); region->header.keyGroup && voice != mVoices.end();)
+    for (auto next = mVoices.begin(); region->header.keyGroup && next != mVoices.end();)
     {
-        CodecMIDIVoice *const each = *voice;
-        ++voice;
+        CodecMIDIVoice *const each = *next;
+        ++next;
         if (each->keyGroup() == region->header.keyGroup)
             mSong->freeVoice(each);
     }
@@ -185,10 +185,10 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
     if (!wave || (isDrums() && pass == MIDIPass::SEEK))
         return;
 
-    static constexpr DLSSampleInfo kDefaultInfo = {.unityNote = 60};
+    static constexpr DLSSampleInfo kDefaultSampleInfo = {.unityNote = 60};
     const DLSSampleInfo &waveInfo = bank.waves()[int(region->wave)].sampleInfo;
     MIDINote note = {.key = key, .velocity = velocity, .keyGroup = region->header.keyGroup, .wave = wave};
-    note.sampleInfo = region->sampleInfo.size ? region->sampleInfo : waveInfo.size ? waveInfo : kDefaultInfo;
+    note.sampleInfo = region->sampleInfo.size ? region->sampleInfo : waveInfo.size ? waveInfo : kDefaultSampleInfo;
     const auto &connections = instrument->articulation.isEmpty() ? region->articulation : instrument->articulation;
     note.articulation = {connections.data(), size_t(connections.count())};
     CodecMIDIVoice *const voice = mSong->takeVoice();

@@ -3,7 +3,7 @@
 #include "music/codec_midi.h"
 #include "runtime/strings.h"
 
-enum Meta : uint8_t
+enum MetaEvent : uint8_t
 {
     META_TEXT = 1,
     META_TRACK_NAME = 3,
@@ -95,12 +95,12 @@ ZIRK_RESULT CodecMIDITrack::processEvent(MIDIPass pass)
     }
     else // the running status is used, and this is already the first data byte
         data[0] = status;
-    const uint8_t kind = mStatus >> 4;
+    const uint8_t messageType = mStatus >> 4;
     // All messages have two data bytes, except program change and channel pressure.
-    if (kind != 0xC && kind != 0xD && mStatus)
+    if (messageType != 0xC && messageType != 0xD && mStatus)
         ZIRK_REQUIRE(readByte(&data[1]) == ZIRK_OK, ZIRK_ERR_FILE_EOF);
     if (mStatus)
-        mSong->channel(mStatus & 15).processEvent(kind, data[0] & 0x7F, data[1] & 0x7F, pass);
+        mSong->channel(mStatus & 15).processEvent(messageType, data[0] & 0x7F, data[1] & 0x7F, pass);
     return ZIRK_OK;
 }
 
@@ -120,15 +120,15 @@ ZIRK_RESULT CodecMIDITrack::processMeta(MIDIPass pass)
 
 void CodecMIDITrack::readText(uint8_t type, std::span<const uint8_t> text)
 {
-    static constexpr const char *kNames[] = {nullptr, "Text",   "Copyright", nullptr,      "Instrument",
-                                             "Lyric", "Marker", "Cue Point", "Patch Name", "Port Name"};
+    static constexpr const char *kTagNames[] = {nullptr, "Text",   "Copyright", nullptr,      "Instrument",
+                                                "Lyric", "Marker", "Cue Point", "Patch Name", "Port Name"};
     char trackName[32];
-    const char *name = type == 0x7F ? "Proprietory Data" : type < std::size(kNames) ? kNames[type] : nullptr;
+    const char *tagName = type == 0x7F ? "Proprietory Data" : type < std::size(kTagNames) ? kTagNames[type] : nullptr;
     if (type == META_TRACK_NAME)
     {
         ZIRK_snprintf(trackName, sizeof(trackName), "Track %d Name", mIndex);
-        name = trackName;
+        tagName = trackName;
     }
-    if (name)
-        mSong->addText(name, text, type == META_TEXT);
+    if (tagName)
+        mSong->addText(tagName, text, type == META_TEXT);
 }

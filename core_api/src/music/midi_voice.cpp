@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr float kInaudible = 1.0f / 1024;
+constexpr float kInaudibleLevel = 1.0f / 1024;
 constexpr double kHighestHz = 1e9;
 constexpr float kAttenuationPerDecade = 200 * 65536; // this attenuation changes the level by a factor of 10
 
@@ -56,13 +56,13 @@ void CodecMIDIVoice::updateControls()
 bool CodecMIDIVoice::update(double ms)
 {
     updateControls();
-    MIDIEnvelope &envelope = mArticulation.volume;
+    MIDIEnvelope &envelope = mArticulation.volumeEnvelope;
     // If a key is pressed and released within the same step, the note continues for one more step, because otherwise it
     // would be silent.
     if (mIsReleased && !mChannel->mIsPedalDown && !envelope.isReleased() && !envelope.isStillSilent())
         envelope.release();
     const float gain = level(envelope.gain());
-    if (!source().isPlaying() || envelope.hasEnded() || (envelope.isReleased() && gain < kInaudible))
+    if (!source().isPlaying() || envelope.hasEnded() || (envelope.isReleased() && gain < kInaudibleLevel))
         return false;
     source().setLevel(mChannel->mVolume * gain, mControls.pan / 64.0f - 1);
     if (const float cents = pitch(); cents != mPitch)
@@ -84,10 +84,10 @@ void CodecMIDIVoice::mix(float *sum, float *scratch, uint32_t frames)
 }
 
 // The level is the square of the product of velocity, volume and expression, each from 0 to 1.
-float CodecMIDIVoice::level(float envelope) const
+float CodecMIDIVoice::level(float envelopeGain) const
 {
     const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);
-    const float level = controls * controls * mGain * envelope;
+    const float level = controls * controls * mGain * envelopeGain;
     const float depth = mArticulation.hasLFO ? mArticulation.tremoloDepth(mControls) : 0;
     return depth != 0 ? level * std::clamp(1 + depth * mArticulation.lfo(mAge), 0.0f, 1.0f) : level;
 }
@@ -96,7 +96,7 @@ float CodecMIDIVoice::pitch() const
 {
     float cents = 100.0f * float(mNote.key - mNote.sampleInfo.unityNote) + float(mNote.sampleInfo.fineTune) +
                   mChannel->pitchBend();
-    if (mArticulation.pitchDepth != 0 && !mArticulation.volume.isReleased())
+    if (mArticulation.pitchDepth != 0 && !mArticulation.volumeEnvelope.isReleased())
         cents += mArticulation.pitchEnvelope(mAge);
     const float depth = mArticulation.hasLFO ? mArticulation.vibratoDepth(mControls) : 0;
     return depth != 0 ? cents + depth * mArticulation.lfo(mAge) : cents;

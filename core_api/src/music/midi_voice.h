@@ -41,12 +41,12 @@ public:
     // Whether this voice plays `key`, and the key is still held.
     bool holdsKey(uint8_t key) const { return !mIsReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
-    bool isFading() const { return mArticulation.volume.isReleased(); }
+    bool isFading() const { return mArticulation.volumeEnvelope.isReleased(); }
     // The level by which voices are compared when one must be stolen. During the attack of a note, returns the level
     // that the note will reach at its end.
     float loudness() const
     {
-        const MIDIEnvelope &envelope = mArticulation.volume;
+        const MIDIEnvelope &envelope = mArticulation.volumeEnvelope;
         return mChannel->mVolume * level(envelope.isRising() ? 1 : envelope.gain());
     }
 
@@ -54,7 +54,7 @@ private:
     MusicSource &source() { return mSources[mCurrentSource]; }
     // The level of the note. `envelope` is the gain of the volume envelope. Doesn't include the channel volume that the
     // host has set.
-    float level(float envelope) const;
+    float level(float envelopeGain) const;
     void updateControls();
     float pitch() const;
 
