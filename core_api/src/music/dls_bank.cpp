@@ -74,8 +74,9 @@ DLSBank::~DLSBank()
 
 ZIRK_RESULT DLSBank::openOnce(bool ignoreHostFileCallbacks)
 {
-    // Another thread may hold the lock while it reads the file. If this thread has reserved the disk, it lends
-    // the disk to that thread meanwhile. Otherwise both would wait for ever.
+    // Another thread may have the lock while it reads the file. If the host has reserved the disk in this thread (see
+    // runtime/disk.h), the other thread could not read, and both threads would wait for ever. The DiskLoan lets it
+    // read.
     const DiskLoan loan;
     const CritScope loadLock(mLoadLock);
     if (!std::exchange(mHasTriedToOpen, true))

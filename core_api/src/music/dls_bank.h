@@ -1,5 +1,5 @@
 // A DLS bank that several MIDI songs share, if they belong to the same system and use the same file name. The bank is
-// freed with the last of these songs. Each wave is loaded when a song first needs it.
+// freed with the last of these songs. Each wave (a sample of the bank) is loaded when a song first needs it.
 #pragma once
 #include "container/intrusivelist.h"
 #include "music/codec_dls.h"
@@ -10,9 +10,10 @@ struct MusicSample;
 class DLSBank : public ListNode<DLSBank>
 {
 public:
-    // Gets the bank with this file name. The first caller opens the file; callers on other threads wait until it is
-    // open. Returns ZIRK_ERR_PLUGIN_NEEDS_RESOURCE if the file doesn't exist. If `ignoreHostFileCallbacks` is true, the
-    // file is read from the disk even if the host has set its own file callbacks with System::setFileSystem.
+    // Gets the bank with this file name. Each song must release() the bank. The first caller opens the file; callers on
+    // other threads wait until it is open. Returns ZIRK_ERR_PLUGIN_NEEDS_RESOURCE if the file doesn't exist. If
+    // `ignoreHostFileCallbacks` is true, the file is read from the disk even if the host has set its own file callbacks
+    // with System::setFileSystem.
     static ZIRK_RESULT acquire(SystemCore *system, const char *name, bool ignoreHostFileCallbacks, DLSBank **bank);
     void release();
 
@@ -29,7 +30,8 @@ public:
 private:
     // Gets the bank with this file name from SystemCore::mDLSBanks, or adds a new one.
     static ZIRK_RESULT findOrCreate(SystemCore *system, const char *name, DLSBank **bank);
-    bool removeSong(); // returns true for the last user, who must free the bank
+    bool removeSong(); // returns true for the last song, which must free the bank
+    // Opens the file if no song has tried it yet. Otherwise returns the result of that attempt.
     ZIRK_RESULT openOnce(bool ignoreHostFileCallbacks);
     ZIRK_RESULT open(bool ignoreHostFileCallbacks);
     Owned<MusicSample> loadWave(int index);
@@ -41,5 +43,5 @@ private:
     bool mHasTriedToOpen = false;
     ZIRK_RESULT mOpenResult = ZIRK_OK; // result of open()
     CodecDLS *mCodec = nullptr;
-    OwnedArray<std::atomic<MusicSample *>> mSamples;
+    OwnedArray<std::atomic<MusicSample *>> mSamples; // one for each wave; null while the wave is not loaded
 };

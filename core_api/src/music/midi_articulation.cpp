@@ -9,7 +9,8 @@ constexpr float kSilentDb = -96;
 constexpr float kShortestReleaseMs = 50; // a shorter release would click
 constexpr double kScaleUnit = 65536;     // 1.0 in DLSConnection::scale
 
-enum Source : uint16_t // values of DLSConnection::source and DLSConnection::control
+// Values of DLSConnection::source and DLSConnection::control. MIDI controllers have their own number plus 0x80.
+enum Source : uint16_t
 {
     SOURCE_NONE = 0,
     SOURCE_LFO = 1,
@@ -23,6 +24,7 @@ enum Source : uint16_t // values of DLSConnection::source and DLSConnection::con
     SOURCE_EXPRESSION = 0x8B
 };
 
+// Values of DLSConnection::destination.
 enum Destination : uint16_t
 {
     TO_VOLUME = 1,
@@ -38,7 +40,7 @@ enum Destination : uint16_t
     TO_PITCH_SUSTAIN = 0x30E
 };
 
-// A value of DLSConnection::transform that is not supported: such connections exist, but add 0.
+// A curve (DLSConnection::transform) that is not supported. A connection with this curve adds 0 to its destination.
 constexpr uint16_t kConcave = 1;
 
 // --- The envelope
@@ -70,6 +72,8 @@ void MIDIEnvelope::release()
 
 // --- Connections
 
+// Returns the value of a source, 0 to 1. Returns 1 for no source, and for the oscillator and the envelopes, whose
+// values are applied elsewhere.
 static float sourceValue(uint16_t source, const MIDIControls &controls)
 {
     switch (source)
@@ -191,6 +195,7 @@ float MIDIArticulation::lfo(double ms) const
 float MIDIArticulation::tremoloDepth(const MIDIControls &controls) const
 {
     const auto depth = sumConnections(connections, TO_VOLUME, controls, isSource<SOURCE_LFO>);
+    // Connections to the volume are in tenths of a decibel.
     const double decibels = depth ? std::clamp<double>(*depth / (10 * kScaleUnit), kSilentDb, -kSilentDb) : 0;
     return float(1 - std::pow(10, decibels / -20));
 }

@@ -1,5 +1,5 @@
-// Calculates the envelopes, the vibrato and the tremolo of a MIDI note. They are defined by the connections of its
-// instrument in the DLS bank.
+// Calculates the envelopes, the vibrato and the tremolo of a MIDI note. The DLS bank defines them with connections.
+// Each connection lets a source, such as the velocity or an oscillator, change a property of the note.
 #pragma once
 #include "music/codec_dls.h"
 
@@ -31,17 +31,17 @@ public:
     bool isRising() const { return !mIsReleased && mTime < double(attackMs); }
     float gain() const;
 
-    // decayMs and releaseMs are the durations of a fall by 96 dB.
+    // decayMs and releaseMs are the times that a fall from 0 dB to -96 dB would take.
     float attackMs = 0;
     float decayMs = 0;
     float releaseMs = 50;
-    float sustainDb = 0;
+    float sustainDb = 0; // -96 to 0
 
 private:
     float decibels() const;
 
-    // In ms since the start of the note. After the release: position in a fall from 0 dB to -96 dB that takes
-    // releaseMs.
+    // In ms. Before the release: the time since the start of the note. After the release: the time that the fall would
+    // have taken from 0 dB to the current level.
     double mTime = 0;
     bool mIsReleased = false;
 };
@@ -61,13 +61,13 @@ struct MIDIArticulation
     float tremoloDepth(const MIDIControls &controls) const;
     float vibratoDepth(const MIDIControls &controls) const;
 
-    std::span<const DLSConnection> connections;
-    bool hasLFO = false; // the note has vibrato or tremolo
+    std::span<const DLSConnection> connections; // owned by the DLS bank
+    bool hasLFO = false;                        // the note has vibrato or tremolo
     MIDIEnvelope volumeEnvelope;
     float pitchAttackMs = 0;
     float pitchDecayMs = 0;
     float pitchSustain = 0; // fraction of pitchDepth, 0 to 1
     float pitchDepth = 0;   // cents
-    float lfoDelayMs = 0;
+    float lfoDelayMs = 0;   // from the start of the note to the start of the oscillator
     float lfoFrequency = 0; // Hz
 };

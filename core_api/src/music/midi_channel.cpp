@@ -13,7 +13,7 @@ enum Controller : uint8_t
     EXPRESSION = 11,
     BANK_LOW = 32,
     DATA_LOW = 38,
-    PEDAL = 64,
+    PEDAL = 64,               // the sustain pedal
     OTHER_PARAMETER_LOW = 98, // selects non-registered parameters (NRPN), which are not supported
     OTHER_PARAMETER_HIGH = 99,
     PARAMETER_LOW = 100,
@@ -145,7 +145,8 @@ const DLSInstrument *CodecMIDIChannel::findInstrument() const
     return found ? found : mSong->findInstrument(0, mProgram);
 }
 
-// Logs that there is no sample for a note. Only called when the song is opened, not while it plays.
+// Logs that there is no sample for a note. `sampleText` contains the number of the sample; empty if the instrument has
+// none for this key. Only called when the song is opened, not while it plays.
 static void logMissingSample(const char *sampleText, const DLSInstrument &instrument, int channel, uint8_t key)
 {
     static constexpr const char *kPitches[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
@@ -174,6 +175,7 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
         return mSong->markWaveNeeded(region->wave);
 
     noteOff(key);
+    // A new note stops the other notes of its key group, as an open hi-hat stops when it is closed.
     for (auto next = mVoices.begin(); region->header.keyGroup && next != mVoices.end();)
     {
         CodecMIDIVoice *const each = *next;

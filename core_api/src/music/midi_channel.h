@@ -34,12 +34,13 @@ public:
     MIDIControls mControls; // `velocity` and `key` are not used here, only in the copy of each voice
     bool mIsPedalDown = false;
     IntrusiveList<CodecMIDIVoice> mVoices; // the notes that are playing, the newest first
-    Relaxed<float> mVolume = 1;            // set by the host
+    Relaxed<float> mVolume = 1;            // a factor that the host sets
 
 private:
     void changeController(uint8_t controller, uint8_t value);
+    // Starts a note. In the pass SCAN, only marks the wave of the note as needed.
     void noteOn(uint8_t key, uint8_t velocity, MIDIPass pass);
-    // Releases the newest held note of this key.
+    // Releases the newest note of this key that was not released yet.
     void noteOff(uint8_t key);
     const DLSInstrument *findInstrument() const;
     // Returns the first region that contains this key; null if there is none. Ignores the region's velocity range.

@@ -1,5 +1,5 @@
-// Reads the events of one track of a MIDI file, and processes them at their time. It passes messages to the channels of
-// the song, tempo changes and texts to the song itself.
+// Reads the events of one track of a MIDI file, and processes them at their time. The track passes messages to the
+// channels of the song, and tempo changes and texts to the song itself.
 #pragma once
 #include "runtime/memory.h"
 #include "zirk_common.h"
@@ -30,18 +30,20 @@ public:
 
 private:
     // If one of these functions fails, the track ends.
-    ZIRK_RESULT readDelta();
+    ZIRK_RESULT readDelta(); // reads the ticks up to the next event, and adds them to mNextTick
     ZIRK_RESULT readByte(uint8_t *value);
     ZIRK_RESULT readNumber(uint32_t *value);
-    ZIRK_RESULT readData(std::span<const uint8_t> *data);
+    ZIRK_RESULT readData(std::span<const uint8_t> *data); // reads a length, and then as many bytes
     ZIRK_RESULT processEvent(MIDIPass pass);
+    // Processes a meta event: a tempo, a text, or the end of the track.
     ZIRK_RESULT processMeta(MIDIPass pass);
+    // Adds a text to the tags of the sound.
     void readText(uint8_t type, std::span<const uint8_t> text);
 
     CodecMIDI *mSong = nullptr;
-    int mIndex = 0;
+    int mIndex = 0; // for the tag with the name of the track
     std::span<const uint8_t> mData;
-    uint32_t mPosition = 0;
+    uint32_t mPosition = 0; // index of the next byte in mData
     double mNextTick = 0;
     bool mFinished = true;
     uint8_t mStatus = 0; // the last status byte; valid for messages without one (MIDI's "running status")

@@ -1,5 +1,5 @@
 // Plays a note of a MIDI song: a wave of the DLS bank. The envelopes and LFO of the instrument and the controllers of
-// the channel set its volume, pitch and pan, which are updated at each step of the song.
+// the channel set its volume, pitch and pan. CodecMIDI updates them at regular steps.
 #pragma once
 #include "music/midi_channel.h"
 #include "music/music_source.h"
@@ -11,10 +11,10 @@ struct MIDINote
 {
     uint8_t key = 0;
     uint8_t velocity = 0;
-    uint16_t keyGroup = 0;
+    uint16_t keyGroup = 0; // see DLSRegionHeader
     DLSSampleInfo sampleInfo = {};
     std::span<const DLSConnection> articulation;
-    MusicSample *wave = nullptr;
+    MusicSample *wave = nullptr; // the sample that the note plays
 };
 
 class CodecMIDIVoice : public ListNode<CodecMIDIVoice>
@@ -26,7 +26,7 @@ public:
     // Fades the note out. The voice can start a new note immediately, because it has two sources.
     void stop() { source().fadeOut(); }
     void fadeIn() { source().fadeIn(); }
-    void stopFadingSources(); // cuts off sounds that are fading out
+    void stopFadingSources(); // cuts off notes that stop() is fading out
     void silence();           // stops both sources without a fade
     // Must be called when the key is released. If the sustain pedal is down, the note continues until the pedal is
     // released.
@@ -41,9 +41,10 @@ public:
     // Whether this voice plays `key`, and the key is still held.
     bool holdsKey(uint8_t key) const { return !mIsReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
+    // Whether the volume falls because the key and the pedal were released.
     bool isFading() const { return mArticulation.volumeEnvelope.isReleased(); }
     // The level by which voices are compared when one must be stolen. During the attack of a note, returns the level
-    // that the note will reach at its end.
+    // that the note will reach at the end of the attack.
     float loudness() const
     {
         const MIDIEnvelope &envelope = mArticulation.volumeEnvelope;
@@ -52,8 +53,8 @@ public:
 
 private:
     MusicSource &source() { return mSources[mCurrentSource]; }
-    // The level of the note. `envelope` is the gain of the volume envelope. Doesn't include the channel volume that the
-    // host has set.
+    // The level of the note. `envelopeGain` is the gain of the volume envelope. The result doesn't include the channel
+    // volume that the host has set.
     float level(float envelopeGain) const;
     void updateControls();
     float pitch() const;
