@@ -39,7 +39,7 @@ bool Stream::isBusy() const
 
 // Whether the host may use settings of the stream now. A seek in the background doesn't change any of them, but other
 // work does.
-bool Stream::canReadSettings() const
+bool Stream::canUseSettings() const
 {
     return !(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
            openState() == ZIRK_OPENSTATE_SETPOSITION;
@@ -119,8 +119,8 @@ ZIRK_RESULT Stream::switchSubSound(int index)
 void Stream::setLoopMode(uint32_t hostMode, uint32_t fileMode)
 {
     mHostLoopMode = hostMode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL);
-    const uint32_t loops = mHostLoopMode ? uint32_t(mHostLoopMode) : fileMode;
-    mMode = (mMode & ~kLoopModes) | (loops & ZIRK_LOOP_NORMAL ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+    const uint32_t loopMode = mHostLoopMode ? uint32_t(mHostLoopMode) : fileMode;
+    mMode = (mMode & ~kLoopModes) | (loopMode & ZIRK_LOOP_NORMAL ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
 }
 
 ZIRK_RESULT Stream::setMode(uint32_t mode)
@@ -138,7 +138,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
 
 ZIRK_RESULT Stream::setLoopCount(int count)
 {
-    ZIRK_REQUIRE(canReadSettings(), ZIRK_ERR_NOT_YET_READY);
+    ZIRK_REQUIRE(canUseSettings(), ZIRK_ERR_NOT_YET_READY);
     return SoundI::setLoopCount(count);
 }
 
@@ -425,6 +425,6 @@ ZIRK_RESULT Stream::setSpeed(float speed, double factor)
 ZIRK_RESULT Stream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(canReadSettings(), ZIRK_ERR_NOT_YET_READY);
+    ZIRK_REQUIRE(canUseSettings(), ZIRK_ERR_NOT_YET_READY);
     return fromSamples(mPreviousPosition, unit, position) ? ZIRK_OK : mCodec->getPosition(position, unit);
 }

@@ -96,7 +96,7 @@ private:
     ZIRK_RESULT decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool isPlaying, uint32_t *decoded);
     bool isBusy() const;
     bool isReadInBackground() const;
-    bool canReadSettings() const;
+    bool canUseSettings() const;
     void clearPlayedAndEnded();
 
     Loop mFilledLoop;          // the loop that was set when flush() filled the ring

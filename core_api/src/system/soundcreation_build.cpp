@@ -277,7 +277,7 @@ ZIRK_RESULT SoundCreation::buildStream()
     {
         // As soon as the stream is in this list, the stream thread may use it and its subsounds. So all their fields
         // were set before.
-        SystemCrit list{mSystem, CRIT_STREAM_LIST};
+        SystemCrit listLock{mSystem, CRIT_STREAM_LIST};
         ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
         mSystem->wakeStreamThread();
     }
@@ -464,8 +464,8 @@ ZIRK_RESULT SoundCreation::setName()
     if (mMode & ZIRK_NO_NAME || name[0])
         return ZIRK_OK;
     ZIRK_TAG tag = {};
-    for (const char *title : {"TIT2", "TT2", "TITLE"})
-        if (mSound->getTag(title, 0, tag) == ZIRK_OK)
+    for (const char *tagName : {"TIT2", "TT2", "TITLE"})
+        if (mSound->getTag(tagName, 0, tag) == ZIRK_OK)
             break;
     const char *const text = static_cast<const char *>(tag.data);
     if (tag.datatype == ZIRK_TAGDATATYPE_UTF16)
