@@ -204,10 +204,10 @@ ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **l
             if ((hasExtension && *extension) || (isInPluginFolder && folderLength == 0))
                 continue;
             char path[2048];
-            const int size = ZIRK_snprintf(path, sizeof path, "%s%s%s%s", isInPluginFolder ? mPath : "",
-                                           isInPluginFolder && !hasSeparator ? "/" : "", filename, extension);
+            const int pathLength = ZIRK_snprintf(path, sizeof path, "%s%s%s%s", isInPluginFolder ? mPath : "",
+                                                 isInPluginFolder && !hasSeparator ? "/" : "", filename, extension);
             const ZIRK_RESULT result =
-                size < int(sizeof path) ? ZIRK_OS_Library_Load(path, library) : ZIRK_ERR_FILE_MISSING;
+                pathLength < int(sizeof path) ? ZIRK_OS_Library_Load(path, library) : ZIRK_ERR_FILE_MISSING;
             if (result == ZIRK_OK)
                 return ZIRK_OK;
             if (firstError == ZIRK_ERR_FILE_MISSING)
@@ -218,19 +218,19 @@ ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **l
 
 ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, uint32_t priority)
 {
-    uint32_t loaded = 0;
+    uint32_t loadedHandle = 0;
     give(handle, 0);
     ZIRK_REQUIRE(filename && *filename, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(strlen(filename) < kMaxLibraryNameLength, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_OS_LIBRARY *library = nullptr;
     ZIRK_TRY(openLibrary(filename, &library));
-    const ZIRK_RESULT result = registerFromLibrary(library, filename, &loaded, priority);
+    const ZIRK_RESULT result = registerFromLibrary(library, filename, &loadedHandle, priority);
     if (result != ZIRK_OK)
     {
         ZIRK_OS_Library_Free(library);
         return result;
     }
-    give(handle, loaded);
+    give(handle, loadedHandle);
     return ZIRK_OK;
 }
 
