@@ -37,8 +37,8 @@ bool Stream::isBusy() const
     return state == ZIRK_OPENSTATE_SWITCHING || state == ZIRK_OPENSTATE_SETPOSITION;
 }
 
-// Whether the host may use settings of the stream now. A seek in the background doesn't change any of them, but other
-// work does.
+// Whether the host may read and change settings of the stream now. A seek in the background doesn't change any
+// settings, but other background work does.
 bool Stream::canUseSettings() const
 {
     return !(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
@@ -96,8 +96,8 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
 
-    // The ring has room for the largest frames of all subsounds. For a short subsound, the ring gets the length of the
-    // subsound, which then plays from the ring like a sample.
+    // The memory of the ring is large enough for the format of each subsound. If the subsound is shorter than the ring,
+    // the ring gets the length of the subsound, which then plays from the ring like a sample.
     mRing->setLengthAndFormat(std::clamp(mLength, 1u, mRingLength), format.format, format.channels,
                               format.channelorder);
     mRing->mDataWriteCount = 0; // the ring holds nothing of the new subsound yet
@@ -177,7 +177,8 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
     uint32_t decodedSinceLoopStart = 0; // samples that this call has decoded since the last return to the loop's start
     while (filledSamples < samples && !hasFlag(SOUND_ENDED))
     {
-        // Checked again for each piece: when the host changes the speed of a song, its length is no longer exact.
+        // Checked again before each part is decoded, because the length of a song is no longer exact after the host has
+        // changed the song's speed.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
         const bool willLoop = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();

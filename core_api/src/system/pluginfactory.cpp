@@ -188,8 +188,9 @@ ZIRK_DSP_STATE PluginFactory::stateWithoutUnit() const
 
 // --- Libraries.
 
-// First tries the file name with kLibraryExtension, then without it; each of them first in the plugin folder. If no
-// file can be loaded, returns the error of the first file that exists.
+// Tries up to four paths: first the file name with kLibraryExtension, then the file name without it. For each of the
+// two, it tries the plugin folder before the path that the host has given. If no file can be loaded, returns the error
+// of the first file that exists.
 ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
 {
     const size_t nameLength = strlen(filename), extensionLength = sizeof kLibraryExtension - 1;

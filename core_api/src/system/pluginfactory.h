@@ -24,6 +24,7 @@ struct PluginList
     }
 };
 
+// A registered codec, output or type of unit, built-in or not.
 struct Plugin : ListNode<Plugin>
 {
     Plugin(ZIRK_PLUGINTYPE type, void *library) : mType(type), mLibrary(library) {}
@@ -35,6 +36,7 @@ struct Plugin : ListNode<Plugin>
     void *const mLibrary;        // the library to unload with the plugin; null if it stays loaded
 };
 
+// A registered codec.
 struct CodecPlugin : Plugin
 {
     CodecPlugin(const ZIRK_CODEC_DESCRIPTION_EX &description, uint32_t priority)
@@ -46,6 +48,7 @@ struct CodecPlugin : Plugin
     const uint32_t mPriority; // codecs with lower numbers are tried first
 };
 
+// A registered output.
 struct OutputPlugin : Plugin
 {
     explicit OutputPlugin(const OutputDescription &description)
@@ -59,6 +62,7 @@ struct OutputPlugin : Plugin
 // Tags the list of unit types that have a mixstage callback. The list is guarded by CRIT_DSP_GRAPH.
 struct InMixStageList;
 
+// A registered type of unit.
 struct DSPPlugin : Plugin, ListNode<DSPPlugin, InMixStageList>
 {
     explicit DSPPlugin(const DSPRegistration &registration)
@@ -80,7 +84,7 @@ public:
     explicit PluginFactory(SystemCore *system) : mSystem(system) {}
     ZIRK_RESULT init();
 
-    // Unregisters all plugins, and frees the factory. Without `force`, this fails while units of plugins exist.
+    // Unregisters all plugins, and frees the factory. Without `force`, the call fails while units of plugins exist.
     ZIRK_RESULT release(bool force);
     // Unregisters all plugins of the host, except for the plugin with the handle `except` and all others of its
     // library.
@@ -99,6 +103,7 @@ public:
     // `type` is the ZIRK_DSP_TYPE of the unit, with which getDSPByType() finds it; 0 for a plugin without a type.
     ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, uint32_t *handle, int type = 0);
     ZIRK_RESULT registerDSP(const DSPRegistration *registration, uint32_t *handle);
+    // Opens a library, and registers its plugins. `priority` is the priority of the codecs among them.
     ZIRK_RESULT loadPlugin(const char *filename, uint32_t *handle, uint32_t priority);
     // Unregisters a plugin. If its library contains several plugins, the handle of the first one unregisters all of
     // them, and calls with the other handles do nothing. Without `force`, the call fails while units of the plugin

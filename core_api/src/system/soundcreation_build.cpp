@@ -153,6 +153,8 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     const bool usesHostMemory = mMode & ZIRK_OPENMEMORY_POINT;
     if (usesHostMemory && !isCompressed)
     {
+        // canpoint fails if the file's samples have to be converted, and can't be played directly from the host's
+        // memory.
         ZIRK_REQUIRE(mCodec->mDescription.canpoint, ZIRK_ERR_POINT_NEEDS_PCM);
         ZIRK_TRY(mCodec->mDescription.canpoint(mCodec));
     }
@@ -402,7 +404,7 @@ ZIRK_RESULT SoundCreation::allocateFileBuffer(const Stream &stream)
                                                                                        : enableDoubleBuffer(stream);
 }
 
-// Creates the double buffer of the file. The host may give its size in any time unit.
+// Creates the double buffer of the file. The host may have set the size of this buffer in any time unit.
 ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
 {
     File *const file = mCodec->mFile;
