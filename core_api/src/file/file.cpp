@@ -519,15 +519,15 @@ ZIRK_RESULT File::goTo(uint64_t position)
 {
     ZIRK_REQUIRE(position <= kLastPosition, ZIRK_ERR_BAD_POSITION);
     const ZIRK_RESULT seekResult = seek(int64_t(position), SEEK_FROM_START);
-    uint32_t current = 0;
-    ZIRK_TRY(tell(&current));
-    ZIRK_REQUIRE(seekResult == ZIRK_ERR_SEEK_FAILED && current < position, seekResult);
-    while (current < position)
+    uint32_t currentPosition = 0;
+    ZIRK_TRY(tell(&currentPosition));
+    ZIRK_REQUIRE(seekResult == ZIRK_ERR_SEEK_FAILED && currentPosition < position, seekResult);
+    while (currentPosition < position)
     {
         uint8_t dropped[256];
-        const uint32_t step = uint32_t(std::min<uint64_t>(position - current, sizeof(dropped)));
-        ZIRK_REQUIRE_OK(read(dropped, 1, step, nullptr));
-        current += step;
+        const uint32_t stepBytes = uint32_t(std::min<uint64_t>(position - currentPosition, sizeof(dropped)));
+        ZIRK_REQUIRE_OK(read(dropped, 1, stepBytes, nullptr));
+        currentPosition += stepBytes;
     }
     return ZIRK_OK;
 }
@@ -615,9 +615,9 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
 
 int File::percentBuffered() const
 {
-    const int64_t ahead = int64_t(mFilePosition) - mCurrentPosition;
-    const int64_t size = mBufferSize;
+    const int64_t bytesAhead = int64_t(mFilePosition) - mCurrentPosition;
+    const int64_t bufferBytes = mBufferSize;
     // Directly after a seek, the source's position can be before the reader's, or far after it. Then nothing is
     // buffered yet.
-    return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0;
+    return bytesAhead > 0 && bytesAhead <= bufferBytes ? int(bytesAhead * 100 / bufferBytes) : 0;
 }

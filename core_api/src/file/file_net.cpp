@@ -177,9 +177,9 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     append("GET %s%s", usesProxy ? "http://" : "", usesProxy ? hostAndPort : "");
     for (const char *c = mTarget.path; *c; ++c) // paths from playlists may contain spaces, non-ASCII letters and "100%"
     {
-        const bool isPlain = *c == '%' ? std::isxdigit(uint8_t(c[1])) && std::isxdigit(uint8_t(c[2]))
-                                       : uint8_t(*c) > ' ' && uint8_t(*c) < 127;
-        append(isPlain ? "%c" : "%%%02X", uint8_t(*c));
+        const bool isAllowedInURL = *c == '%' ? std::isxdigit(uint8_t(c[1])) && std::isxdigit(uint8_t(c[2]))
+                                              : uint8_t(*c) > ' ' && uint8_t(*c) < 127;
+        append(isAllowedInURL ? "%c" : "%%%02X", uint8_t(*c));
     }
     append(" HTTP/1.1\r\nHost: %s\r\nUser-Agent: %s\r\nIcy-MetaData:1\r\n", hostAndPort, userAgent);
     if (usesProxy && proxy.credentials[0])

@@ -16,7 +16,7 @@ ZIRK_RESULT FileThread::addFile(File *file)
     FileThread *thread = nullptr;
     ZIRK_TRY(getFileThread(file, &thread));
     file->mFileThread = thread;
-    CritScope scope(thread->mCrit);
+    CritScope lock(thread->mCrit);
     return thread->mFiles.pushBack(file);
 }
 
@@ -27,7 +27,7 @@ void FileThread::removeFile(File *file)
         return;
     file->mFileThread = nullptr;
     {
-        CritScope scope(thread->mCrit);
+        CritScope lock(thread->mCrit);
         IntrusiveList<File>::unlink(file);
     }
     if (thread->mServesOneStream)
@@ -42,7 +42,7 @@ ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
         (*thread)->mServesOneStream = true;
         return ZIRK_OK;
     }
-    CritScope scope(gGlobal.mAsyncCrit);
+    CritScope lock(gGlobal.mAsyncCrit);
     if (!gSharedFileThread)
     {
         ZIRK_TRY(create(nullptr, &gSharedFileThread));
@@ -84,7 +84,7 @@ ZIRK_RESULT FileThread::wakeHelper()
 {
     if (mServesOneStream || !mFillStartMs)
         return ZIRK_OK;
-    CritScope scope(mCrit);
+    CritScope lock(mCrit);
     for (int i = 0; i < kFileThreads - 1; ++i)
     {
         FileThread *&helper = mHelpers[i];
@@ -125,14 +125,14 @@ File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
 ZIRK_RESULT FileThread::threadFunction()
 {
     FileThread &servedThread = *mServedThread;
-    CritScope scope(servedThread.mCrit);
+    CritScope passCountLock(servedThread.mCrit);
     const uint64_t pass = ++servedThread.mPassCount;
-    scope.leave();
+    passCountLock.leave();
     for (bool mustRetry = false;;)
     {
-        CritScope search(servedThread.mCrit);
+        CritScope filesLock(servedThread.mCrit);
         File *const file = servedThread.nextToFill(pass, &mustRetry);
-        search.leave();
+        filesLock.leave();
         if (!file)
         {
             if (!mustRetry)

@@ -74,18 +74,18 @@ ZIRK_RESULT CodecDLS::parseList(const ParseContext &context, uint64_t position, 
         ChunkHeader chunk;
         ZIRK_TRY(mFile->goTo(position));
         ZIRK_TRY(mFile->read(&chunk, sizeof(chunk), 1, nullptr));
-        const uint64_t body = position + kChunkHeaderBytes;
-        const uint64_t nextChunk = body + chunk.size + (chunk.size & 1);
-        chunk.size = uint32_t(std::min<uint64_t>(chunk.size, end - body));
+        const uint64_t bodyStart = position + kChunkHeaderBytes;
+        const uint64_t nextChunk = bodyStart + chunk.size + (chunk.size & 1);
+        chunk.size = uint32_t(std::min<uint64_t>(chunk.size, end - bodyStart));
         if (!chunk.is("LIST"))
-            ZIRK_TRY(parseChunk(context, chunk, body));
+            ZIRK_TRY(parseChunk(context, chunk, bodyStart));
         else if (depth < kDeepestList)
         {
             char type[4] = {};
             ZIRK_TRY(mFile->read(type, 1, std::min<uint32_t>(chunk.size, sizeof(type)), nullptr));
             ParseContext innerContext = context;
             ZIRK_TRY(enterList(type, position, &innerContext));
-            ZIRK_TRY(parseList(innerContext, body + sizeof(type), body + chunk.size, depth + 1));
+            ZIRK_TRY(parseList(innerContext, bodyStart + sizeof(type), bodyStart + chunk.size, depth + 1));
         }
         position = nextChunk;
     }
