@@ -11,8 +11,8 @@
 constexpr uint64_t kUnknownPosition = UINT64_MAX; // value of mFilePosition after a failure
 constexpr uint32_t kMaxBlockBytes = 0x40000000;
 constexpr uint32_t kMaxDirectReadBytes = 0x100000;
-constexpr int kFillPollMs = 1;
-constexpr uint32_t kBriefWaitMs = 3;
+constexpr int kFillPollMs = 1;       // how often a waiting reader checks whether its data have arrived
+constexpr uint32_t kBriefWaitMs = 3; // see waitBriefly()
 
 // Whether the file can still be read after an operation with this result.
 static bool canContinueAfter(ZIRK_RESULT result)
@@ -356,7 +356,8 @@ void File::waitForFills()
     if (!mPendingFills.load(std::memory_order_acquire) || withdrawFill())
         return;
     set(STARVING);
-    // The file thread may now read even if this thread has reserved the disk. Otherwise both would wait forever.
+    // The host may have reserved the disk in this thread. The file thread can read in spite of that, while `loan`
+    // exists. Otherwise both threads would wait forever.
     const DiskLoan loan;
     while (mPendingFills.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kFillPollMs);
@@ -601,6 +602,7 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
         std::memcpy(newBuffer.get() + oldSlot.begin % mBufferSize, mBuffer + oldSlot.begin % oldBufferSize,
                     oldSlot.end - oldSlot.begin);
         Slot &slot = slotOf(oldSlot.begin);
+        // Two old blocks that follow each other can be in the same new block.
         if (slot.end != oldSlot.begin || oldSlot.begin % newBlockSize == 0)
             slot.begin = oldSlot.begin;
         slot.end = oldSlot.end;
