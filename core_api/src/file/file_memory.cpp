@@ -38,9 +38,9 @@ ZIRK_RESULT MemoryFile::getMemoryPointer(const void **pointer, uint32_t size)
 
 ZIRK_RESULT MemoryFile::copyHostMemory(uint32_t offset, uint32_t size)
 {
-    const uint32_t length = mLength;
-    ZIRK_REQUIRE(!mOwnCopy && offset <= length, ZIRK_ERR_BAD_ARGUMENT);
-    size = std::min(size, length - offset);
+    const uint32_t windowLength = mLength;
+    ZIRK_REQUIRE(!mOwnCopy && offset <= windowLength, ZIRK_ERR_BAD_ARGUMENT);
+    size = std::min(size, windowLength - offset);
     OwnedArray<uint8_t> copy = makeArray<uint8_t>(size, MEMORY_SAMPLE_DATA);
     ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
     std::memcpy(copy.get(), mMemory + mStartOffset + offset, size);

@@ -169,9 +169,12 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     NetServer proxy;
     const bool usesProxy = ZIRK_Net_GetProxyServer(proxy);
 
-    int length = 0;
+    int requestLength = 0;
     const auto append = [&](const char *format, auto... values)
-    { length += ZIRK_snprintf(request.get() + length, int(kRequestSize) - length, format, values...); };
+    {
+        requestLength +=
+            ZIRK_snprintf(request.get() + requestLength, int(kRequestSize) - requestLength, format, values...);
+    };
     char hostAndPort[sizeof mTarget.host + 8];
     ZIRK_snprintf(hostAndPort, sizeof hostAndPort, mTarget.port == 80 ? "%s" : "%s:%d", mTarget.host, mTarget.port);
     append("GET %s%s", usesProxy ? "http://" : "", usesProxy ? hostAndPort : "");
@@ -198,7 +201,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     ZIRK_TRY(result);
     uint32_t writtenBytes = 0;
     // One call writes the whole request, because the send buffer of a new socket has room for it.
-    return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &writtenBytes);
+    return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(requestLength), &writtenBytes);
 }
 
 // The time-out is for the whole head of the answer. With a new time-out for each line, a slow server could block this

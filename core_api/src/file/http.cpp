@@ -14,10 +14,10 @@ template <class T> static bool readNumber(const char *text, T *value, int base =
 // The value of the header `name`; null when the line contains another header.
 static const char *headerValue(const char *line, const char *name)
 {
-    const int length = int(std::strlen(name));
-    if (ZIRK_strnicmp(line, name, length) != 0 || line[length] != ':')
+    const int nameLength = int(std::strlen(name));
+    if (ZIRK_strnicmp(line, name, nameLength) != 0 || line[nameLength] != ':')
         return nullptr;
-    return line + length + 1 + std::strspn(line + length + 1, " \t");
+    return line + nameLength + 1 + std::strspn(line + nameLength + 1, " \t");
 }
 
 // Whether the line contains the header `name`, with a value that starts with `valuePrefix`.
@@ -85,17 +85,17 @@ ZIRK_RESULT HttpHead::readHeader(const char *line)
 // a quote followed by a semicolon ends the text.
 static bool readField(const char *text, const char *name, char *value, uint32_t size)
 {
-    const char *const found = ZIRK_strstr(text, name);
-    if (!found)
+    const char *const fieldStart = ZIRK_strstr(text, name);
+    if (!fieldStart)
         return false;
-    const char *const begin = found + std::strlen(name);
-    const char *const end = ZIRK_strstr(begin, "';");
-    uint32_t length = end ? uint32_t(end - begin) : ZIRK_strlen(begin);
-    if (!end && length && begin[length - 1] == '\'')
-        --length;
-    length = length < size ? length : size - 1;
-    std::memcpy(value, begin, length);
-    value[length] = 0;
+    const char *const valueStart = fieldStart + std::strlen(name);
+    const char *const valueEnd = ZIRK_strstr(valueStart, "';");
+    uint32_t valueLength = valueEnd ? uint32_t(valueEnd - valueStart) : ZIRK_strlen(valueStart);
+    if (!valueEnd && valueLength && valueStart[valueLength - 1] == '\'')
+        --valueLength;
+    valueLength = valueLength < size ? valueLength : size - 1;
+    std::memcpy(value, valueStart, valueLength);
+    value[valueLength] = 0;
     return true;
 }
 

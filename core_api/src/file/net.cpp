@@ -118,12 +118,12 @@ ZIRK_RESULT ZIRK_Net_ReadLine(ZIRK_OS_SOCKET socket, char *buffer, uint32_t size
 {
     ZIRK_REQUIRE(buffer && size, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_RESULT result;
-    uint32_t length = 0;
+    uint32_t lineLength = 0;
     char nextChar = 0;
     uint32_t bytesReceived;
     while ((result = ZIRK_Net_ReadTimeout(socket, &nextChar, 1, &bytesReceived, wait)) == ZIRK_OK && nextChar != '\n')
-        if (nextChar != '\r' && length < size - 1)
-            buffer[length++] = nextChar;
-    buffer[length] = 0;
+        if (nextChar != '\r' && lineLength < size - 1)
+            buffer[lineLength++] = nextChar;
+    buffer[lineLength] = 0;
     return result;
 }

@@ -19,11 +19,11 @@ bool isURL(const char *name)
 // Returns the text after the last '@'. A password may contain an '@' too.
 static const char *skipCredentials(const char *text, const char *end)
 {
-    const char *host = text;
+    const char *hostStart = text;
     for (const char *c = text; c < end; ++c)
         if (*c == '@')
-            host = c + 1;
-    return host;
+            hostStart = c + 1;
+    return hostStart;
 }
 
 const char *hostInURL(const char *url)
@@ -84,39 +84,39 @@ ZIRK_RESULT URL::parse(const char *url)
     isMms = ZIRK_strnicmp(url, "mms", 3) == 0;
     isHttps = ZIRK_strnicmp(url, "https", 5) == 0;
     const char *const serverStart = std::strchr(url, ':') + 3;
-    const char *end = serverStart + std::strlen(serverStart);
-    while (end > serverStart && std::strchr(" \t\n", end[-1]))
-        --end;
-    const char *const pathStart = std::find(serverStart, end, '/');
+    const char *addressEnd = serverStart + std::strlen(serverStart);
+    while (addressEnd > serverStart && std::strchr(" \t\n", addressEnd[-1]))
+        --addressEnd;
+    const char *const pathStart = std::find(serverStart, addressEnd, '/');
     ZIRK_TRY(NetServer::parse(serverStart, uint32_t(pathStart - serverStart)));
 
-    const uint32_t length = uint32_t(end - pathStart);
-    ZIRK_REQUIRE(length < sizeof path && !hasControlCharacters(pathStart, length), ZIRK_ERR_BAD_ARGUMENT);
+    const uint32_t pathLength = uint32_t(addressEnd - pathStart);
+    ZIRK_REQUIRE(pathLength < sizeof path && !hasControlCharacters(pathStart, pathLength), ZIRK_ERR_BAD_ARGUMENT);
     path[0] = '/';
-    std::copy(pathStart, end, path);
-    path[std::max(length, 1u)] = 0;
+    std::copy(pathStart, addressEnd, path);
+    path[std::max(pathLength, 1u)] = 0;
     return ZIRK_OK;
 }
 
 // Removes "." and ".." from a path: "/a/./b/../c" becomes "/a/c".
 static void resolveDots(char *path)
 {
-    char *const end = path + std::strcspn(path, "?");
-    char *out = path;
-    for (char *name = path; name < end;) // each `name` includes the slash before it
+    char *const pathEnd = path + std::strcspn(path, "?");
+    char *resolvedEnd = path;
+    for (char *name = path; name < pathEnd;) // each `name` includes the slash before it
     {
-        char *const next = std::find(name + 1, end, '/');
-        const bool isCurrentFolder = next - name == 2 && name[1] == '.';
-        const bool isParentFolder = next - name == 3 && name[1] == '.' && name[2] == '.';
-        while (isParentFolder && out > path && *--out != '/')
+        char *const nextName = std::find(name + 1, pathEnd, '/');
+        const bool isCurrentFolder = nextName - name == 2 && name[1] == '.';
+        const bool isParentFolder = nextName - name == 3 && name[1] == '.' && name[2] == '.';
+        while (isParentFolder && resolvedEnd > path && *--resolvedEnd != '/')
             ;
         if (!isCurrentFolder && !isParentFolder)
-            out = std::copy(name, next, out);
-        else if (next == end)
-            *out++ = '/';
-        name = next;
+            resolvedEnd = std::copy(name, nextName, resolvedEnd);
+        else if (nextName == pathEnd)
+            *resolvedEnd++ = '/';
+        name = nextName;
     }
-    std::memmove(out, end, std::strlen(end) + 1);
+    std::memmove(resolvedEnd, pathEnd, std::strlen(pathEnd) + 1);
 }
 
 // Resolves `location` like a reference in RFC 3986, section 5.2.
@@ -125,19 +125,20 @@ ZIRK_RESULT URL::followRedirect(const char *location)
     constexpr char kScheme[] = "http:";
     char target[sizeof kScheme + sizeof path + sizeof host];
     const bool lacksOnlyScheme = location[0] == '/' && location[1] == '/'; // "//server/path"
-    const uint32_t length = uint32_t(std::strcspn(location, "#"));         // the fragment after "#" is never sent
+    const uint32_t locationLength = uint32_t(std::strcspn(location, "#")); // the fragment after "#" is never sent
     const uint32_t schemeLength = lacksOnlyScheme ? sizeof kScheme - 1 : 0;
-    ZIRK_REQUIRE(location[0] && schemeLength + length < sizeof target && !hasControlCharacters(location, length),
+    ZIRK_REQUIRE(location[0] && schemeLength + locationLength < sizeof target &&
+                     !hasControlCharacters(location, locationLength),
                  ZIRK_ERR_BAD_ARGUMENT);
     std::memcpy(target, kScheme, schemeLength);
-    std::memcpy(target + schemeLength, location, length);
-    target[schemeLength + length] = 0;
+    std::memcpy(target + schemeLength, location, locationLength);
+    target[schemeLength + locationLength] = 0;
     if (isURL(target))
         return parse(target);
 
     // A relative address: another path on the same server, another name in the same folder, or another query.
     uint32_t keptLength = 0;
-    if (!length)
+    if (!locationLength)
         keptLength = ZIRK_strlen(path);
     else if (location[0] == '?')
         keptLength = uint32_t(std::strcspn(path, "?"));
@@ -145,8 +146,8 @@ ZIRK_RESULT URL::followRedirect(const char *location)
         for (uint32_t i = 0; location[0] != '/' && path[i] && path[i] != '?'; ++i)
             if (path[i] == '/')
                 keptLength = i + 1;
-    ZIRK_REQUIRE(keptLength + length < sizeof path, ZIRK_ERR_BAD_ARGUMENT);
-    std::memcpy(path + keptLength, target, length + 1);
+    ZIRK_REQUIRE(keptLength + locationLength < sizeof path, ZIRK_ERR_BAD_ARGUMENT);
+    std::memcpy(path + keptLength, target, locationLength + 1);
     resolveDots(path);
     return ZIRK_OK;
 }

@@ -28,8 +28,8 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_REQUIRE(result == ZIRK_OK && header.riff.is("RIFF") && hasId(header.form, "DLS "), ZIRK_ERR_FORMAT);
     uint32_t fileSize = 0;
     ZIRK_TRY(mFile->getSize(&fileSize));
-    const uint64_t end = std::min<uint64_t>(kChunkHeaderBytes + uint64_t(header.riff.size), fileSize);
-    ZIRK_TRY(parseList({}, sizeof(header), end, 0));
+    const uint64_t listEnd = std::min<uint64_t>(kChunkHeaderBytes + uint64_t(header.riff.size), fileSize);
+    ZIRK_TRY(parseList({}, sizeof(header), listEnd, 0));
     ZIRK_REQUIRE(!mInstruments.isEmpty() && !mWaves.isEmpty(), ZIRK_ERR_FORMAT);
     resolveLinks();
     numsubsounds = mWaves.count();

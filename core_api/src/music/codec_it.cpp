@@ -222,12 +222,12 @@ int CodecIT::readOrders(ModuleReader &file, uint16_t count)
 ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t end)
 {
     const auto fitsBeforeEnd = [&](uint64_t bytes) { return file.position() + bytes <= end; };
-    const uint32_t start = file.position();
+    const uint32_t historyStart = file.position();
     const uint32_t historyBytes = 8u * file.get<uint16_t>();
     if (fitsBeforeEnd(historyBytes))
         file.skip(historyBytes);
     else
-        file.seek(start);
+        file.seek(historyStart);
     if (hasMidi && fitsBeforeEnd(kMidiSettingsBytes))
         file.skip(kMidiSettingsBytes);
 
@@ -235,14 +235,14 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
     {
         char id[4];
         file.copy(id, sizeof id);
-        const uint32_t length = file.get<uint32_t>();
+        const uint32_t chunkLength = file.get<uint32_t>();
         // "FX" and two digits: the effect in the slot with this number.
         const bool isEffectSlot = hasId(id, "FX") && id[2] >= '0' && id[3] >= '0';
         // PNAM and CNAM contain the names of patterns and channels, CHFX the effect slots of the channels, EQFX an
         // equaliser.
         if (!isEffectSlot && !hasId(id, "PNAM") && !hasId(id, "CNAM") && !hasId(id, "CHFX") && !hasId(id, "EQFX"))
             break;
-        const std::span<const uint8_t> chunk = file.take(length);
+        const std::span<const uint8_t> chunk = file.take(chunkLength);
         if (hasId(id, "CHFX"))
             for (size_t i = 0; i < std::min<size_t>(chunk.size() / 4, kMaxMusicChannels); ++i)
                 mChannelSlot[i] = load<int32_t>(&chunk[4 * i]);
@@ -277,13 +277,13 @@ static void readEnvelope(ModuleReader &file, ITEnvelope *envelope)
         CARRY = 0x8,
         FILTER = 0x80
     };
-    const uint8_t flags = file.get<uint8_t>(), nodes = file.get<uint8_t>();
-    envelope->nodeCount = std::min<int>(nodes, kMaxITNodes);
+    const uint8_t flags = file.get<uint8_t>(), statedNodeCount = file.get<uint8_t>();
+    envelope->nodeCount = std::min<int>(statedNodeCount, kMaxITNodes);
     const auto readLoop = [&](bool isOn) -> ITEnvelope::Loop
     {
         const int lastNode = std::max(envelope->nodeCount - 1, 0);
-        const int begin = file.get<uint8_t>(), end = file.get<uint8_t>();
-        return {isOn, uint8_t(std::min(begin, lastNode)), uint8_t(std::min(end, lastNode))};
+        const int firstNode = file.get<uint8_t>(), lastLoopNode = file.get<uint8_t>();
+        return {isOn, uint8_t(std::min(firstNode, lastNode)), uint8_t(std::min(lastLoopNode, lastNode))};
     };
     envelope->loop = readLoop(flags & LOOP);
     envelope->sustain = readLoop(flags & SUSTAIN);
@@ -459,21 +459,21 @@ ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int fla
 
 ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPattern *pattern)
 {
-    uint32_t length = 0;
+    uint32_t packedBytes = 0;
     pattern->rows = 64;
     if (offset)
     {
         file.seek(offset);
-        length = file.get<uint16_t>();
+        packedBytes = file.get<uint16_t>();
         pattern->rows = std::clamp<int>(file.get<uint16_t>(), 1, kMaxMusicRows);
         file.skip(4);
     }
     // A 0 ends a row. The array ends with additional zeros, so that unpackRow() never reads after its end, even if the
     // data ends inside a cell.
     constexpr uint32_t kMaxCellBytes = 7;
-    const std::span<const uint8_t> packed = file.take(length);
-    pattern->cells = makeArray<uint8_t>(packed.size() + kMaxCellBytes + uint32_t(pattern->rows));
+    const std::span<const uint8_t> packedRows = file.take(packedBytes);
+    pattern->cells = makeArray<uint8_t>(packedRows.size() + kMaxCellBytes + uint32_t(pattern->rows));
     ZIRK_REQUIRE(pattern->cells, ZIRK_ERR_NO_MEMORY);
-    std::copy(packed.begin(), packed.end(), pattern->cells.get());
+    std::copy(packedRows.begin(), packedRows.end(), pattern->cells.get());
     return ZIRK_OK;
 }

@@ -96,9 +96,9 @@ ZIRK_RESULT CodecMIDI::readTracks()
     while (mData.bytesLeft() > 8)
     {
         const std::span<const uint8_t> id = mData.take(4);
-        const uint32_t size = mData.getBig<uint32_t>();
-        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "chunk: id %c%c%c%c size %d\n", id[0], id[1], id[2], id[3], int(size));
-        const std::span<const uint8_t> events = mData.take(size);
+        const uint32_t chunkBytes = mData.getBig<uint32_t>();
+        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "chunk: id %c%c%c%c size %d\n", id[0], id[1], id[2], id[3], int(chunkBytes));
+        const std::span<const uint8_t> events = mData.take(chunkBytes);
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "offset = %d / %d\n", int(mData.position()), int(mData.size() - 8));
         if (!hasId(id.data(), "MTrk"))
             continue;
@@ -150,9 +150,9 @@ ZIRK_RESULT CodecMIDI::scanEvents()
     mWaveFormat.lengthpcm = uint32_t(std::clamp(songSamples, 1.0, double(kUnknownLength - 1)));
     mBank->loadWaves(mNeededWaves.get());
     mNeededWaves.reset();
-    int index = 0; // log all instruments of the bank, because notes of other instruments are silent
+    int instrumentIndex = 0; // log all instruments of the bank, because notes of other instruments are silent
     for (const DLSInstrument &instrument : mBank->instruments())
-        CODEC_LOG(ZIRK_DEBUG_LEVEL_LOG, "%3d: %-20s: Bank %08x Program %4d\n", index++, instrument.getName(),
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_LOG, "%3d: %-20s: Bank %08x Program %4d\n", instrumentIndex++, instrument.getName(),
                   instrument.bank, int(instrument.program));
     return addChannelTags();
 }
@@ -174,9 +174,9 @@ ZIRK_RESULT CodecMIDI::addChannelTags()
 void CodecMIDI::addText(const char *name, std::span<const uint8_t> text, bool withTime)
 {
     metaData(ZIRK_TAGTYPE_MIDI, name, text.data(), uint32_t(text.size()), ZIRK_TAGDATATYPE_STRING, false);
-    const uint32_t ms = saturate<uint32_t>(mScannedMs);
+    const uint32_t positionMs = saturate<uint32_t>(mScannedMs);
     if (withTime)
-        metaData(ZIRK_TAGTYPE_MIDI, "Text (Time Ms)", &ms, sizeof(ms), ZIRK_TAGDATATYPE_INT, false);
+        metaData(ZIRK_TAGTYPE_MIDI, "Text (Time Ms)", &positionMs, sizeof(positionMs), ZIRK_TAGDATATYPE_INT, false);
 }
 
 ZIRK_RESULT CodecMIDI::closeInternal()
@@ -293,11 +293,11 @@ void CodecMIDI::update(MIDIPass pass)
     const auto samplesTo = [&](double tick)
     { return std::max(saturate<uint32_t>((tick - currentTick) * mSamplesPerTick + 0.5), 1u); };
     mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(nextWholeTick) : mGranularity;
-    const double ms = mSamplesOfStep * 1000.0 / mSystem->mDSPSampleRate;
+    const double stepMs = mSamplesOfStep * 1000.0 / mSystem->mDSPSampleRate;
     forEachNote(
         [&](CodecMIDIVoice *voice)
         {
-            if (!voice->update(ms))
+            if (!voice->update(stepMs))
                 freeVoice(voice);
         });
     mSamplesSinceTiming += mSamplesOfStep;
