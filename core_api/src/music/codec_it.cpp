@@ -61,21 +61,22 @@ struct CodecIT::Header
 {
     char id[4]; // IMPM
     char name[26];
-    uint16_t highlight;
+    uint16_t highlight; // not used
+    // How many orders, instruments, samples and patterns the file contains.
     uint16_t orders;
     uint16_t instruments;
     uint16_t samples;
     uint16_t patterns;
     uint16_t version;
-    uint16_t compatibleVersion;
+    uint16_t compatibleVersion; // the oldest version of the tracker that can read the file
     uint16_t flags;
-    uint16_t special;
+    uint16_t special; // not used
     uint8_t globalVolume;
     uint8_t mixingVolume;
     uint8_t speed;
     uint8_t tempo;
-    uint8_t separation;
-    uint8_t pitchWheel;
+    uint8_t separation; // not used
+    uint8_t pitchWheel; // not used
     uint16_t messageLength;
     uint32_t messageOffset;
     uint32_t reserved;
