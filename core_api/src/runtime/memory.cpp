@@ -20,9 +20,9 @@ struct BlockHeader
 };
 
 // Stored at the start of every large block that a sub-pool has taken from the global pool.
-struct MemPool::Block
+struct MemPool::LargeBlock
 {
-    Block *next;
+    LargeBlock *next;
 };
 
 // The text "file(line)", which tells the host's callbacks which code allocates or frees a block. It is built for every
@@ -322,26 +322,27 @@ void *MemPool::morecore(intptr_t size, void *pool)
     MemPool *self = static_cast<MemPool *>(pool);
     if (size == 0)
         return self->mNewestBlockEnd;
-    void *memory = size < 0 ? nullptr : global().alloc(uint64_t(size) + sizeof(Block) + kAlignment, self->mMemoryType);
+    void *memory =
+        size < 0 ? nullptr : global().alloc(uint64_t(size) + sizeof(LargeBlock) + kAlignment, self->mMemoryType);
     if (!memory)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool::morecore", "morecore",
                  "could not allocate memory block.\n");
         return kNoMoreCore;
     }
-    Block *block = static_cast<Block *>(memory);
-    block->next = self->mBlocks;
-    self->mBlocks = block;
-    const uintptr_t start = (uintptr_t(memory) + sizeof(Block) + kAlignment - 1) & ~(kAlignment - 1);
+    LargeBlock *block = static_cast<LargeBlock *>(memory);
+    block->next = self->mLargeBlocks;
+    self->mLargeBlocks = block;
+    const uintptr_t start = (uintptr_t(memory) + sizeof(LargeBlock) + kAlignment - 1) & ~(kAlignment - 1);
     self->mNewestBlockEnd = reinterpret_cast<void *>(start + uintptr_t(size));
     return reinterpret_cast<void *>(start);
 }
 
 ZIRK_RESULT MemPool::close()
 {
-    while (Block *block = mBlocks)
+    while (LargeBlock *block = mLargeBlocks)
     {
-        mBlocks = block->next;
+        mLargeBlocks = block->next;
         global().free(block);
     }
     setCallbacks(nullptr, nullptr, nullptr);

@@ -99,7 +99,7 @@ public:
     void addFlags(uint32_t flags) { mFlags |= flags; }
 
 private:
-    struct Block;
+    struct LargeBlock;
 
     // All public functions that allocate or free end in these. With `clear`, the block is filled with zeros. Without
     // `isTracked`, neither memory tracking nor the log record the block.
@@ -124,9 +124,9 @@ private:
     bool isRecordingBlocks() const;
     void reportFailure(const char *function, uint64_t fullSize, const char *file, int line, CritScope &lock);
 
-    Block *mBlocks = nullptr; // the large blocks that a sub-pool has taken from the global pool
-    uint32_t mFlags = 0;      // ZIRK_MEMPOOL_FLAGS
-    uint32_t mMemoryType = 0; // the MemoryUse of `mBlocks`
+    LargeBlock *mLargeBlocks = nullptr; // the large blocks that a sub-pool has taken from the global pool
+    uint32_t mFlags = 0;                // ZIRK_MEMPOOL_FLAGS
+    uint32_t mMemoryType = 0;           // the MemoryUse of `mBlocks`
     ByteCount mBytes;
     std::atomic<uint32_t> mCallCount = 0; // counts the allocations; the log shows this number
     void *mNewestBlockEnd = nullptr;      // end of the large block that a sub-pool has last taken

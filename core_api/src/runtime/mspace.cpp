@@ -192,18 +192,18 @@ public:
             chunk->head = size | (chunk->head & kFlagMask);
             return chunk->memory();
         }
-        void *const moved = allocate(bytes);
-        if (!moved)
+        void *const newMemory = allocate(bytes);
+        if (!newMemory)
             return nullptr;
-        std::memcpy(moved, chunk->memory(), std::min(oldSize - kWord, bytes));
+        std::memcpy(newMemory, chunk->memory(), std::min(oldSize - kWord, bytes));
         free(chunk);
-        return moved;
+        return newMemory;
     }
 
     // See mspace_check().
     bool check()
     {
-        size_t freeChunks = 0;
+        size_t freeChunkCount = 0;
         bool hasTop = false;
         for (Segment *segment = mSegments; segment; segment = segment->next)
         {
@@ -218,7 +218,7 @@ public:
                     (chunk->size() < kMinChunkSize || chunk->nextInMemory()->sizeOfPrevious() != chunk->size()))
                     return false;
                 previousInUse = inUse;
-                freeChunks += !inUse;
+                freeChunkCount += !inUse;
             }
             if (chunk == mTop)
             {
@@ -232,7 +232,7 @@ public:
             if (chunk != segment->endMark())
                 return false;
         }
-        return hasTop && areBinsValid(freeChunks);
+        return hasTop && areBinsValid(freeChunkCount);
     }
 
 private:
@@ -280,15 +280,15 @@ private:
         }
         if (best || bin + 1 == kBinCount)
             return best;
-        int word = (bin + 1) / 64;
-        uint64_t nonEmpty = mNonEmptyBins[word] & ~uint64_t(0) << (bin + 1) % 64;
-        while (!nonEmpty)
+        int wordIndex = (bin + 1) / 64;
+        uint64_t nonEmptyBits = mNonEmptyBins[wordIndex] & ~uint64_t(0) << (bin + 1) % 64;
+        while (!nonEmptyBits)
         {
-            if (++word == std::ssize(mNonEmptyBins))
+            if (++wordIndex == std::ssize(mNonEmptyBins))
                 return nullptr;
-            nonEmpty = mNonEmptyBins[word];
+            nonEmptyBits = mNonEmptyBins[wordIndex];
         }
-        return mBins[word * 64 + std::countr_zero(nonEmpty)];
+        return mBins[wordIndex * 64 + std::countr_zero(nonEmptyBits)];
     }
 
     void *allocateFromChunk(Chunk *chunk, size_t size)
@@ -375,17 +375,17 @@ private:
     }
 
     // Whether the bins contain exactly `freeChunks` chunks, each in the right bin.
-    bool areBinsValid(size_t freeChunks)
+    bool areBinsValid(size_t expectedFreeChunks)
     {
         for (int bin = 0; bin < kBinCount; ++bin)
         {
             if (bool(mBins[bin]) != bool(mNonEmptyBins[bin / 64] >> bin % 64 & 1))
                 return false;
-            for (Chunk *chunk = mBins[bin]; chunk; chunk = chunk->nextInBin, --freeChunks)
-                if (chunk->inUse() || binOf(chunk->size()) != bin || !freeChunks)
+            for (Chunk *chunk = mBins[bin]; chunk; chunk = chunk->nextInBin, --expectedFreeChunks)
+                if (chunk->inUse() || binOf(chunk->size()) != bin || !expectedFreeChunks)
                     return false;
         }
-        return freeChunks == 0;
+        return expectedFreeChunks == 0;
     }
 
     char *mLowest;      // lowest address of all segments
