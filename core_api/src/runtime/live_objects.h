@@ -37,12 +37,12 @@ private:
     {
         std::atomic<uint64_t> bitWords[128];
     };
-    // Refers to the tables of the next lower level: AddressTables in the middle level, BitTables in the lowest.
-    // Null where no object has ever been.
+    // Pointers to other tables. In a low table, each entry points to a BitTable, for 64 KB of addresses. In a middle
+    // table, each entry points to a low table, for 64 MB. An entry is null if no object has ever been at its addresses.
     struct AddressTable
     {
         std::atomic<void *> children[1024];
-    }; // each entry covers 64 KB of addresses in the lowest level, 64 MB in the middle one
+    };
 
     // The bit of an object in its word of 64 bits.
     static uint64_t bitOf(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
@@ -88,7 +88,7 @@ private:
         return bits ? &bits->bitWords[address >> 9 & 127] : nullptr;
     }
 
-    std::atomic<void *> mRoot[4096] = {}; // each entry covers 64 GB of addresses; most are never used
+    std::atomic<void *> mRoot[4096] = {}; // each entry points to a middle table, for 64 GB; most are never used
 };
 
 // One set for each class, because the memory of a freed object may be used again for an object of another class.

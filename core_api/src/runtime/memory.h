@@ -101,8 +101,8 @@ public:
 private:
     struct LargeBlock;
 
-    // All public functions that allocate or free end in these. With `clear`, the block is filled with zeros. Without
-    // `isTracked`, neither memory tracking nor the log record the block.
+    // The public functions call these to allocate and free blocks. With `clear`, the block is filled with zeros.
+    // Without `isTracked`, neither memory tracking nor the log record the block.
     void *allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool isTracked);
     void *allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear);
     void release(void *block, const char *file, int line, bool isTracked);
@@ -124,10 +124,10 @@ private:
     bool isRecordingBlocks() const;
     void reportFailure(const char *function, uint64_t fullSize, const char *file, int line, CritScope &lock);
 
-    LargeBlock *mLargeBlocks = nullptr; // the large blocks that a sub-pool has taken from the global pool
-    uint32_t mFlags = 0;                // ZIRK_MEMPOOL_FLAGS
-    uint32_t mMemoryType = 0;           // the MemoryUse of `mBlocks`
-    ByteCount mBytes;
+    LargeBlock *mLargeBlocks = nullptr;   // the large blocks that a sub-pool has taken from the global pool
+    uint32_t mFlags = 0;                  // ZIRK_MEMPOOL_FLAGS
+    uint32_t mMemoryType = 0;             // the MemoryUse of mLargeBlocks
+    ByteCount mBytes;                     // the allocated bytes, with headers, and their peak
     std::atomic<uint32_t> mCallCount = 0; // counts the allocations; the log shows this number
     void *mNewestBlockEnd = nullptr;      // end of the large block that a sub-pool has last taken
     // The host's callbacks; null if the memory comes from the C heap or from mSpace.
@@ -138,8 +138,8 @@ private:
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null if the memory comes from the C heap, which has its own locks
 };
 
-// Contains the global pool in a union, so that its destructor never runs. So static objects can still free their memory
-// when the process ends.
+// The global pool must never be destroyed, because static objects still free their memory when the process ends. So the
+// pool is a member of a union, whose destructor does nothing.
 union GlobalPool
 {
     constexpr GlobalPool() : pool(true) {}

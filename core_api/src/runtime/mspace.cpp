@@ -3,7 +3,7 @@
 // that tell whether this chunk and the previous one are in use. A free chunk repeats its size in its last word. When
 // the next chunk is freed too, free() finds the start of the previous one through this word, and joins the two. Free
 // chunks are in lists by size, the bins. The free memory at the end of the newest segment, mTop, is in no bin. It is
-// used when no free chunk is large enough.
+// used when a quick search finds no free chunk that is large enough.
 //
 //     | word, memory ... | word, memory ... | word, next, previous ... size | word of top ... | end mark, Segment |
 #include "runtime/mspace.h"
@@ -76,6 +76,7 @@ struct Segment
     Segment *next;
     bool isFirstBlock; // the block in which the space was created: it never becomes larger
 
+    // The address of the end mark in a segment that ends at `end`.
     static char *endMarkOf(char *end) { return end - kSegmentFooter + kWord; }
     static Segment *make(char *start, char *end, Segment *next, bool isFirstBlock)
     {
@@ -122,7 +123,8 @@ public:
         return space;
     }
 
-    // Looks first at a few free chunks of the right size, then at mTop, and only then at all free chunks.
+    // Looks first at a few chunks in the bin for this size and at all larger bins, then at mTop, and only then at the
+    // other chunks in the bin for this size.
     void *allocate(size_t bytes)
     {
         if (bytes >= kRequestLimit)
@@ -374,7 +376,7 @@ private:
         return mTop->size() > size ? allocateFromTop(size) : nullptr;
     }
 
-    // Whether the bins contain exactly `freeChunks` chunks, each in the right bin.
+    // Whether the bins contain exactly `expectedFreeChunks` chunks, each in the right bin.
     bool areBinsValid(size_t expectedFreeChunks)
     {
         for (int bin = 0; bin < kBinCount; ++bin)
