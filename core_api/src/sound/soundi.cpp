@@ -362,15 +362,15 @@ ZIRK_RESULT SoundI::getSubSound(int index, SoundI **sound)
 
 // --- Tags. A network stream may get new ones while it plays.
 
-ZIRK_RESULT SoundI::getNumTags(int *count, int *updated)
+ZIRK_RESULT SoundI::getNumTags(int *count, int *updatedCount)
 {
     give(count, 0);
-    give(updated, 0);
+    give(updatedCount, 0);
     if (!mCodec)
         return ZIRK_OK;
     SystemCrit lock{mSystem, CRIT_NET_METADATA, isInitialised(mSystem)};
     if (mCodec->mTags)
-        mCodec->mTags->getNumTags(count, updated);
+        mCodec->mTags->getNumTags(count, updatedCount);
     return ZIRK_OK;
 }
 

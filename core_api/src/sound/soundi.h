@@ -80,7 +80,7 @@ public:
     ZIRK_RESULT getName(char *name, int length);
     ZIRK_RESULT getLength(uint32_t &length, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
-    ZIRK_RESULT getNumTags(int *count, int *updated);
+    ZIRK_RESULT getNumTags(int *count, int *updatedCount);
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG &tag);
     // Returns result(), and the state of the sound and its file.
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
