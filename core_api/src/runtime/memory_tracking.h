@@ -21,7 +21,7 @@ struct ThreadState
 {
     Owner owner = 0; // an object; 0: charge `system`
     Owner system = kNobody;
-    // `owner` is then the address of an allocation. That allocation's owner is charged, not the allocation itself.
+    // If true, `owner` is the address of an allocation, and the owner of that allocation is charged.
     bool inherit = false;
 };
 
@@ -45,11 +45,11 @@ void setAllocationOwner(const void *address, Owner owner);
 // Returns the bytes of all allocations that are charged to `owner`.
 uint32_t getOwnerBytes(Owner owner);
 
-// Sets the owner for the calling thread. Returns the previous state, which must be restored afterwards:
-// ThreadOwnerScope does both.
+// Sets `owner` and `inherit` in the ThreadState of the calling thread. Returns the previous state, which must be
+// restored afterwards: ThreadOwnerScope does both.
 ThreadState swapThreadOwner(Owner owner, bool inherit);
-// Sets the engine system that is charged while the calling thread has no other owner; null for nobody. Returns the
-// previous one.
+// Sets the engine system that is charged while the calling thread has no other owner. If `system` is null, nobody is
+// charged. Returns the previous system, or kNobody.
 Owner setThreadSystem(const ThreadOwner *system);
 // Returns the owner to whom the calling thread's next allocation is charged.
 Owner getCurrentOwner();

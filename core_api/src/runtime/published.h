@@ -33,7 +33,8 @@ private:
     // The three indices into mCopies are always different.
     T mCopies[3] = {};
     uint8_t mWriterIndex = 0; // the copy that the mixer fills
-    // The copy that neither side uses. kIsNew is added until the host thread takes the copy.
+    // The copy that neither side uses. The bit kIsNew is set while the copy is a new record that the host thread
+    // has not read yet.
     std::atomic<uint8_t> mSharedIndex = 1;
     uint8_t mReaderIndex = 2; // the copy that the host thread reads
 };

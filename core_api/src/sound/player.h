@@ -14,8 +14,8 @@ class SoundGroupChannel : public ListNode<SoundGroupChannel>
 public:
     // Whether the channel is playing this sound, and not another one of the group.
     virtual bool plays(const SoundI &sound) const = 0;
-    // Whether the channel counts towards the group's limit of audible channels. It doesn't before the start time that
-    // setDelay has set, nor while it is paused and nothing of it has been played yet.
+    // Whether the channel counts towards the group's limit of audible channels. A channel doesn't count before the
+    // start time that setDelay has set, nor while it is paused before any of its sound was played.
     virtual bool countsForLimit() const = 0;
     // Sends the channel's level to the mixer again: mSoundGroupGain or the group's volume has changed.
     virtual ZIRK_RESULT applyVolume() = 0;
@@ -46,6 +46,7 @@ public:
     // succeeds.
     virtual ZIRK_RESULT finishSeek() = 0;
     virtual ZIRK_RESULT finishRefill() = 0;
+    // Whether the ring buffer needs a refill, because its samples must not be played any more.
     virtual bool isRefillPending() const = 0;
     // Sets the speed of a song. `factor` is the old speed divided by the new one: the song takes `factor` times as
     // long.

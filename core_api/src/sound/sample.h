@@ -26,8 +26,8 @@ public:
                      uint32_t *length2) override;
     ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2) override;
 
-    // Decodes the next `length` samples and stores them from `offset` on. `read` returns how many there were. For
-    // compressed data, all three are in bytes.
+    // Decodes the next `length` samples and stores them from `offset` on. `read` gets the number of samples that were
+    // decoded. For compressed data, all three are in bytes.
     ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
     // Writes silence, in the same units as read().
     void clear(uint32_t offset, uint32_t length);

@@ -427,7 +427,7 @@ ZIRK_OPENSTATE SoundI::getPlayingState(const File *file)
             setResult(lastFillResult);
             return ZIRK_OPENSTATE_ERROR;
         }
-        if (result() == ZIRK_ERR_MEDIA_EJECTED) // the last read succeeded, so the medium is back
+        if (result() == ZIRK_ERR_MEDIA_EJECTED) // there is no read error now, so the medium is back
             setResult(ZIRK_OK);
         const StreamVoice *const voice = streamVoice();
         if ((voice && !voice->mIsIdle) || (file && file->has(File::BUSY)))
@@ -450,6 +450,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
 
     const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    // While this lock is held, a stream can't switch to a subsound with another format.
     StreamCrit formatLock{mSystem, streamLock()};
     const uint32_t unitBytes = isCompressed ? 1 : bytesPerFrame(); // size of a dataUnit()
     formatLock.leave();
@@ -457,6 +458,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     const uint32_t unitsWanted = length / unitBytes;
     // A long read releases the stream's lock after each step, so that the stream thread can refill the ring.
     const uint32_t unitsPerStep = isStream() && !mPCMReadCallback ? kReadStepFrames : unitsWanted;
+    // Samples share one lock for their codecs. A stream has a lock of its own, which the loop takes for each step.
     const SystemCrit codecLock{mSystem, CRIT_STREAM_UPDATE, !isStream()};
     uint32_t unitsRead = 0;
     uint32_t decoded = 0;

@@ -204,7 +204,7 @@ public:
     SoundI *mSubSoundParent = nullptr;
     bool mSharesCodec = false; // the parent owns the codec
 
-    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // sorted by subsound, then by offset; under CRIT_SOUND
+    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // sorted by subsound, then by offset; guarded by CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
     std::atomic<int> mBusyCount = 0; // threads that work on the sound: see changeBusyCount
