@@ -23,8 +23,8 @@ public:
     // voices to the channels with the lowest keys.
     virtual ZIRK_RESULT updateSortKey() = 0;
 
-    // The channel's rank in its sound group: the lower, the more important. kNotStarted before the first unpause; until
-    // then the group neither counts nor mutes the channel.
+    // The channel's rank in its sound group: the lower, the more important. Before the first unpause, the key is
+    // kNotStarted, and the group neither counts nor mutes the channel.
     static constexpr uint32_t kNotStarted = UINT32_MAX;
     uint32_t mAudibilityKey = kNotStarted;
     float mSoundGroupGain = 1; // 0 while the group mutes the channel; updates fade it from 0 to 1 or back
