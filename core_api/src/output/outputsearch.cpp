@@ -25,10 +25,10 @@ ZIRK_RESULT OutputSearch::threadFunction()
 {
     Output &output = *mResult.output;
     output.mDescription.searchdevices(output.state());
-    int count = 0;
-    if (mState == BUSY && output.countDrivers(&count) == ZIRK_OK && count > 0)
+    int driverCount = 0;
+    if (mState == BUSY && output.countDrivers(&driverCount) == ZIRK_OK && driverCount > 0)
     {
-        mResult.driver = output.findDriver(mChosenDriverGuid, mChosenDriver, count);
+        mResult.driver = output.findDriver(mChosenDriverGuid, mChosenDriver, driverCount);
         const bool isChosenDriver = output.driverGuid(mResult.driver) == mChosenDriverGuid;
         if (mResult.aim == OPEN_DRIVER || (mResult.aim == REPLACE_IF_GONE && !isChosenDriver))
             mResult.isOpen =

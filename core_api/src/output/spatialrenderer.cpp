@@ -55,13 +55,13 @@ void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &
     for (int channel = 0; channel < mChannels; ++channel)
     {
         float gain = object.gains[channel];
-        const float step = (gains[channel] - gain) / float(frames);
+        const float gainStep = (gains[channel] - gain) / float(frames);
         object.gains[channel] = gains[channel];
-        if (gain == 0 && step == 0)
+        if (gain == 0 && gainStep == 0)
             continue;
         float *out = mMix.get() + channel;
         for (uint32_t i = 0; i < frames; ++i, out += mChannels)
-            *out += info.buffer[i] * (gain += step);
+            *out += info.buffer[i] * (gain += gainStep);
     }
 }
 

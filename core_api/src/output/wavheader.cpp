@@ -37,9 +37,9 @@ public:
     uint32_t size() const { return mSize; }
 
 private:
-    void appendNumber(uint64_t value, int size)
+    void appendNumber(uint64_t value, int byteCount)
     {
-        for (int i = 0; i < size; ++i)
+        for (int i = 0; i < byteCount; ++i)
             mData[mSize++] = uint8_t(value >> (8 * i));
     }
 
@@ -65,9 +65,9 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
     const bool isFloat = format == ZIRK_SOUND_FORMAT_PCMFLOAT;
     const uint32_t sampleBytes = uint32_t(bytesPerSample(format));
     const uint32_t frameBytes = sampleBytes * uint32_t(channels);
-    const uint16_t tag = isFloat ? kTagFloat : kTagPCM;
+    const uint16_t formatTag = isFloat ? kTagFloat : kTagPCM;
     const uint32_t formatSize = formatRecordSize(format, channels);
-    const bool extensible = formatSize > 18;
+    const bool isExtensible = formatSize > 18;
 
     HeaderBytes header;
     header.appendText("RIFF");
@@ -75,14 +75,14 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
     header.appendText("WAVE");
     header.appendText("fmt ");
     header.appendU32(formatSize);
-    header.appendU16(extensible ? kTagExtensible : tag);
+    header.appendU16(isExtensible ? kTagExtensible : formatTag);
     header.appendU16(uint32_t(channels));
     header.appendU32(uint32_t(rate));
     header.appendU32(uint64_t(frameBytes) * uint32_t(rate));
     header.appendU16(frameBytes);
     header.appendU16(sampleBytes * 8);
-    header.appendU16(extensible ? 22 : 0); // size of the extension that follows
-    if (extensible)
+    header.appendU16(isExtensible ? 22 : 0); // size of the extension that follows
+    if (isExtensible)
     {
         // The extensible form names the sample format by a GUID: 4 bytes with the tag, then always these 12 bytes.
         constexpr uint8_t subFormatTail[12] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
@@ -90,7 +90,7 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
         header.appendU32(channels < int(std::size(kSpeakerMasks)) ? kSpeakerMasks[channels]
                          : channels == 12                         ? k7Point1Point4Mask
                                                                   : UINT32_MAX);
-        header.appendU32(tag);
+        header.appendU32(formatTag);
         header.append(subFormatTail, sizeof subFormatTail);
     }
     header.appendText("data");

@@ -17,11 +17,11 @@ ZIRK_RESULT Profile::create(Profile **profile, bool listen, uint16_t port, bool 
 {
     ZIRK_REQUIRE(profile, ZIRK_ERR_BAD_ARGUMENT);
     *profile = nullptr;
-    Owned<Profile> made = make<Profile>(listen, port, allAddresses);
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->mLock.create());
+    Owned<Profile> newProfile = make<Profile>(listen, port, allAddresses);
+    ZIRK_REQUIRE(newProfile, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(newProfile->mLock.create());
     ZIRK_TRY(ZIRK_Net_Init());
-    *profile = made.release();
+    *profile = newProfile.release();
     return ZIRK_OK;
 }
 
@@ -39,7 +39,7 @@ ZIRK_RESULT Profile::release()
 
 void Profile::stop()
 {
-    mStopped = true;
+    mIsStopped = true;
     disconnectAll();
 }
 
@@ -147,15 +147,15 @@ void Profile::acceptClient()
 
 ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
 {
-    Owned<ProfileClient> made = make<ProfileClient>(this);
-    if (!made)
+    Owned<ProfileClient> newClient = make<ProfileClient>(this);
+    if (!newClient)
         ZIRK_OS_Net_Close(socket);
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(newClient, ZIRK_ERR_NO_MEMORY);
     CritScope lock(mLock); // the threads that init() starts must not use mClients before pushBack()
-    ZIRK_TRY(made->init(socket));
-    ProfileClient *const client = made.release();
+    ZIRK_TRY(newClient->init(socket));
+    ProfileClient *const client = newClient.release();
     mClients.pushBack(client);
-    if (mStopped)
+    if (mIsStopped)
         client->markDead();
     lock.leave();
     for (ProfileModule *module : mModules)

@@ -152,7 +152,7 @@ public:
     // True when a packet of this type can be sent now: at least one peer has requested this type, and the requested
     // interval has passed for all these peers.
     bool isDue(ProfileDataType type);
-    bool isListening() const { return mListen && !mStopped; }
+    bool isListening() const { return mListen && !mIsStopped; }
     // Connects to a tool that listens. Fails if create() was called with `listen`.
     ZIRK_RESULT connect(uint16_t port, const char *host, uint32_t timeoutMs);
     void disconnectAll();
@@ -181,7 +181,7 @@ private:
     IntrusiveList<ProfileClient> mClients;
     IntrusiveList<ProfileModule> mModules;
     const bool mListen;
-    std::atomic<bool> mStopped = false;
+    std::atomic<bool> mIsStopped = false;
     const bool mAllAddresses;
     const uint16_t mPort;
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET; // accepts new connections

@@ -62,11 +62,11 @@ ZIRK_RESULT ProfileDsp::create(Profile *profile, SystemCore *system, ProfileDsp 
 {
     static_assert(sizeof(Node) == 94 && sizeof(GraphSnapshot) == 20);
     *module = nullptr;
-    Owned<ProfileDsp> made = make<ProfileDsp>(system);
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->allocateBuffers(kInitialNodeCapacity));
-    ZIRK_TRY(profile->registerModule(made.get()));
-    *module = made.release();
+    Owned<ProfileDsp> newModule = make<ProfileDsp>(system);
+    ZIRK_REQUIRE(newModule, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(newModule->allocateBuffers(kInitialNodeCapacity));
+    ZIRK_TRY(profile->registerModule(newModule.get()));
+    *module = newModule.release();
     return ZIRK_OK;
 }
 

@@ -21,12 +21,12 @@ void RemoteFileEntry::wake()
 
 ZIRK_RESULT ProfileRemoteFile::create(Profile *profile)
 {
-    Owned<ProfileRemoteFile> made = make<ProfileRemoteFile>(profile);
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->mLinkLock.create());
-    ZIRK_TRY(made->mLock.create());
-    ZIRK_TRY(profile->registerModule(made.get()));
-    static_cast<void>(made.release());
+    Owned<ProfileRemoteFile> newModule = make<ProfileRemoteFile>(profile);
+    ZIRK_REQUIRE(newModule, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(newModule->mLinkLock.create());
+    ZIRK_TRY(newModule->mLock.create());
+    ZIRK_TRY(profile->registerModule(newModule.get()));
+    static_cast<void>(newModule.release());
     return ZIRK_OK;
 }
 

@@ -35,10 +35,10 @@ constexpr int kDecoderKinds[] = {CODEC_KIND_ADPCM, CODEC_KIND_ZADPCM, CODEC_KIND
 
 ZIRK_RESULT ProfileStats::create(Profile *profile, SystemCore *system)
 {
-    Owned<ProfileStats> made = make<ProfileStats>(system);
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(profile->registerModule(made.get()));
-    made.release();
+    Owned<ProfileStats> newModule = make<ProfileStats>(system);
+    ZIRK_REQUIRE(newModule, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(profile->registerModule(newModule.get()));
+    newModule.release();
     return ZIRK_OK;
 }
 
