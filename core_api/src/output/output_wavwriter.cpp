@@ -59,6 +59,7 @@ private:
                 mBuffer[i] = char(mBuffer[i] ^ 0x80); // 8-bit samples are unsigned in WAV files
         const uint64_t blockStart = std::exchange(mMixedBytes, mMixedBytes + mBlockBytes);
         const uint64_t filePosition = WavHeaderSize(mFormat, mChannels) + blockStart;
+        // If an earlier block could not be written, the file is not at the position of this block.
         if (blockStart != mDataBytes && filePosition <= UINT32_MAX)
             ZIRK_TRY(ZIRK_OS_File_Seek(mFile, uint32_t(filePosition)));
         ZIRK_TRY(ZIRK_OS_File_Write(mFile, mBuffer.get(), mBlockBytes, false));

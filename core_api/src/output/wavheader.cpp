@@ -86,7 +86,7 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
     {
         // The extensible form names the sample format by a GUID: 4 bytes with the tag, then always these 12 bytes.
         constexpr uint8_t subFormatTail[12] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
-        header.appendU16(sampleBytes * 8);
+        header.appendU16(sampleBytes * 8); // how many bits of each sample are used: all
         header.appendU32(channels < int(std::size(kSpeakerMasks)) ? kSpeakerMasks[channels]
                          : channels == 12                         ? k7Point1Point4Mask
                                                                   : UINT32_MAX);

@@ -258,7 +258,7 @@ ZIRK_RESULT ProfileDsp::readPacket(const ProfilePacketHeader *packet, ProfileCli
         SET_ACTIVE = 2,
         SET_BYPASS = 3
     };
-    if (packet->version != 5 && packet->version != kPacketVersion)
+    if (packet->version != 5 && packet->version != kPacketVersion) // version 5 has the same commands
         return ZIRK_OK;
     const char *const payload = reinterpret_cast<const char *>(packet + 1);
     const uint32_t payloadSize = packet->size - sizeof *packet;

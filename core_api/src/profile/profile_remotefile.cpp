@@ -227,7 +227,7 @@ void ProfileRemoteFile::handleOpenResponse(const RemoteOpenResponse &response, P
             }
         }
         if (!isOpen || (entry && entry->mServer == client))
-            return;
+            return; // the peer has no file open that it should close
     }
     sendCloseRequest(response.index, client);
 }
@@ -252,6 +252,7 @@ ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, ui
         waitForAnswer(entry, [&] { return !entry.mServer || !entry.mReadRequest.buffer; });
     }
     CritScope lock(mLock);
+    // handleReadResponse() sets the buffer to null when the answer arrives.
     const bool hasAnswer = server && !std::exchange(entry.mReadRequest.buffer, nullptr);
     if (hasAnswer && entry.mResult == ZIRK_PROFILE_REMOTEFILE_RESULT_OK)
     {

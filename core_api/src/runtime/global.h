@@ -36,7 +36,7 @@ struct Global
     std::atomic<ZIRK_THREAD_PRIORITY> mThreadPriority[ZIRK_THREAD_TYPE_MAX] = {};
     std::atomic<ZIRK_THREAD_STACK_SIZE> mThreadStackSize[ZIRK_THREAD_TYPE_MAX] = {};
 
-    ZIRK_OS_CRITICALSECTION *mDiskCrit = nullptr;
+    ZIRK_OS_CRITICALSECTION *mDiskCrit = nullptr; // locked by the host thread that has reserved the disk
     // Guards the lists of the background threads, the network settings and the shared Vorbis setups.
     ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr;
     char mWatermark[256] = {}; // identifies the build in a memory dump
@@ -50,11 +50,11 @@ struct Global
     std::atomic<int32_t> mDebugIndent = 0;    // number of spaces before each message
     std::atomic<uint32_t> mDebugLastTime = 0; // time of the last line in milliseconds; 0 before the first one
 
-    std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
+    std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {}; // the engine systems; null where none exists
     // Whether this index of mSystem is in use, also while its system is being created or freed.
     std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {};
     std::atomic<int> mSystemUsers[ZIRK_SYSTEMI_MAX] = {}; // number of threads inside a SystemUseScope
-    MemPool *mMemPool = nullptr;
+    MemPool *mMemPool = nullptr;                          // the memory of all systems
 };
 
 extern Global gGlobal;
