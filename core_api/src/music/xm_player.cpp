@@ -159,8 +159,8 @@ void CodecXM::skipMarkers()
 
 CodecXM::CellContext CodecXM::contextOf(XMChannel &channel, const MusicCell &cell)
 {
-    const bool exists = channel.instrument < mInstruments.count();
-    const XMInstrument &instrument = exists ? mInstruments[channel.instrument] : mNoInstrument;
+    const bool hasInstrument = channel.instrument < mInstruments.count();
+    const XMInstrument &instrument = hasInstrument ? mInstruments[channel.instrument] : mNoInstrument;
     const int sampleNumber = instrument.sampleOfKey[channel.key];
     XMSample &sample =
         sampleNumber < instrument.numSamples ? mXMSamples[instrument.firstSample + sampleNumber] : mNoXMSample;
@@ -563,10 +563,10 @@ void CodecXM::continueExtended(const CellContext &context)
             break;
         }
         voiceForNote(channel);
-        const CellContext delayed = contextOf(channel, cell);
-        delayed.voice.period = channel.notePeriod;
-        delayed.voice.update = MUSIC_START;
-        startNote(delayed);
+        const CellContext delayedNote = contextOf(channel, cell);
+        delayedNote.voice.period = channel.notePeriod;
+        delayedNote.voice.update = MUSIC_START;
+        startNote(delayedNote);
         break;
     }
 }

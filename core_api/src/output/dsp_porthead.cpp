@@ -18,7 +18,7 @@ public:
     {
         // This channel is not part of the mix. -1: there is none.
         const int lowFrequencyChannel = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1;
-        float blockPower = 0, blockSummedPower = 0;
+        float blockSpeakerPower = 0, blockMonoPower = 0;
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels)
         {
             float sum = 0;
@@ -26,19 +26,19 @@ public:
                 if (channel != lowFrequencyChannel)
                 {
                     sum += in[channel];
-                    blockPower += in[channel] * in[channel];
+                    blockSpeakerPower += in[channel] * in[channel];
                 }
-            blockSummedPower += sum * sum;
+            blockMonoPower += sum * sum;
             out[frame] = sum;
         }
-        const bool isFirstSound = mSummedPower == 0;
+        const bool isFirstSound = mMonoPower == 0;
         const float smoothing = isFirstSound ? 1.0f : 1 - std::exp(-float(frames) / (kGainSeconds * float(rate)));
-        mPower += (blockPower - mPower) * smoothing;
-        mSummedPower += (blockSummedPower - mSummedPower) * smoothing;
+        mSpeakerPower += (blockSpeakerPower - mSpeakerPower) * smoothing;
+        mMonoPower += (blockMonoPower - mMonoPower) * smoothing;
         // A NaN in one block must not stay in the sums.
-        if (mSummedPower < kSilentPower || !std::isfinite(mPower + mSummedPower))
-            mPower = mSummedPower = 0;
-        const float targetGain = mSummedPower > 0 ? std::min(std::sqrt(mPower / mSummedPower), 1.0f) : mGain;
+        if (mMonoPower < kSilentPower || !std::isfinite(mSpeakerPower + mMonoPower))
+            mSpeakerPower = mMonoPower = 0;
+        const float targetGain = mMonoPower > 0 ? std::min(std::sqrt(mSpeakerPower / mMonoPower), 1.0f) : mGain;
         if (isFirstSound)
             mGain = targetGain;
         const float gainStep = (targetGain - mGain) / float(frames);
@@ -53,7 +53,7 @@ private:
 
     // mPower is the sum of the powers of all speakers. mSummedPower is the power of their mono sum. Both are smoothed
     // over time.
-    float mPower = 0, mSummedPower = 0;
+    float mSpeakerPower = 0, mMonoPower = 0;
     float mGain = 1;
 };
 

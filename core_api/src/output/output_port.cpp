@@ -104,10 +104,10 @@ ZIRK_RESULT Output::closeport(OutputPort *port)
 void Output::startPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
-    const DSPResampler *const main = mSystem->mOutputResampler;
+    const DSPResampler *const mainResampler = mSystem->mOutputResampler;
     // While the resampler is in these frames of a block, it has only just started the block.
     const int framesAtBlockStart = int(kResamplerLookaheadFrames) + mSystem->mDSPSampleRate / mSampleRate;
-    const bool mainHasJustStartedBlock = main && main->hasJustRead(framesAtBlockStart);
+    const bool mainHasJustStartedBlock = mainResampler && mainResampler->hasJustRead(framesAtBlockStart);
     for (OutputPort *port : mSystem->mPortList)
     {
         if (port->hasStarted || !port->rate)
