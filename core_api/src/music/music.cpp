@@ -360,6 +360,7 @@ void MusicSong::applyHostSpeed()
     if (previousSpeed != 1)
         mTickDelay = kTickDelayFrames;
     mPosition = positionAt(mTime);
+    // mPosition - mTickFramesLeft is the position of the next frame. It must not be below 0.
     mTickFramesLeft = std::min<uint32_t>(mTickFramesLeft, mPosition);
 }
 
@@ -467,7 +468,7 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     skipMarkers();
     if (const uint32_t firstTick = mIsPlaying ? mFirstTickOfOrder[mOrder] : 0)
     {
-        order = mOrder;
+        order = mOrder; // skipMarkers() may have changed it
         for (uint32_t tick = 1; tick < firstTick; ++tick)
             skipTick();
         mOrder = order;
@@ -514,8 +515,8 @@ ZIRK_RESULT MusicSong::resetInternal()
     return ZIRK_OK;
 }
 
-// A seek forwards plays the song silently up to the target. A seek backwards does the same from the start of the song,
-// and then silences the notes that began before the target.
+// Seeks to a frame or an order. A seek forwards plays the song silently up to the target. A seek backwards does the
+// same from the start of the song, and then silences the notes that began before the target.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool isLoop = mTail.discardAtSeek(); // false if the host seeks: see resetInternal()

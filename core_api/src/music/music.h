@@ -111,7 +111,7 @@ struct MusicVoice
 // effects.
 struct MusicChannel
 {
-    int index = 0;
+    int index = 0;               // index in MusicSong::mChannels
     MusicVoice *voice = nullptr; // the newest voice; null while there is none
     int initialPan = 0;          // from mInitialPan
     int initialVolume = 0;       // from mInitialVolume
@@ -207,7 +207,7 @@ protected:
     // For formats whose list of orders may contain markers ("skip" and "end") between the pattern numbers: if mOrder is
     // at a marker, moves it to the next pattern number.
     virtual void skipMarkers() {}
-    // Plays one tick.
+    // Plays one tick: starts notes, and changes volume and pitch. The samples of the tick are mixed later, by render().
     virtual void update(bool isAudible);
     // Goes to the start of the song and resets all voices. `newSeed` is only true when the song is opened. Then random
     // effects get a new seed, and the channel volumes that the host can set become 1.
@@ -238,7 +238,7 @@ protected:
     // Must be called at the end of each tick. Calculates the length of the tick in frames, and increments mTick.
     // `ticksOfRow` is the number of ticks in the current row.
     void endTick(int ticksOfRow);
-    // Plays one tick without output.
+    // Plays one tick, including its samples, without output.
     void skipTick();
     // Whether the song records which rows were played, and so detects when it repeats.
     bool tracksVisitedRows() const { return mVisited != nullptr; }
@@ -287,13 +287,13 @@ protected:
     bool mIsPlaying = false; // false after stopAll(): no more ticks are played
     // The song has ended, or repeats a row. It stops before the next row, unless mLoopsAtEnd is set.
     bool mFinished = false;
-    int mTick = 0;       // number of the current tick in the row
-    int mSpeed = 6;      // ticks per row
-    int mDelayRows = 0;  // the pattern delay effect: the current row lasts as long as 1 + mDelayRows rows
-    int mTempo = 125;    // beats per minute; the song has 0.4 * mTempo ticks per second
-    int mNextRow = -1;   // -1 until an effect or advanceRow() sets it
-    int mNextOrder = -1; // -1: the next row is in the same order
-    int mGlobalVolume = 0;
+    int mTick = 0;         // number of the current tick in the row
+    int mSpeed = 6;        // ticks per row
+    int mDelayRows = 0;    // the pattern delay effect: the current row lasts as long as 1 + mDelayRows rows
+    int mTempo = 125;      // beats per minute; the song has 0.4 * mTempo ticks per second
+    int mNextRow = -1;     // -1 until an effect or advanceRow() sets it
+    int mNextOrder = -1;   // -1: the next row is in the same order
+    int mGlobalVolume = 0; // see mInitialGlobalVolume
     // The current order, an index in mOrders, and the current row. Relaxed, because the host may read them while
     // another thread decodes.
     Relaxed<int> mOrder;
@@ -309,10 +309,11 @@ private:
     ZIRK_RESULT createSources(int count);
     // Plays the whole song without sound. Sets the length of the sound, and fills mFirstTickOfOrder.
     void measureLength();
-    // Plays the next tick, and sets mTickFramesLeft to its length. The caller then renders these frames.
+    // Calls update() for the next tick, and sets mTickFramesLeft to the length of the tick. The caller then renders
+    // these frames.
     void beginTick();
-    // Applies the speed factor of the host if it has changed. Converts mPosition as if the song had always played at
-    // this speed.
+    // Applies the speed factor of the host if it has changed. mPosition becomes the position that the song would have
+    // if it had always played at the new speed.
     void applyHostSpeed();
     // Converts `time`, in frames at normal speed, to a position at the current speed. When the speed changes, the loop
     // points of the sound are rounded, so they may miss the start of a row by a few frames. Therefore all ticks begin
@@ -337,7 +338,7 @@ private:
         uint64_t order : 8 = 0;
         uint64_t row : 8 = 0;
     };
-    void recordRow();
+    void recordRow(); // adds the current row to the history
     PlayedRow findAudibleRow() const;
     static constexpr uint32_t kRowHistorySize = 256;
     Relaxed<PlayedRow> mRowHistory[kRowHistorySize];

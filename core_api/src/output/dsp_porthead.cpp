@@ -49,10 +49,9 @@ public:
 
 private:
     static constexpr float kGainSeconds = 0.05f;  // time constant of the gain
-    static constexpr float kSilentPower = 1e-12f; // below this mSummedPower, the gain stays the same
+    static constexpr float kSilentPower = 1e-12f; // while mMonoPower is lower, the gain stays the same
 
-    // mPower is the sum of the powers of all speakers. mSummedPower is the power of their mono sum. Both are smoothed
-    // over time.
+    // The sum of the powers of all speakers, and the power of their mono sum. Both are smoothed over time.
     float mSpeakerPower = 0, mMonoPower = 0;
     float mGain = 1;
 };
@@ -93,6 +92,7 @@ static ZIRK_RESULT reset(ZIRK_DSP_STATE *)
     return ZIRK_OK;
 }
 
+// Writes the input to the ring buffer, and also passes it on as the unit's output.
 static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                            ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION op)
 {

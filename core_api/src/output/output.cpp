@@ -257,6 +257,7 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
     MixBlock block{mSystem, isUnbuffered ? &mSystem->mMixerMeter : nullptr};
 
     const uint64_t samples = uint64_t(mChannels) * frames;
+    // The conversion also clips the samples.
     const bool mustConvert = mFormat != ZIRK_SOUND_FORMAT_PCMFLOAT || mSystem->mInitFlags & ZIRK_INIT_CLIP_OUTPUT;
     const bool isAligned = uintptr_t(buffer) % 16 == 0;
     auto *mixed = static_cast<float *>(mustConvert || !isAligned ? mConversionBuffer.get(samples) : buffer);

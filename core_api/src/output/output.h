@@ -23,11 +23,13 @@ class SystemCore;
 // CRIT_PORTS.
 struct OutputPort : ListNode<OutputPort>
 {
+    // Type and index with which the host attaches channel groups to the port.
     ZIRK_PORT_TYPE portType = ZIRK_PORT_TYPE_MUSIC;
     uint64_t portIndex = 0;
     Relaxed<int> portId = -1; // the device's number for the port; -1 while the port is closed
     int references = 0;       // number of channel groups that feed the port
     DSPI *head = nullptr;     // the unit that the groups feed; see dsp_porthead.h
+    // The format in which the device plays the port.
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     int channels = 0;
 

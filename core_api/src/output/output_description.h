@@ -81,7 +81,8 @@ struct OutputDescription : RecordingOutputDescription
     void (*copydevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source) = nullptr;
 };
 
-// The engine's own outputs, in the order in which they are registered.
+// The engine's own outputs, in the order in which they are registered. "NRT" stands for "not in real time": these
+// outputs mix one block in each update of the system.
 const OutputDescription *getDeviceOutputDescription();
 const OutputDescription *getSpatialOutputDescription();
 const OutputDescription *getWavWriterOutputDescription();

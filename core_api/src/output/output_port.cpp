@@ -105,7 +105,7 @@ void Output::startPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
     const DSPResampler *const mainResampler = mSystem->mOutputResampler;
-    // While the resampler is in these frames of a block, it has only just started the block.
+    // If the resampler's position is within this number of frames, it has only just started the block.
     const int framesAtBlockStart = int(kResamplerLookaheadFrames) + mSystem->mDSPSampleRate / mSampleRate;
     const bool mainHasJustStartedBlock = mainResampler && mainResampler->hasJustRead(framesAtBlockStart);
     for (OutputPort *port : mSystem->mPortList)
@@ -123,8 +123,9 @@ void Output::startPorts()
     }
 }
 
-// Called when the device has read `frames` frames of the main mix. Stores the frames that each port must play at the
-// same time, until the device asks for them. If the device does not fetch them in time, the oldest frames are dropped.
+// Called when the device has read `frames` frames of the main mix. Each port must play its own frames at the same time,
+// but the device asks for these frames later, so they are stored in OutputPort::staging. If the device doesn't fetch
+// them in time, the oldest frames are dropped.
 // After an underrun of the main mix, the port is also silent, so that both stay synchronised.
 void Output::storePortFrames(uint32_t frames, uint32_t validFrames)
 {
