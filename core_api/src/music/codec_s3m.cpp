@@ -79,9 +79,9 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     for (int i = 0; i < mSamples.count(); ++i)
         if (seekToRecord(i))
             ZIRK_TRY(readInstrument(file, i));
-    const int highestOrder = *std::max_element(mOrders, mOrders + mNumOrders);
-    ZIRK_TRY(createPatterns(highestOrder + 1));
-    for (int i = 0; i <= highestOrder; ++i)
+    const int highestPattern = *std::max_element(mOrders, mOrders + mNumOrders);
+    ZIRK_TRY(createPatterns(highestPattern + 1));
+    for (int i = 0; i <= highestPattern; ++i)
     {
         ZIRK_TRY(createCells(mPatterns[i], kRows));
         if (i < patternCount && seekToRecord(instrumentCount + i)) // otherwise the pattern is empty
@@ -138,7 +138,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     file.skip(12);
     const uint64_t highByte = file.get<uint8_t>();
     const uint64_t dataOffset = (highByte << 16 | file.get<uint16_t>()) * 16;
-    const uint32_t framesInFile = file.get<uint32_t>();
+    const uint32_t framesInHeader = file.get<uint32_t>();
     const uint32_t loopBegin = file.get<uint32_t>(), loopEnd = file.get<uint32_t>();
     const int volume = file.get<uint8_t>();
     file.skip(2);
@@ -153,7 +153,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     file.seek(dataOffset);
     const uint32_t sampleBytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
     const uint32_t availableFrames = type == kSampled ? file.bytesLeft() / (sampleBytes * channels) : 0;
-    const uint32_t frameCount = file.limitFrames(std::min(framesInFile, availableFrames), sampleBytes * channels);
+    const uint32_t frameCount = file.limitFrames(std::min(framesInHeader, availableFrames), sampleBytes * channels);
     if (!frameCount)
         return ZIRK_OK;
     ZIRK_TRY(sample.allocate(sampleBytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels),

@@ -39,9 +39,9 @@ private:
     // Passes the changes of this tick to the source of the channel's voice.
     void updateVoice(TrackerChannel &channel);
 
-    static constexpr int kSettings = 32;
+    static constexpr int kChannelSettings = 32;
     // The index in mChannels for each of the 32 channel settings in the file; -1 if the channel is off.
-    int mChannelOfSetting[kSettings] = {};
+    int mChannelOfSetting[kChannelSettings] = {};
     // The list of orders in the file may contain markers, but mOrders doesn't. This array converts an index in the
     // file's list to the index in mOrders.
     uint8_t mIndexOfFileOrder[kMaxMusicOrders] = {};

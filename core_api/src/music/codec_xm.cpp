@@ -110,12 +110,12 @@ ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
             const int firstByte = packedCells[position];
             const int fieldFlags = firstByte & 0x80 ? nextByte() : kAllFields;
             MusicCell &cell = cellAt(mPatterns[index], row, channel);
-            int fieldFlag = 1;
+            int flagOfField = 1;
             for (uint8_t *field : {&cell.note, &cell.instrument, &cell.volume, &cell.effect, &cell.parameter})
             {
-                if (fieldFlags & fieldFlag)
+                if (fieldFlags & flagOfField)
                     *field = nextByte();
-                fieldFlag *= 2;
+                flagOfField *= 2;
             }
             cell.note = cell.note == kKeyOffInFile ? kKeyOff : cell.note < kKeyOffInFile ? cell.note : 0;
             if (cell.instrument > kMaxInstruments)
@@ -219,12 +219,12 @@ template <class Value> static void decodeDeltas(uint8_t *to, std::span<const uin
     }
 }
 
-ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t length, int type)
+ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t bytesInFile, int type)
 {
     if (data.size() >= 8 && hasId(&data[4], "OggS")) // 4 other bytes precede the Ogg file
         return decodeOgg(sample, data.subspan(4));
     if (type & STEREO) // the second half is the right channel, which is not played
-        data = data.first(std::min<size_t>(data.size(), length / 2));
+        data = data.first(std::min<size_t>(data.size(), bytesInFile / 2));
     const uint32_t sampleBytes = type & BITS_16 ? 2 : 1;
     const uint32_t frames = uint32_t(data.size()) / sampleBytes;
     if (!frames)
@@ -255,8 +255,8 @@ ZIRK_RESULT CodecXM::decodeOgg(XMSample &sample, std::span<const uint8_t> data)
                          format.lengthpcm <= kMaxFrames,
                      ZIRK_ERR_FORMAT);
         ZIRK_TRY(sample.allocate(format.format, format.channels, format.lengthpcm));
-        uint32_t read = 0;
-        const ZIRK_RESULT result = codec->read(sample.data(), format.lengthpcm, &read);
+        uint32_t framesRead = 0;
+        const ZIRK_RESULT result = codec->read(sample.data(), format.lengthpcm, &framesRead);
         return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
     };
     if (decode() != ZIRK_OK)

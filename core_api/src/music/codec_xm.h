@@ -107,7 +107,7 @@ private:
     ZIRK_RESULT readInstrument(ModuleReader &file, int index);
     // `length` is the size of the sample in the file. `data` has fewer bytes if the file ends earlier. `type` contains
     // the flags of the sample.
-    ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t length, int type);
+    ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t bytesInFile, int type);
     ZIRK_RESULT decodeOgg(XMSample &sample, std::span<const uint8_t> data);
 
     // --- xm_player.cpp

@@ -13,17 +13,17 @@ class BitReader
 public:
     explicit BitReader(std::span<const uint8_t> bytes) : mBytes(bytes) {}
 
-    uint32_t get(int count)
+    uint32_t get(int bitCount)
     {
-        while (mBitCount < count)
+        while (mBitCount < bitCount)
         {
             mBits |= uint32_t(mNextByte < mBytes.size() ? mBytes[mNextByte] : 0) << mBitCount;
             mNextByte++;
             mBitCount += 8;
         }
-        const uint32_t bits = mBits & ((1u << count) - 1);
-        mBits >>= count;
-        mBitCount -= count;
+        const uint32_t bits = mBits & ((1u << bitCount) - 1);
+        mBits >>= bitCount;
+        mBitCount -= bitCount;
         return bits;
     }
     bool isPastEnd() const { return mNextByte > mBytes.size(); }

@@ -328,9 +328,9 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
     else if (effect < 6) // pitch slide down, up
     {
-        const int periods = periodStep(storeParameter(&channel.portamento, uint8_t(4 * effectValue)), false);
+        const int periodChange = periodStep(storeParameter(&channel.portamento, uint8_t(4 * effectValue)), false);
         if (!voice.isBackground)
-            slidePitch(voice, effect == 4 ? periods : -periods);
+            slidePitch(voice, effect == 4 ? periodChange : -periodChange);
     }
     else if (value >= 128 && value <= 192)
     {

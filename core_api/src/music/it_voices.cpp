@@ -317,9 +317,9 @@ void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument
 
 void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
 {
-    const int delta = voice.isBackground ? 0 : channel.volumeDelta;
+    const int volumeDelta = voice.isBackground ? 0 : channel.volumeDelta;
     // If all volumes have their highest value, the gain is 0.5.
-    float volume = float(std::clamp(voice.volume + delta, 0, 64)) * float(channel.channelVolume) *
+    float volume = float(std::clamp(voice.volume + volumeDelta, 0, 64)) * float(channel.channelVolume) *
                    float(voice.globalVolume) * float(mGlobalVolume) * float(mMixingVolume) * 0x1p-33f;
     int pan = voice.pan + voice.panDelta;
     if (instrument)

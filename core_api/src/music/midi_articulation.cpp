@@ -50,8 +50,9 @@ float MIDIEnvelope::decibels() const
 {
     if (mIsReleased)
         return float(std::max<double>(kSilentDb, kSilentDb * mTime / double(releaseMs)));
-    const double time = mTime - double(attackMs);
-    return time < double(decayMs) ? std::max(sustainDb, float(kSilentDb * time / double(decayMs))) : sustainDb;
+    const double timeAfterAttack = mTime - double(attackMs);
+    return timeAfterAttack < double(decayMs) ? std::max(sustainDb, float(kSilentDb * timeAfterAttack / double(decayMs)))
+                                             : sustainDb;
 }
 
 // Returns the current gain. After the attack, it is rounded to steps of half a decibel.
@@ -65,8 +66,9 @@ float MIDIEnvelope::gain() const
 void MIDIEnvelope::release()
 {
     const bool isRising = mTime < double(attackMs);
-    const float level = isRising ? std::max(kSilentDb, linearToDecibels(float(mTime / double(attackMs)))) : decibels();
-    mTime = double(level / kSilentDb * releaseMs);
+    const float levelDb =
+        isRising ? std::max(kSilentDb, linearToDecibels(float(mTime / double(attackMs)))) : decibels();
+    mTime = double(levelDb / kSilentDb * releaseMs);
     mIsReleased = true;
 }
 
@@ -134,8 +136,8 @@ static float timecentsToMs(int32_t timecents)
 {
     if (timecents == INT32_MIN)
         return 0;
-    const double index = std::clamp(timecents * 1.0850695e-7 + 85.333336, 0.0, 127.0);
-    return float(1000 * std::exp2(std::trunc(index) * 31 / 256 - 10));
+    const double stepIndex = std::clamp(timecents * 1.0850695e-7 + 85.333336, 0.0, 127.0);
+    return float(1000 * std::exp2(std::trunc(stepIndex) * 31 / 256 - 10));
 }
 
 void MIDIArticulation::set(std::span<const DLSConnection> newConnections, const MIDIControls &controls)
@@ -188,8 +190,8 @@ float MIDIArticulation::pitchEnvelope(double ms) const
 
 float MIDIArticulation::lfo(double ms) const
 {
-    const double time = ms - double(lfoDelayMs);
-    return time < 0 ? 0 : float(std::sin(time * 0.002 * M_PI * double(lfoFrequency)));
+    const double timeAfterDelay = ms - double(lfoDelayMs);
+    return timeAfterDelay < 0 ? 0 : float(std::sin(timeAfterDelay * 0.002 * M_PI * double(lfoFrequency)));
 }
 
 float MIDIArticulation::tremoloDepth(const MIDIControls &controls) const
