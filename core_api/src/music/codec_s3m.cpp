@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-constexpr int kRows = 64;
+constexpr int kRows = 64;             // per pattern
 constexpr int kMaxSamples = 255;      // a cell has one byte for the instrument
 constexpr uint8_t kFirstMarker = 254; // in the list of orders, 254 and 255 are markers instead of patterns
 constexpr uint8_t kNoteOff = 255;     // a value of MusicCell::note; the file has 254 there
@@ -42,7 +42,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF;
     mMovesLoopStarts = mResetsLoopStarts = true;
-    // Most files have a flag for this. Files of the first tracker versions always have fast slides.
+    // A flag tells whether the song has fast slides. Songs of the first tracker versions always have them.
     mHasFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);
@@ -292,7 +292,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     // The effect "slide to note" starts from the note that is playing. Without such a note, the new note starts at its
     // own pitch.
     const bool isSounding = hasNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
-    // Whether the playing note continues, instead of a new one that starts.
+    // If true, the playing note continues, and no new note starts.
     const bool keepsNote = slidesToNote(cell) && (isSounding || !hasNewNote(cell));
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = hasNewNote(cell) ? voiceForNote(channel) : voiceOf(channel);

@@ -5,9 +5,9 @@
 //     32    number of orders, number of instruments, number of patterns, flags, version (2 bytes each)
 //     44    "SCRM"
 //     48    global volume, speed, tempo, master volume, an unused byte, 252 if the file contains pans (1 byte each)
-//     64    settings of 32 channels (1 byte each): 0 to 7: on the left; 8 to 15: on the right; others: off
-//     96    orders (1 byte each), pointers to the instruments, pointers to the patterns (2 bytes each)
-//           pans of the 32 channels (1 byte each), if the file contains them
+//     64    settings of 32 channels (1 byte each): 0 to 7 is left, 8 to 15 is right, other values are off
+//     96    orders (1 byte each), pointers to the instruments, pointers to the patterns (2 bytes each),
+//           then the pans of the 32 channels (1 byte each), if the file contains them
 #pragma once
 #include "music/tracker.h"
 

@@ -195,7 +195,8 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
             ZIRK_TRY(tagSample(index, file.take(22)));
             file.seek(dataOffset);
             ZIRK_TRY(readSampleData(sample, file.take(dataBytes), dataBytes, type));
-            // The file states the loop in bytes. In a stereo sample, it counts both channels.
+            // The file states the start and the length of the loop in bytes. In a stereo sample, these include both
+            // channels.
             const int frameShift = (type & BITS_16 ? 1 : 0) + (type & STEREO ? 1 : 0);
             const uint32_t loopMode = type & PING_PONG_LOOP ? ZIRK_LOOP_BIDIRECTIONAL
                                       : type & FORWARD_LOOP ? ZIRK_LOOP_NORMAL

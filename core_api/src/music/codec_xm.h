@@ -101,12 +101,12 @@ public:
 private:
     // --- codec_xm.cpp
     ZIRK_RESULT load(ModuleReader &file);
-    // `isPlayed` tells whether the list of orders contains the pattern. An incomplete file may only lack other
-    // patterns.
+    // `isPlayed` tells whether the list of orders contains the pattern. If the file is truncated, the song can still be
+    // opened if it doesn't play the missing patterns.
     ZIRK_RESULT readPattern(ModuleReader &file, int index, bool isPlayed);
     ZIRK_RESULT readInstrument(ModuleReader &file, int index);
-    // `length` is the size of the sample in the file. `data` has fewer bytes if the file ends earlier. `type` contains
-    // the flags of the sample.
+    // `bytesInFile` is the size of the sample that the file states. `data` is shorter if the file is truncated. `type`
+    // contains the flags of the sample.
     ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t bytesInFile, int type);
     ZIRK_RESULT decodeOgg(XMSample &sample, std::span<const uint8_t> data);
 

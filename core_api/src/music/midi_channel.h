@@ -47,10 +47,10 @@ private:
     static const DLSRegion *findRegion(const DLSInstrument &instrument, uint8_t key);
 
     CodecMIDI *mSong = nullptr;
-    int mNumber = 0;     // 1 to 16
-    bool mInUse = false; // the song has a message for this channel
-    uint16_t mBank = 0;  // values of the two bank controllers: high << 8 | low
-    uint8_t mProgram = 0;
+    int mNumber = 0;                   // 1 to 16
+    bool mInUse = false;               // the song has a message for this channel
+    uint16_t mBank = 0;                // values of the two bank controllers: high << 8 | low
+    uint8_t mProgram = 0;              // number of the instrument in the bank
     uint16_t mRegisteredParameter = 0; // number of the registered parameter (RPN) that the data controllers change
     uint16_t mPitchBendRange = 0;      // highest pitch bend in semitones, with 8 bits of fraction
     int mPitchBend = 0;                // -8192 to 8191
