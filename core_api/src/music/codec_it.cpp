@@ -283,8 +283,8 @@ static void readEnvelope(ModuleReader &file, ITEnvelope *envelope)
     const auto readLoop = [&](bool isOn) -> ITEnvelope::Loop
     {
         const int lastNode = std::max(envelope->nodeCount - 1, 0);
-        const int firstNode = file.get<uint8_t>(), lastLoopNode = file.get<uint8_t>();
-        return {isOn, uint8_t(std::min(firstNode, lastNode)), uint8_t(std::min(lastLoopNode, lastNode))};
+        const int firstLoopNode = file.get<uint8_t>(), lastLoopNode = file.get<uint8_t>();
+        return {isOn, uint8_t(std::min(firstLoopNode, lastNode)), uint8_t(std::min(lastLoopNode, lastNode))};
     };
     envelope->loop = readLoop(flags & LOOP);
     envelope->sustain = readLoop(flags & SUSTAIN);
@@ -374,7 +374,7 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDouble
         uint32_t rate; // Hz at note 60
         uint32_t sustainBegin;
         uint32_t sustainEnd;
-        uint32_t offset;
+        uint32_t offset; // position of the sample data in the file
         uint8_t vibratoSpeed;
         uint8_t vibratoDepth;
         uint8_t vibratoRate;
