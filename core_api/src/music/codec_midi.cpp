@@ -309,10 +309,10 @@ void CodecMIDI::update(MIDIPass pass)
 template <class Visit> void CodecMIDI::forEachNote(Visit visit)
 {
     for (CodecMIDIChannel &channel : mChannels)
-        for (auto at = channel.mVoices.begin(); at != channel.mVoices.end();)
+        for (auto nextVoice = channel.mVoices.begin(); nextVoice != channel.mVoices.end();)
         {
-            CodecMIDIVoice *const voice = *at;
-            ++at; // first, because `visit` may remove the voice from the list
+            CodecMIDIVoice *const voice = *nextVoice;
+            ++nextVoice; // first, because `visit` may remove the voice from the list
             visit(voice);
         }
 }
