@@ -12,6 +12,7 @@ struct HttpHead
 {
     // Returns ZIRK_ERR_BAD_ARGUMENT when the first line is not from an HTTP or ICY server.
     ZIRK_RESULT readStatus(const char *line);
+    // Stores the value of a header line in one of the fields below. Ignores unknown headers.
     ZIRK_RESULT readHeader(const char *line);
 
     int status = 0;

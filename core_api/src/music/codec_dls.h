@@ -67,8 +67,10 @@ struct DLSRegion
 };
 template <> inline constexpr bool isBitwiseMovable<DLSRegion> = true;
 
+// An instrument of the bank. MIDI songs select it by its bank number and program number.
 struct DLSInstrument
 {
+    // The bank number of drum kits.
     static constexpr uint32_t kDrums = 0x80000000;
 
     const char *getName() const { return name ? name.get() : ""; }
@@ -81,6 +83,7 @@ struct DLSInstrument
 };
 template <> inline constexpr bool isBitwiseMovable<DLSInstrument> = true;
 
+// A wave of the bank: where its samples are in the file, and how they are stored.
 struct DLSWave
 {
     // If the wave can't be played, returns the format of a sound with one silent frame, so that the bank can still be

@@ -61,8 +61,10 @@ private:
     void processCommand(ITChannel &channel, ITVoice &voice);
     // Command S. The upper 4 bits of its parameter select an effect.
     void processSpecial(ITChannel &channel, ITVoice &voice);
+    // The command S7: changes what happens to notes when newer ones start, or switches the volume envelope.
     void processNoteAction(ITChannel &channel, ITVoice &voice, int kind);
     void setPan(ITChannel &channel, ITVoice &voice, int pan);
+    // The command O: starts the new note at a later frame of its sample.
     void setOffset(ITChannel &channel, ITVoice &voice);
     // Adds `periods` to the voice's period, so positive values lower the pitch.
     void slidePitch(ITVoice &voice, int periods);
@@ -83,10 +85,12 @@ private:
     // --- Notes and their voices. `instrument` is null in modules without instruments, where cells contain sample
     // numbers.
     const ITInstrument *instrumentOf(const ITVoice &voice) const;
+    // beginNote() reads note and instrument from the channel's cell. If there is a note to play, it calls playNote().
     void beginNote(ITChannel &channel);
     void playNote(ITChannel &channel);
     // Ends the channel's older notes that count as duplicates of the new note: see ITDuplicateCheck.
     void endDuplicates(ITChannel &channel, const ITInstrument &instrument);
+    // Returns the voice for a new note of the channel.
     ITVoice &takeVoice(ITChannel &channel);
     // Steals the quietest background voice. If several are equally quiet, steals the oldest, because most samples
     // become quieter with time.
@@ -102,6 +106,7 @@ private:
     void processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstrument &instrument);
     void processAutoVibrato(ITVoice &voice);
     void startSource(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
+    // These functions pass the current volume, pan, pitch and filter cutoff of a voice to its source.
     void setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
     void setFrequency(ITVoice &voice, const ITInstrument *instrument);
     void setFilter(ITVoice &voice, const ITInstrument &instrument);
@@ -111,7 +116,7 @@ private:
         float *slot = nullptr; // input buffer of an effect slot; null: the song's mix
         float cutoff = 0;      // Hz; 0: no filter
         ITLowpass filter;
-        ITLowpassHistory history[MusicSource::kMaxChannels];
+        ITLowpassHistory history[MusicSource::kMaxChannels]; // the state of the filter, for each channel of the sound
     };
     Output &outputOf(const ITVoice &voice);
 
