@@ -61,7 +61,8 @@ private:
     void processCommand(ITChannel &channel, ITVoice &voice);
     // Command S. The upper 4 bits of its parameter select an effect.
     void processSpecial(ITChannel &channel, ITVoice &voice);
-    // The command S7: changes what happens to notes when newer ones start, or switches the volume envelope.
+    // The command S7: ends the background voices, sets what the next note does to this one, or switches the volume
+    // envelope.
     void processNoteAction(ITChannel &channel, ITVoice &voice, int kind);
     void setPan(ITChannel &channel, ITVoice &voice, int pan);
     // The command O: starts the new note at a later frame of its sample.
