@@ -151,14 +151,16 @@ private:
         PanParameters parameters;
     };
 
-    // For all threads except the mixer.
+    // --- For all threads except the mixer.
     // Returns the values that the host has set last.
     PanParameters collectParameters();
+    // Stores how each listener hears the source.
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     void cancelPendingUpdate();
 
-    // Used by the mixer, or at creation.
+    // --- Used by the mixer, or at creation.
     ZIRK_RESULT applyParameters(const PanParameters &parameters);
+    // Call this when the output speaker mode or the enabled speakers have changed.
     ZIRK_RESULT updateLayouts();
     ZIRK_RESULT updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels);
     ZIRK_RESULT processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out,
@@ -166,6 +168,8 @@ private:
     bool canPan() const;
     bool isPassThrough() const;
     ZIRK_SPEAKERMODE outputMode() const;
+    // Adds the gains to `matrix` that place the input on the speakers of `target`. Does not pan the height
+    // channels of the input.
     void panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const;
     ZIRK_RESULT combineWithDownmix(Matrix &matrix, float (&combined)[kKernelSize]) const;
     void panHeightChannels(const Pan &target, Matrix &matrix, const Placement &placement) const;
@@ -198,7 +202,8 @@ private:
     uint32_t mLastInputTick = kNever; // the last mixer tick with input
     PanParameters mParameters = {};   // the parameters that determine the current matrix
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
-    int mInputChannels = 0; // may differ from the channel count of mInputMode: then the input is first mixed to that
+    // If it differs from the channel count of mInputMode, the input is first mixed to that count.
+    int mInputChannels = 0;
     int mMatrixOutputChannels = 0;        // the number of output channels of the current matrix
     bool mSkipsNextRamp = false;          // the next block uses the new matrix immediately
     const Pan *mInput = nullptr;          // layout of the input; null before the first block

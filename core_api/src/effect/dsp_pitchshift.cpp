@@ -114,7 +114,7 @@ public:
                                                       : std::trunc(value);
     }
 
-    // Allocates in the host's thread, since the mixer must not.
+    // Allocates in the host's thread, because the mixer must not allocate.
     ZIRK_RESULT onParameterSet(int index)
     {
         if (index != ZIRK_DSP_PITCHSHIFT_FFT_SIZE)
@@ -174,6 +174,7 @@ private:
         return mSystem->unlockDSPGraph();
     }
 
+    // Changes to another window length. The window function also undoes the gain of the transforms.
     void setFFT(FFT *fft)
     {
         mFFT = fft;
@@ -185,7 +186,7 @@ private:
 
     void shiftPitch(const float *in, float *out, uint32_t frames)
     {
-        constexpr float kSilence = 0.001f; // sum of all amplitudes in a block
+        constexpr float kSilence = 0.001f; // a block is silent if the sum of its amplitudes is lower
         float amplitudeSum = 0;
         for (uint32_t i = 0; i < frames * mActiveChannels; ++i)
             amplitudeSum += std::abs(in[i]);
@@ -228,6 +229,7 @@ private:
         }
     }
 
+    // Transforms the current window of all channels, and calculates the output for the next step.
     void processWindow(int step)
     {
         for (int c = 0; c < mActiveChannels; ++c)
@@ -238,6 +240,7 @@ private:
             synthesize(mChannel[c], step);
     }
 
+    // Calculates the spectrum of the current window, and how far each bin must move.
     void analyse(Channel &channel)
     {
         const int lastBin = mSize / 2;
@@ -246,7 +249,7 @@ private:
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
         re[lastBin] = std::exchange(im[0], 0.0f);
-        im[lastBin] = 0; // may hold a value from the last window
+        im[lastBin] = 0; // may contain a value from the last window
 
         for (int k = 0; k <= lastBin; k += 4)
         {
@@ -291,11 +294,12 @@ private:
         return wrapTurns(oldOffset + channel.binShift[peak] * (1.0f / kOverlap));
     }
 
+    // Moves all tones of a channel to their new frequencies, and adds the resulting window to the output. A tone takes
+    // the phase of the channel in which it is loudest. But noise in that channel may have the same frequency by chance,
+    // again and again. So only a tone that has just started takes that phase immediately. Older tones approach it
+    // slowly.
     void synthesize(Channel &channel, int step)
     {
-        // A tone takes the phase of the channel in which it is loudest. But noise in that channel may have the same
-        // frequency by chance, again and again. So only a tone that has just started takes that phase immediately.
-        // Older tones approach it slowly.
         // Two channels contain the same tone if its frequencies in them differ by this part of a bin at most.
         constexpr float kMaxToneDifference = 0.25f;
         // A tone has just started if its power has grown by this factor since the last window.

@@ -56,6 +56,7 @@ constexpr double kTailEndDb = -100; // level at which the tail is no longer audi
 // Length of the first line at full density. Each next line is kLineGrowth times as long.
 constexpr float kFirstLineSeconds = 0.061f;
 constexpr float kLineGrowth = 1.32f;
+// The delays of the two allpasses of the early part.
 constexpr float kAllpassSeconds[2] = {0.0059f, 0.0077f};
 constexpr float kAllpassGain = 0.63f;
 // The delay of each tap of the early part.
@@ -83,8 +84,9 @@ struct Ring
     }
 };
 
-// A value that ramps in a straight line within each block, from `blockStart` to `blockEnd`. In the functions below,
-// `progress` is the position in the block, from 0 at its start to 1 at its end.
+// A value that ramps in a straight line within each block, from `blockStart` to `blockEnd`. If `target` changes, the
+// value reaches it at the end of the next block. In the functions below, `progress` is the position in the block, from
+// 0 at its start to 1 at its end.
 struct Ramp
 {
     float target;
@@ -124,7 +126,7 @@ struct Tap
 struct Line
 {
     Ring ring;
-    Tap tap;
+    Tap tap;                // reads the feedback
     Ramp gain = {0.32f};    // of the feedback
     Ramp damping = {0.4f};  // coefficient of a lowpass; 1 passes the signal unchanged
     uint32_t outputTap = 1; // delay at which the unit's output reads the line; as in Tap, 1 is the newest sample
@@ -384,8 +386,8 @@ private:
     // that it will read and that are older than the last clearRoom().
     void clearBeforeReading(uint32_t frames)
     {
-        // Clears the samples that a tap with this delay will read. `oldest` and `newest` are positions relative
-        // to mPosition.
+        // Clears the samples that a tap with this delay will read. `oldest` and `newest` are positions relative to
+        // mPosition.
         const auto clearRange = [&](Ring &ring, uint32_t delay)
         {
             const uint32_t oldest = delay - 1, newest = oldest - std::min(oldest, frames);
@@ -466,6 +468,7 @@ private:
         const float density = mAppliedValues[ZIRK_DSP_SFXREVERB_DENSITY];
         const float firstSeconds =
             kFirstLineSeconds * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
+        // The output reads the first line after 1.5 ms, and each further line after 1.47 times as long.
         for (int i = 0; i < kLines; ++i)
         {
             mLine[i].seconds = firstSeconds * std::pow(kLineGrowth, float(i));
@@ -513,8 +516,8 @@ private:
     }
 
     // Keeps the total energy of the early and the late part the same for any mix, and the energy of the late part the
-    // same for any decay time. At the gain 0.35355338, which is
-    // 1 / sqrt(kLines), all lines together are as loud as a single one.
+    // same for any decay time. At the gain 0.35355338, which is 1 / sqrt(kLines), all lines together are as loud as a
+    // single one.
     void updateGains()
     {
         const float late = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
@@ -525,6 +528,7 @@ private:
         float meanSquare = 0;
         for (const Line &line : mLine)
             meanSquare += line.gain.target * line.gain.target / kLines;
+        // The sum of all echoes of a line, each of which has `meanSquare` times the energy of the one before.
         const float energy = meanSquare == 1 ? 0 : meanSquare / (1 - meanSquare) + 1;
         mLateGain.target = energy > 0 ? baseGain * late / std::sqrt(energy) : baseGain * late;
     }

@@ -169,6 +169,7 @@ public:
     }
 
 private:
+    // The transceiver channels of this unit's system.
     SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
     // Changes between transmitting and receiving, or to another transceiver channel. The old sound fades out.

@@ -92,11 +92,12 @@ struct EffectInfo
 };
 
 // Returns false if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from
-// feedback loops or from broken units.
+// feedback loops or from broken units. Compares the bits of the samples as integers: without the sign, a larger float
+// also has larger bits.
 inline bool isValidSignal(const float *samples, uint32_t count)
 {
     constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
-    int32_t isTooLoud = 0; // integers and no early exit, so that the compiler can vectorise the loop
+    int32_t isTooLoud = 0; // -1 if any sample is; no early exit, so that the compiler can vectorise the loop
     for (uint32_t i = 0; i < count; ++i)
         isTooLoud |= -((std::bit_cast<int32_t>(samples[i]) & kNoSign) >= kLoudest);
     return isTooLoud == 0;
@@ -113,6 +114,7 @@ public:
         return std::bit_cast<std::conditional_t<std::is_same_v<T, bool>, int32_t, T>>(
             mValueBits[index].load(std::memory_order_relaxed));
     }
+    // Only stores the value. The host sets parameters through EffectCallbacks::set().
     template <class T> void setValue(int index, T value)
     {
         mValueBits[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
@@ -150,6 +152,7 @@ public:
                 static_cast<Unit *>(this)->onSoundStart();
         mIsIdle = false;
     }
+    // Resets the unit. The next block starts a new sound.
     void resetState()
     {
         if constexpr (requires(Unit unit) { unit.onReset(); })
@@ -206,7 +209,7 @@ template <class Unit> struct EffectCallbacks
                 : row.type == ZIRK_DSP_PARAMETER_TYPE_INT  ? self.setParameterInt(i, row.intdesc.defaultvalue)
                 : row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL ? self.setParameterBool(i, row.booldesc.defaultvalue)
                                                            : ZIRK_OK;
-            if (result != ZIRK_ERR_NOT_SUPPORTED)
+            if (result != ZIRK_ERR_NOT_SUPPORTED) // the result for a read-only parameter, which keeps its value
                 ZIRK_TRY(result);
         }
         if constexpr (requires { self.onCreated(); })

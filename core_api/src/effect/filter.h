@@ -166,6 +166,7 @@ private:
                 mHistory[firstChannel / kLanes][i].adaptToCutoff(before[i], mSections[i]);
     }
 
+    // Filters all channels with the current filters.
     void filter(const float *in, float *out, uint32_t frames, int channels)
     {
         for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
@@ -182,6 +183,7 @@ private:
                     : filterChannels<4>(history, in + firstChannel, out + firstChannel, frames, channels);
         }
     }
+    // Filters `kCount` neighbouring channels, which share the vectors of `storedHistory`.
     template <int kCount>
     void filterChannels(History &storedHistory, const float *in, float *out, uint32_t frames, int channels) const
     {

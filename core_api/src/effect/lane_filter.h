@@ -80,7 +80,7 @@ template <class Values> struct VectorRamp
 {
     static constexpr int kVectorCount = sizeof(Values) / sizeof(Float4); // number of vectors in `Values`
 
-    Values current = {}, target = {}, step = {};
+    Values current = {}, target = {}, step = {}; // `step` is the change per frame
     uint32_t framesLeft = 0;
 
     // Ramps from the current values to `target` within `frames` frames, or immediately if `frames` is 0.

@@ -73,8 +73,9 @@ inline int locateSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes,
     return count;
 }
 
-// The distance gain of the source: the weighted sum of the gains for all listeners. The nearest listeners come first.
-// Once their weights add up to 1, all listeners that are further away are ignored.
+// The distance gain of the source: the weighted sum of the gains for all listeners. gainAt(heardSource) returns the
+// gain for one listener. The nearest listeners come first. Once their weights add up to 1, all listeners that are
+// further away are ignored.
 template <class GainAt> float weightedGain(std::span<const HeardSource> heard, GainAt gainAt)
 {
     float gain = 0;
