@@ -171,7 +171,7 @@ private:
     // Adds the gains to `matrix` that place the input on the speakers of `target`. Does not pan the height
     // channels of the input.
     void panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const;
-    ZIRK_RESULT combineWithDownmix(Matrix &matrix, float (&combined)[kKernelSize]) const;
+    ZIRK_RESULT combineWithDownmix(Matrix &matrix, float (&combinedMatrix)[kKernelSize]) const;
     void panHeightChannels(const Pan &target, Matrix &matrix, const Placement &placement) const;
     void pan3D(Matrix &matrix, float lfeGain) const;
     void pan2D(Matrix &matrix, float lfeGain) const;
@@ -497,7 +497,7 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 
 // For an input whose channel count fits no speaker mode. Such an input is first mixed to the channels of mInputMode,
 // and these channels are then panned with `matrix`. Returns one matrix that does both.
-ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combined)[kKernelSize]) const
+ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combinedMatrix)[kKernelSize]) const
 {
     float downmix[kKernelSize] = {};
     const int modeChannels = mInput->channels();
@@ -505,7 +505,7 @@ ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combined)[kKer
     for (int row = 0; row < mOutput->channels(); ++row)
         for (int modeChannel = 0; modeChannel < modeChannels; ++modeChannel)
             for (int channel = 0; channel < mInputChannels; ++channel)
-                combined[row * kKernelStride + channel] +=
+                combinedMatrix[row * kKernelStride + channel] +=
                     matrix.gains[row * Matrix::kStride + modeChannel] * downmix[modeChannel * kKernelStride + channel];
     return ZIRK_OK;
 }
@@ -574,9 +574,10 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputChannels, modeChannels, kStride, rampFrames, false));
     else
     {
-        float combined[kKernelSize] = {};
-        ZIRK_TRY(combineWithDownmix(matrix, combined));
-        ZIRK_TRY(mConnection->setMixMatrix(combined, outputChannels, mInputChannels, kKernelStride, rampFrames, false));
+        float combinedMatrix[kKernelSize] = {};
+        ZIRK_TRY(combineWithDownmix(matrix, combinedMatrix));
+        ZIRK_TRY(mConnection->setMixMatrix(combinedMatrix, outputChannels, mInputChannels, kKernelStride, rampFrames,
+                                           false));
     }
     mMatrixOutputChannels = outputChannels;
     mSkipsNextRamp = false;
@@ -626,11 +627,11 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
     // If there was no input in the last block, a new sound starts now, and takes the latest parameters.
     if (frames > 0 && std::exchange(mLastInputTick, mJob.mTick) + 1 != mJob.mTick)
     {
-        PanParameters newest;
-        if (mLatest.read(newest, mLatestVersion))
+        PanParameters latestParameters;
+        if (mLatest.read(latestParameters, mLatestVersion))
         {
             mHasAppliedLatest = true;
-            ZIRK_TRY(applyParameters(newest));
+            ZIRK_TRY(applyParameters(latestParameters));
         }
     }
     if (out && mOutput->channels())

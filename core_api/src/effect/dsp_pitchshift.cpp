@@ -51,19 +51,20 @@ template <class T> inline T wrapTurns(T turns)
 // by polynomials, and accurate to a millionth.
 inline Float4 cosine(Float4 turns)
 {
-    const Float4 x = wrapTurns(turns), s = x * x;
+    const Float4 x = wrapTurns(turns), x2 = x * x;
     return 0.999999211f +
-           s * (-19.7389804f + s * (64.9286574f + s * (-85.2716215f + s * (58.7904921f + s * -21.0711056f))));
+           x2 * (-19.7389804f + x2 * (64.9286574f + x2 * (-85.2716215f + x2 * (58.7904921f + x2 * -21.0711056f))));
 }
 inline Float4 angle(Float4 re, Float4 im)
 {
     const Float4 width = re < 0 ? -re : re, height = im < 0 ? -im : im;
-    const Int4 steep = height > width;
-    const Float4 x = (steep ? width : height) / ((steep ? height : width) + 1e-30f), s = x * x;
-    Float4 turns = x * (0.159154228f +
-                        s * (-0.0529967866f +
-                             s * (0.0311289643f + s * (-0.0192751694f + s * (0.00912444068f + s * -0.00213620636f)))));
-    turns = steep ? 0.25f - turns : turns;
+    const Int4 isSteep = height > width;
+    const Float4 x = (isSteep ? width : height) / ((isSteep ? height : width) + 1e-30f), x2 = x * x;
+    Float4 turns =
+        x * (0.159154228f +
+             x2 * (-0.0529967866f +
+                   x2 * (0.0311289643f + x2 * (-0.0192751694f + x2 * (0.00912444068f + x2 * -0.00213620636f)))));
+    turns = isSteep ? 0.25f - turns : turns;
     turns = re < 0 ? 0.5f - turns : turns;
     return im < 0 ? -turns : turns;
 }
@@ -158,7 +159,7 @@ public:
 private:
     // How many frames the unit runs after its input has ended. A sample waits for up to one step, and stays in the
     // input window for one window length, and in overlapSum for another.
-    static constexpr uint32_t tailFrames(int size) { return 2 * size + size / kOverlap; }
+    static constexpr uint32_t tailFrames(int windowSize) { return 2 * windowSize + windowSize / kOverlap; }
 
     ZIRK_RESULT allocateChannels()
     {
@@ -255,15 +256,17 @@ private:
         {
             // From one window to the next, the phase of a tone in the middle of bin k advances by k / 4 turns. The
             // difference from this value tells the exact frequency.
-            constexpr Float4 kExpected = {0, 0.25f, 0.5f, 0.75f};
+            constexpr Float4 kExpectedAdvance = {0, 0.25f, 0.5f, 0.75f};
             const Float4 real = loadLanes<Float4>(re + k), imaginary = loadLanes<Float4>(im + k);
             const Float4 phase = angle(real, -imaginary); // phases run backwards in this transform
-            const Float4 deviation = wrapTurns(phase - loadLanes<Float4>(channel.lastPhase + k) - kExpected);
+            const Float4 advanceDeviation =
+                wrapTurns(phase - loadLanes<Float4>(channel.lastPhase + k) - kExpectedAdvance);
             storeLanes(channel.lastPhase + k, phase);
             storeLanes(channel.lastPower + k, loadLanes<Float4>(channel.power + k));
             storeLanes(channel.power + k, real * real + imaginary * imaginary);
-            // The frequency of the tone is k + kOverlap * (kExpected + deviation), in bins.
-            storeLanes(channel.binShift + k, (mPitch - 1) * (float(k) + kOverlap * (kExpected + deviation)));
+            // The frequency of the tone is k + kOverlap * (kExpectedAdvance + advanceDeviation), in bins.
+            storeLanes(channel.binShift + k,
+                       (mPitch - 1) * (float(k) + kOverlap * (kExpectedAdvance + advanceDeviation)));
         }
     }
 

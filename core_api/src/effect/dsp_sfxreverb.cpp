@@ -74,13 +74,13 @@ struct Ring
     uint32_t mask; // length - 1
 
     float &operator[](uint32_t position) { return data[position & mask]; }
-    // The sample that was written `length` - 1 samples before the one at `position`.
-    float delayed(uint32_t position, uint32_t length) const { return data[(position + length - 1) & mask]; }
+    // The sample that was written `delay` - 1 samples before the one at `position`.
+    float delayed(uint32_t position, uint32_t delay) const { return data[(position + delay - 1) & mask]; }
     void clear(uint32_t position, uint32_t count)
     {
-        const uint32_t start = position & mask, toEnd = std::min(count, mask + 1 - start);
-        std::fill_n(data + start, toEnd, 0.0f);
-        std::fill_n(data, count - toEnd, 0.0f);
+        const uint32_t start = position & mask, countToEnd = std::min(count, mask + 1 - start);
+        std::fill_n(data + start, countToEnd, 0.0f);
+        std::fill_n(data, count - countToEnd, 0.0f);
     }
 };
 
@@ -163,15 +163,15 @@ public:
         Ring *const rings[] = {&mEarlyRing,    &mPreDelay,     &mLine[0].ring, &mLine[1].ring,
                                &mLine[2].ring, &mLine[3].ring, &mLine[4].ring, &mLine[5].ring,
                                &mLine[6].ring, &mLine[7].ring, &mAllpass[0],   &mAllpass[1]};
-        float seconds[std::size(rings)] = {kEarlySeconds[kEarlyTaps - 1], kPreDelaySeconds};
+        float ringSeconds[std::size(rings)] = {kEarlySeconds[kEarlyTaps - 1], kPreDelaySeconds};
         for (int i = 0; i < kLines; ++i)
-            seconds[2 + i] = kFirstLineSeconds * std::pow(kLineGrowth, float(i));
-        std::copy_n(kAllpassSeconds, 2, seconds + 2 + kLines);
+            ringSeconds[2 + i] = kFirstLineSeconds * std::pow(kLineGrowth, float(i));
+        std::copy_n(kAllpassSeconds, 2, ringSeconds + 2 + kLines);
 
         size_t floatCount = 0;
         for (size_t i = 0; i < std::size(rings); ++i)
         {
-            rings[i]->mask = std::bit_ceil(uint32_t(seconds[i] * mRate) + 1) - 1;
+            rings[i]->mask = std::bit_ceil(uint32_t(ringSeconds[i] * mRate) + 1) - 1;
             floatCount += rings[i]->mask + 1;
             mLongestRing = std::max(mLongestRing, rings[i]->mask);
         }
@@ -207,18 +207,18 @@ public:
     // where the sound enters the room, so a change does not affect the tail that is already there.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        const float wet = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
-        const float preDelay =
+        const float wetDb = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
+        const float preDelaySeconds =
             (value<float>(ZIRK_DSP_SFXREVERB_EARLY_DELAY) + value<float>(ZIRK_DSP_SFXREVERB_LATE_DELAY)) / 1000 +
             kLateSeconds[kLines - 1];
-        const double decayPerFrame = 60000 / (value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) * mRate);
-        if (!inputsIdle && wet > kSilenceDb)
+        const double decayDbPerFrame = 60000 / (value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) * mRate);
+        if (!inputsIdle && wetDb > kSilenceDb)
         {
-            mTailDb = std::max(mTailDb, wet + preDelay * mRate * decayPerFrame);
-            mPreDelayFramesLeft = uint32_t(preDelay * mRate);
+            mTailDb = std::max(mTailDb, wetDb + preDelaySeconds * mRate * decayDbPerFrame);
+            mPreDelayFramesLeft = uint32_t(preDelaySeconds * mRate);
         }
         const bool wasWetAudible = std::exchange(mIsWetAudible, mTailDb > kTailEndDb || mPreDelayFramesLeft > 0);
-        mTailDb -= frames * decayPerFrame;
+        mTailDb -= frames * decayDbPerFrame;
         mPreDelayFramesLeft -= std::min(mPreDelayFramesLeft, frames);
         mMustClearRoom |= wasWetAudible && !mIsWetAudible;
         return inputsIdle && !mIsWetAudible ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
@@ -311,7 +311,7 @@ private:
         constexpr float kNoDenormals = 1e-15f;
         const float inputGain = mLateGain.valueAt(progress), scale = mLineScale.valueAt(progress),
                     rotation = mRotation.valueAt(progress);
-        float mix[kLines], rotated[kLines];
+        float lineInputs[kLines], rotated[kLines];
         for (int i = 0; i < kLines; ++i)
         {
             Line &line = mLine[i];
@@ -319,19 +319,19 @@ private:
                                           line.feedback(mPosition, progress)) +
                                  (i % 2 ? kNoDenormals : -kNoDenormals);
             line.damped += (sample - line.damped) * line.damping.valueAt(progress);
-            mix[i] = line.damped;
+            lineInputs[i] = line.damped;
         }
         // Three rotation steps mix neighbouring lines first, then lines at a distance of 2 and of 4.
         for (int distance = 1; distance < kLines; distance *= 2)
         {
             for (int i = 0; i < kLines; ++i)
-                rotated[i] =
-                    i & distance ? mix[i] - rotation * mix[i - distance] : mix[i] + rotation * mix[i + distance];
-            std::copy_n(rotated, kLines, mix);
+                rotated[i] = i & distance ? lineInputs[i] - rotation * lineInputs[i - distance]
+                                          : lineInputs[i] + rotation * lineInputs[i + distance];
+            std::copy_n(rotated, kLines, lineInputs);
         }
         for (int i = 0; i < kLines; ++i)
         {
-            mLine[i].ring[mPosition] = mix[(i + 1) % kLines];
+            mLine[i].ring[mPosition] = lineInputs[(i + 1) % kLines];
             late[i] = mLine[i].ring.delayed(mPosition, mLine[i].outputTap);
         }
     }
@@ -448,11 +448,11 @@ private:
 
     void updateDelays()
     {
-        const float early = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_DELAY] / 1000,
-                    late = early + mAppliedValues[ZIRK_DSP_SFXREVERB_LATE_DELAY] / 1000;
-        mEarlyTap.target = toFrames(early);
+        const float earlySeconds = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_DELAY] / 1000,
+                    lateSeconds = earlySeconds + mAppliedValues[ZIRK_DSP_SFXREVERB_LATE_DELAY] / 1000;
+        mEarlyTap.target = toFrames(earlySeconds);
         for (int i = 0; i < kLines; ++i)
-            mLateTap[i].target = toFrames(late + kLateSeconds[i]);
+            mLateTap[i].target = toFrames(lateSeconds + kLateSeconds[i]);
     }
 
     void updateDiffusion()
@@ -466,12 +466,12 @@ private:
     void updateDensity()
     {
         const float density = mAppliedValues[ZIRK_DSP_SFXREVERB_DENSITY];
-        const float firstSeconds =
+        const float firstLineSeconds =
             kFirstLineSeconds * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
         // The output reads the first line after 1.5 ms, and each further line after 1.47 times as long.
         for (int i = 0; i < kLines; ++i)
         {
-            mLine[i].seconds = firstSeconds * std::pow(kLineGrowth, float(i));
+            mLine[i].seconds = firstLineSeconds * std::pow(kLineGrowth, float(i));
             mLine[i].tap.target = uint32_t(mLine[i].seconds * double(mRate) + 0.5);
             mLine[i].outputTap = uint32_t(0.0015 * std::pow(1.47, i) * mRate + 0.5);
         }
@@ -483,11 +483,11 @@ private:
         const float highDecaySeconds = decaySeconds * mAppliedValues[ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO] / 100;
         for (Line &line : mLine)
         {
-            const float loss = -60 / decaySeconds * line.seconds; // dB per pass through the line
+            const float lossDb = -60 / decaySeconds * line.seconds; // per pass through the line
             // What high frequencies lose in addition.
-            const float extraHighLoss = -60 / highDecaySeconds * line.seconds - loss;
-            line.gain.target = std::pow(10.0f, 0.05f * loss);
-            line.damping.target = lowpassCoefficient(std::min(std::pow(10.0f, 0.05f * extraHighLoss), 1.0f),
+            const float extraHighLossDb = -60 / highDecaySeconds * line.seconds - lossDb;
+            line.gain.target = std::pow(10.0f, 0.05f * lossDb);
+            line.damping.target = lowpassCoefficient(std::min(std::pow(10.0f, 0.05f * extraHighLossDb), 1.0f),
                                                      mAppliedValues[ZIRK_DSP_SFXREVERB_HF_REFERENCE]);
         }
     }
@@ -508,9 +508,9 @@ private:
     {
         // The square root of the shelf's gain.
         const float rootGain = std::pow(10.0f, mAppliedValues[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
-        const StateFilter<float> before = mLowShelf;
+        const StateFilter<float> oldLowShelf = mLowShelf;
         mLowShelf = {std::tan(kPi * mAppliedValues[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / rootGain, kRoot2};
-        mLowShelfMemory.adaptToCutoff(before, mLowShelf);
+        mLowShelfMemory.adaptToCutoff(oldLowShelf, mLowShelf);
         mShelfBand.target = kRoot2 * (rootGain - 1);
         mShelfLow.target = rootGain * rootGain - 1;
     }
@@ -520,17 +520,17 @@ private:
     // single one.
     void updateGains()
     {
-        const float late = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
-        const float baseGain = std::sqrt(2 / (early * early + late * late)) *
+        const float lateShare = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, earlyShare = 1 - lateShare;
+        const float baseGain = std::sqrt(2 / (earlyShare * earlyShare + lateShare * lateShare)) *
                                decibelsToLinear(mAppliedValues[ZIRK_DSP_SFXREVERB_WET_LEVEL]) * 0.35355338f;
-        mEarlyGain.target = baseGain * early;
+        mEarlyGain.target = baseGain * earlyShare;
 
         float meanSquare = 0;
         for (const Line &line : mLine)
             meanSquare += line.gain.target * line.gain.target / kLines;
         // The sum of all echoes of a line, each of which has `meanSquare` times the energy of the one before.
-        const float energy = meanSquare == 1 ? 0 : meanSquare / (1 - meanSquare) + 1;
-        mLateGain.target = energy > 0 ? baseGain * late / std::sqrt(energy) : baseGain * late;
+        const float echoEnergy = meanSquare == 1 ? 0 : meanSquare / (1 - meanSquare) + 1;
+        mLateGain.target = echoEnergy > 0 ? baseGain * lateShare / std::sqrt(echoEnergy) : baseGain * lateShare;
     }
 
     float mRate = 0;

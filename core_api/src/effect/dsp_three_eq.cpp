@@ -105,11 +105,11 @@ public:
             mMidGain != value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN) ||
             mHighGain != value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN))
             updateGains(kGainRampFrames);
-        const auto run = mFilters.countActiveFilters() == 1   ? filter<1>
-                         : mFilters.countActiveFilters() == 2 ? filter<2>
-                                                              : filter<4>;
+        const auto filterChannel = mFilters.countActiveFilters() == 1   ? filter<1>
+                                   : mFilters.countActiveFilters() == 2 ? filter<2>
+                                                                        : filter<4>;
         for (int channel = 0; channel < channels; ++channel)
-            run(mFilters, channel, mGains, in + channel, out + channel, frames, channels);
+            filterChannel(mFilters, channel, mGains, in + channel, out + channel, frames, channels);
         mFilters.advance(frames);
         mGains.advance(frames);
         return ZIRK_OK;

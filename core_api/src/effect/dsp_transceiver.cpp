@@ -99,7 +99,7 @@ public:
             index == ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE ? newValue : value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE);
         if (!transmits || (index != ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE && index != ZIRK_DSP_TRANSCEIVER_CHANNEL))
             return ZIRK_OK;
-        return shared().allocateBuffers(
+        return sharedChannels().allocateBuffers(
             index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? newValue : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
             mSystem->mDSPBlockSize, mSystem->getNumOutputChannels());
     }
@@ -130,8 +130,8 @@ public:
             for (int format = MONO; format < FORMAT_COUNT && !mTransmits; ++format)
                 if (readBuffer(format))
                 {
-                    receivedChannels = shared().findBuffer(mChannel, format)->channels();
-                    continuesSound |= shared().findBuffer(mChannel, format)->continuesSound();
+                    receivedChannels = sharedChannels().findBuffer(mChannel, format)->channels();
+                    continuesSound |= sharedChannels().findBuffer(mChannel, format)->continuesSound();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
             // A receiver that starts in the middle of a sound ramps up its level.
@@ -170,26 +170,26 @@ public:
 
 private:
     // The transceiver channels of this unit's system.
-    SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
+    SharedChannels &sharedChannels() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
     // Changes between transmitting and receiving, or to another transceiver channel. The old sound fades out.
-    // `channels` is the channel count of the input, or 0 if the input is silent: the unit then keeps its current
+    // `inputChannels` is the channel count of the input, or 0 if the input is silent: the unit then keeps its current
     // buffer.
-    void updateTarget(bool transmits, int channel, int channels)
+    void updateTarget(bool transmits, int channel, int inputChannels)
     {
-        const bool isSame = transmits == mTransmits && channel == mChannel;
-        CarryBuffer *newTarget = isSame ? mTarget : nullptr;
-        if (transmits && channels)
+        const bool isSameRoleAndChannel = transmits == mTransmits && channel == mChannel;
+        CarryBuffer *newTarget = isSameRoleAndChannel ? mTarget : nullptr;
+        if (transmits && inputChannels)
         {
             const int format = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
-            const int bufferChannels = format == AUTO       ? channels
+            const int bufferChannels = format == AUTO       ? inputChannels
                                        : format == SURROUND ? mSystem->getNumOutputChannels()
                                                             : format + 1;
-            newTarget = shared().findBuffer(channel, bufferChannels == 1   ? MONO
-                                                     : bufferChannels == 2 ? STEREO
-                                                                           : SURROUND);
+            newTarget = sharedChannels().findBuffer(channel, bufferChannels == 1   ? MONO
+                                                             : bufferChannels == 2 ? STEREO
+                                                                                   : SURROUND);
         }
-        if (isSame && newTarget == mTarget)
+        if (isSameRoleAndChannel && newTarget == mTarget)
             return;
         if (mTarget)
             mTarget->updateTurn(mSystem->mMixerBlockNumber);
@@ -210,7 +210,7 @@ private:
     // Returns the sound to receive from one buffer of the current transceiver channel, or null for silence.
     const float *readBuffer(int format) const
     {
-        CarryBuffer *const buffer = shared().findBuffer(mChannel, format);
+        CarryBuffer *const buffer = sharedChannels().findBuffer(mChannel, format);
         return buffer ? buffer->read(mSystem->mMixerBlockNumber) : nullptr;
     }
     // Adds the received sound of all buffers to `out`. Stores the last frames of this sound in mLastReceived.
@@ -220,7 +220,7 @@ private:
         for (int format = MONO; format < FORMAT_COUNT; ++format)
             if (const float *received = readBuffer(format))
                 ZIRK_TRY(mWriter.levelConnection().mix(
-                    out, received, channels, shared().findBuffer(mChannel, format)->channels(), frames, false));
+                    out, received, channels, sharedChannels().findBuffer(mChannel, format)->channels(), frames, false));
         mLastReceived.addSamples(out, channels, frames);
         mLastReceived.mTick = mJob.mTick;
         return ZIRK_OK;

@@ -46,19 +46,20 @@ public:
         if (std::exchange(mSkipsNextGlide, false))
             mGlideFramesLeft = 0;
 
-        const double step = value<float>(ZIRK_DSP_TREMOLO_FREQUENCY) / double(mSystem->mDSPSampleRate);
+        const double cyclesPerFrame = value<float>(ZIRK_DSP_TREMOLO_FREQUENCY) / double(mSystem->mDSPSampleRate);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             for (int channel = 0; channel < channels; ++channel)
             {
                 const float target = gainAt(float(mCycle) + mPhaseOffset[channel]);
                 // After a change of the curve, the gain glides from the old curve to the new one in a straight line.
-                mGain[channel] =
-                    mGlideFramesLeft ? mGain[channel] + (target - mGain[channel]) / mGlideFramesLeft : target;
-                out[channel] = in[channel] * mGain[channel];
+                mChannelGain[channel] =
+                    mGlideFramesLeft ? mChannelGain[channel] + (target - mChannelGain[channel]) / mGlideFramesLeft
+                                     : target;
+                out[channel] = in[channel] * mChannelGain[channel];
             }
             mGlideFramesLeft -= mGlideFramesLeft > 0;
-            mCycle += step;
+            mCycle += cyclesPerFrame;
             mCycle -= mCycle >= 1;
         }
         return ZIRK_OK;
@@ -134,7 +135,7 @@ private:
     double mCycle = 0; // position in the cycle, from 0 to 1
     int mChannels = 0;
     float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {}; // cycles by which each channel is ahead of mCycle
-    float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};        // the gain of each channel in the last frame
+    float mChannelGain[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the gain of each channel in the last frame
     int mGlideFramesLeft = 0;                        // remaining frames of the glide from the old curve to the new one
     bool mSkipsNextGlide = true; // the next block is the first of a sound: no glide from the old curve
 

@@ -66,11 +66,11 @@ ZIRK_RESULT FFT::init(int size)
     ZIRK_REQUIRE(twiddles && rotations, ZIRK_ERR_NO_MEMORY);
 
     mTransform.init(half, twiddles.get());
-    constexpr double kCircle = 2 * std::numbers::pi;
+    constexpr double kFullCircle = 2 * std::numbers::pi;
     for (int k = 0; k < half; ++k)
     {
-        rotations[k] = float(std::cos(kCircle * k / size));
-        rotations[k + half] = float(std::sin(kCircle * k / size));
+        rotations[k] = float(std::cos(kFullCircle * k / size));
+        rotations[k + half] = float(std::sin(kFullCircle * k / size));
     }
     mTwiddles = std::move(twiddles);
     mRotations = std::move(rotations);
@@ -106,13 +106,13 @@ inline void FFT::unpackSpectrum(const Buffers &packedSpectrum, Store store) cons
         half / 2,
         [&]<class T>(int k, std::type_identity<T>)
         {
-            const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-            const Complex<T> a = loadComplex<T>(packedSpectrum, k);
-            const Complex<T> b = reverseLanes(loadComplex<T>(packedSpectrum, mirror));
-            const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
-            const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
+            const int mirrorBin = half - k - int(sizeof(T) / sizeof(float)) + 1;
+            const Complex<T> atBin = loadComplex<T>(packedSpectrum, k);
+            const Complex<T> atMirrorBin = reverseLanes(loadComplex<T>(packedSpectrum, mirrorBin));
+            const Complex<T> even{(atBin.re + atMirrorBin.re) / 2, (atBin.im - atMirrorBin.im) / 2};
+            const Complex<T> odd{(atBin.im + atMirrorBin.im) / 2, (atMirrorBin.re - atBin.re) / 2};
             const Complex<T> rotatedOdd = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
-            store(k, mirror, even + rotatedOdd, even - rotatedOdd);
+            store(k, mirrorBin, even + rotatedOdd, even - rotatedOdd);
         });
 }
 
@@ -126,13 +126,13 @@ template <class WidestVector, class Load> inline void FFT::packSpectrum(const Bu
         half / 2,
         [&]<class T>(int k, std::type_identity<T> type)
         {
-            const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
+            const int mirrorBin = half - k - int(sizeof(T) / sizeof(float)) + 1;
             const Complex<T> low = load(k, type);
-            const Complex<T> high = reverseLanes(load(mirror, type)).conjugate();
+            const Complex<T> high = reverseLanes(load(mirrorBin, type)).conjugate();
             const Complex<T> even = low + high;
             const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
             storeComplex(packed, k, even + odd.timesI());
-            storeComplex(packed, mirror, reverseLanes((even - odd.timesI()).conjugate()));
+            storeComplex(packed, mirrorBin, reverseLanes((even - odd.timesI()).conjugate()));
         });
 }
 
@@ -160,12 +160,12 @@ ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const 
     spectrum[0] = {z.re[0] + z.im[0], 0};
     spectrum[half] = {z.re[0] - z.im[0], 0};
     unpackSpectrum<Float4>(z,
-                           [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
+                           [&]<class T>(int k, int mirrorBin, const Complex<T> &low, const Complex<T> &high)
                            {
                                storeInterleaved(spectrum + k, low);
-                               storeInterleaved(spectrum + mirror, reverseLanes(high.conjugate()));
+                               storeInterleaved(spectrum + mirrorBin, reverseLanes(high.conjugate()));
                                storeInterleaved(spectrum + half + k, high);
-                               storeInterleaved(spectrum + half + mirror, reverseLanes(low.conjugate()));
+                               storeInterleaved(spectrum + half + mirrorBin, reverseLanes(low.conjugate()));
                            });
     return ZIRK_OK;
 }
@@ -192,10 +192,10 @@ inline void FFT::forward(const float *signal, const Buffers &spectrum, const Buf
     spectrum.re[0] = z.re[0] + z.im[0];
     spectrum.im[0] = z.re[0] - z.im[0];
     unpackSpectrum<WidestVector>(z,
-                                 [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
+                                 [&]<class T>(int k, int mirrorBin, const Complex<T> &low, const Complex<T> &high)
                                  {
                                      storeComplex(spectrum, k, low);
-                                     storeComplex(spectrum, mirror, reverseLanes(high.conjugate()));
+                                     storeComplex(spectrum, mirrorBin, reverseLanes(high.conjugate()));
                                  });
 }
 ZIRK_WIDE void FFT::forwardWide(const float *signal, const Buffers &spectrum, const Buffers &packed,

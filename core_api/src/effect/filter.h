@@ -159,11 +159,11 @@ private:
         for (size_t i = 1; i < mSettings.size(); ++i)
             mSettings[i] =
                 approach(mSettings[i], target[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kGlideFrames);
-        const Sections before = mSections;
+        const Sections oldSections = mSections;
         unit().design(mSettings, mSections);
         for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
             for (int i = 0; i < kSections; ++i)
-                mHistory[firstChannel / kLanes][i].adaptToCutoff(before[i], mSections[i]);
+                mHistory[firstChannel / kLanes][i].adaptToCutoff(oldSections[i], mSections[i]);
     }
 
     // Filters all channels with the current filters.

@@ -124,13 +124,13 @@ template <int kCount> struct LaneFilters
     // Like next(), but updates the state only in the lanes whose mask is set.
     Float4 nextInLanes(Int4 lanes, Float4 x)
     {
-        const LaneFilters before = *this;
+        const LaneFilters oldFilters = *this;
         x = next(x);
         for (int i = 0; i < kCount; ++i)
         {
-            const LaneHistory &current = history[i], &old = before.history[i];
-            history[i] = {lanes ? current.band1 : old.band1, lanes ? current.low1 : old.low1,
-                          lanes ? current.band2 : old.band2, lanes ? current.low2 : old.low2};
+            const LaneHistory &current = history[i], &oldHistory = oldFilters.history[i];
+            history[i] = {lanes ? current.band1 : oldHistory.band1, lanes ? current.low1 : oldHistory.low1,
+                          lanes ? current.band2 : oldHistory.band2, lanes ? current.low2 : oldHistory.low2};
         }
         return x;
     }
@@ -139,8 +139,8 @@ template <int kCount> struct LaneFilters
     {
         for (int i = 0; i < kCount; ++i)
         {
-            const LaneFilter before = std::exchange(filter[i], LaneFilter(designs[i]));
-            history[i].adaptToCutoff(before.filter, filter[i].filter);
+            const LaneFilter oldFilter = std::exchange(filter[i], LaneFilter(designs[i]));
+            history[i].adaptToCutoff(oldFilter.filter, filter[i].filter);
         }
     }
 };

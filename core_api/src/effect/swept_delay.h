@@ -86,9 +86,9 @@ public:
         for (uint32_t processed = 0; processed < frames;)
         {
             const uint32_t chunk = std::min(frames - processed, mRingFrames - mWritePosition);
-            int16_t *ring = &mRing[size_t(mWritePosition) * mChannels];
+            int16_t *writtenSamples = &mRing[size_t(mWritePosition) * mChannels];
             for (uint32_t i = 0; i < chunk * mChannels; ++i)
-                ring[i] = toInt16(in[processed * mChannels + i] * kScale);
+                writtenSamples[i] = toInt16(in[processed * mChannels + i] * kScale);
             for (uint32_t i = 0; i < chunk; ++i, ++mWritePosition)
             {
                 processFrame(processed + i);
