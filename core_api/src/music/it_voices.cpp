@@ -205,10 +205,11 @@ void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const
     voice.vibratoPosition = voice.vibratoSweep = 0;
     if (!instrument)
         return;
-    const auto start = [&](MusicEnvelope MusicVoice::*state, const ITEnvelope &envelope, int output)
+    const auto start = [&](MusicEnvelope MusicVoice::*state, const ITEnvelope &envelope, int firstOutput)
     {
         const bool isCarriedOver = previousVoice && envelope.isCarried && voice.newNoteAction != ITNoteAction::CUT;
-        voice.*state = isCarriedOver ? previousVoice->*state : MusicEnvelope{.value = output * 65536, .output = output};
+        voice.*state =
+            isCarriedOver ? previousVoice->*state : MusicEnvelope{.value = firstOutput * 65536, .output = firstOutput};
         (voice.*state).finished = false;
     };
     start(&MusicVoice::volumeEnvelope, instrument->volumeEnvelope, 64);
@@ -262,13 +263,14 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
         stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isReleased, keepValue);
     if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
     {
-        constexpr int kMaxPeriods = 16383; // the envelope's value has 16 bits of fraction, and must fit into an int
+        constexpr int kMaxPeriodChange =
+            16383; // the envelope's value has 16 bits of fraction, and must fit into an int
         const uint32_t rate = voice.sample->mMiddleCRate;
         const auto toPeriodOrCutoff = [&](int value)
         {
-            return instrument.pitchEnvelope.isFilter
-                       ? value * 32
-                       : std::clamp(mPitch.periodDifference(channel.note, value, rate), -kMaxPeriods, kMaxPeriods);
+            return instrument.pitchEnvelope.isFilter ? value * 32
+                                                     : std::clamp(mPitch.periodDifference(channel.note, value, rate),
+                                                                  -kMaxPeriodChange, kMaxPeriodChange);
         };
         stepEnvelope(instrument.pitchEnvelope, &voice.pitchEnvelope, voice.isReleased, toPeriodOrCutoff);
     }
@@ -374,12 +376,12 @@ void CodecIT::render(float *mix, uint32_t frames)
             source.mix(destination, mScratch.get(), frames);
         else
         {
-            float *const played = mScratch.get();
+            float *const playedFrames = mScratch.get();
             const int channels = source.mSound->mChannels;
-            source.play(played, frames);
+            source.play(playedFrames, frames);
             for (int channel = 0; channel < channels; ++channel)
-                output.history[channel].run(output.filter, played + channel, frames, channels);
-            source.add(played, destination, frames);
+                output.history[channel].run(output.filter, playedFrames + channel, frames, channels);
+            source.add(playedFrames, destination, frames);
         }
     }
     if (mix)
