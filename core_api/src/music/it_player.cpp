@@ -93,7 +93,7 @@ bool CodecIT::beginRow()
     mRow = std::exchange(mNextRow, -1);
     if (mRow >= rowsAtOrder(mOrder)) // a command has jumped to a row that this pattern doesn't have
         mRow = 0;
-    if (hasJumped)
+    if (hasJumped) // the start of a packed row is only known after reading all rows before it
     {
         mNextPackedRow = currentPattern()->cells.get();
         for (int row = 0; row < mRow; ++row)
@@ -236,6 +236,7 @@ void CodecIT::slideTempo(const ITCell &cell)
 
 // --- Channels
 
+// Plays one tick of all channels, and then updates their voices.
 void CodecIT::updateEffects()
 {
     for (int i = 0; i < mChannels.count(); ++i)
@@ -248,6 +249,7 @@ void CodecIT::updateEffects()
         }
 }
 
+// Processes the channel's cell for one tick. The command SDx delays the cell: its first tick is then tick x of the row.
 void CodecIT::processChannel(ITChannel &channel)
 {
     for (MusicVoice *voice = channel.voice; voice; voice = voice->next)

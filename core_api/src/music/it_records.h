@@ -92,7 +92,7 @@ struct ITSample : MusicSample
     int vibratoSpeed = 0; // change of the phase per tick; 256 is a whole wave
     int vibratoDepth = 0; // largest change of the period; 0: no vibrato
     int vibratoRate = 0;  // how fast the vibrato reaches its full depth
-    int vibratoWave = 0;  // 1: falling ramp; 2: square; others: sine
+    int vibratoWave = 0;  // 1: ramp; 2: square; others: sine
 };
 
 constexpr uint8_t kITNoteFade = 253;

@@ -263,8 +263,8 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
         stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isReleased, keepValue);
     if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
     {
-        constexpr int kMaxPeriodChange =
-            16383; // the envelope's value has 16 bits of fraction, and must fit into an int
+        // The envelope stores this change with 16 bits of fraction, and the result must fit into an int.
+        constexpr int kMaxPeriodChange = 16383;
         const uint32_t rate = voice.sample->mMiddleCRate;
         const auto toPeriodOrCutoff = [&](int value)
         {

@@ -110,6 +110,8 @@ static std::optional<int32_t> sumConnections(std::span<const DLSConnection> conn
         if (each.destination != destination || !accepts(each.source))
             continue;
         hasConnection = true;
+        // Only these two sources scale the connection. The caller applies the values of the oscillator and the
+        // envelopes.
         const bool isNoteSource = each.source == SOURCE_VELOCITY || each.source == SOURCE_KEY;
         const float factor =
             sourceValue(each.control, controls) * (isNoteSource ? sourceValue(each.source, controls) : 1);
