@@ -75,23 +75,23 @@ MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)
 
 const MusicCell *TrackerSong::cells()
 {
-    MusicPattern *const current = currentPattern();
-    return current && mRow < current->rows ? &cellAt(*current, mRow, 0) : nullptr;
+    MusicPattern *const pattern = currentPattern();
+    return pattern && mRow < pattern->rows ? &cellAt(*pattern, mRow, 0) : nullptr;
 }
 
 void TrackerSong::updateRow(bool isAudible)
 {
     mHasJumped = false;
-    if (const MusicCell *const row = cells())
+    if (const MusicCell *const rowCells = cells())
         for (int i = 0; i < mChannels.count(); ++i)
-            startCell(static_cast<TrackerChannel &>(mChannels[i]), row[i], isAudible);
+            startCell(static_cast<TrackerChannel &>(mChannels[i]), rowCells[i], isAudible);
 }
 
 void TrackerSong::updateEffects()
 {
-    if (const MusicCell *const row = cells())
+    if (const MusicCell *const rowCells = cells())
         for (int i = 0; i < mChannels.count(); ++i)
-            continueCell(static_cast<TrackerChannel &>(mChannels[i]), row[i]);
+            continueCell(static_cast<TrackerChannel &>(mChannels[i]), rowCells[i]);
 }
 
 MusicVoice &TrackerSong::voiceForNote(TrackerChannel &channel)

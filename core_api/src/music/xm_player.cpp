@@ -170,9 +170,9 @@ CodecXM::CellContext CodecXM::contextOf(XMChannel &channel, const MusicCell &cel
 void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, bool isAudible)
 {
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
-    const bool hasSlide = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
-                          cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE;
-    const bool keepsNote = hasSlide && hasNote(channel); // the playing note slides to the new pitch
+    const bool slidesToNote = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
+                              cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE;
+    const bool keepsNote = slidesToNote && hasNote(channel); // the playing note slides to the new pitch
     if (cell.instrument && !keepsNote)
         channel.instrument = cell.instrument - 1;
     if (isNote(cell) && !keepsNote)

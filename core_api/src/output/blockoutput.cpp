@@ -42,9 +42,9 @@ static BlockOutput *outputOf(ZIRK_OUTPUT_STATE *state)
 
 ZIRK_RESULT BlockOutput::start(ZIRK_OUTPUT_STATE *state)
 {
-    uint32_t now;
-    ZIRK_TRY(ZIRK_OS_Time_GetMs(&now));
-    outputOf(state)->startClock(now);
+    uint32_t nowMs;
+    ZIRK_TRY(ZIRK_OS_Time_GetMs(&nowMs));
+    outputOf(state)->startClock(nowMs);
     return ZIRK_OK;
 }
 
@@ -65,24 +65,24 @@ ZIRK_RESULT BlockOutput::update(ZIRK_OUTPUT_STATE *state)
 // Called again and again by the output's thread.
 ZIRK_RESULT BlockOutput::mixer(ZIRK_OUTPUT_STATE *state)
 {
-    uint32_t now;
-    ZIRK_TRY(ZIRK_OS_Time_GetMs(&now));
-    if (outputOf(state)->isBlockDue(now))
+    uint32_t nowMs;
+    ZIRK_TRY(ZIRK_OS_Time_GetMs(&nowMs));
+    if (outputOf(state)->isBlockDue(nowMs))
         return update(state);
     return ZIRK_OS_Time_Sleep(outputOf(state)->mSleepMs);
 }
 
 bool BlockOutput::isBlockDue(uint32_t nowMs)
 {
-    uint32_t elapsed = nowMs - mLastMs;
+    uint32_t elapsedMs = nowMs - mLastMs;
     mLastMs = nowMs;
-    if (elapsed > kStallMs)
+    if (elapsedMs > kStallMs)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, threadName(),
-                 "Stall detected, %dms since last mix, audio will be discontinuous\n", int(elapsed));
-        elapsed = 0;
+                 "Stall detected, %dms since last mix, audio will be discontinuous\n", int(elapsedMs));
+        elapsedMs = 0;
     }
-    const uint64_t dueThousandths = uint64_t(mRate) * elapsed + mDueFraction;
+    const uint64_t dueThousandths = uint64_t(mRate) * elapsedMs + mDueFraction;
     mFramesDue += uint32_t(dueThousandths / 1000);
     mDueFraction = uint32_t(dueThousandths % 1000);
     if (mFramesDue - mFramesMixed < mBlockLength)

@@ -119,8 +119,8 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     headOf(state)->hasWritten = true;
     if (std::exchange(headOf(state)->fadesIn, false))
     {
-        const uint32_t ramp = std::min(length, kRampSamples);
-        scaleTo(static_cast<float *>(block), int(ring.bytesPerSample() / sizeof(float)), ramp, 0, 1, ramp);
+        const uint32_t rampFrames = std::min(length, kRampSamples);
+        scaleTo(static_cast<float *>(block), int(ring.bytesPerSample() / sizeof(float)), rampFrames, 0, 1, rampFrames);
     }
     ring.writeAdvance();
     std::copy_n(in->buffers[0], length * uint32_t(channels), out->buffers[0]);

@@ -182,14 +182,14 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t buffer
         float *samples = mObjectBuffer.get(bufferFrames);
         ZIRK_REQUIRE(samples, ZIRK_ERR_NO_MEMORY);
         std::fill(samples + validFrames, samples + bufferFrames, 0.0f);
-        int index = 0;
-        for (auto next = voices.begin(); next != voices.end(); ++index)
+        int voiceIndex = 0;
+        for (auto nextVoice = voices.begin(); nextVoice != voices.end(); ++voiceIndex)
         {
-            Object3DVoice *voice = *next;
-            ++next;
+            Object3DVoice *voice = *nextVoice;
+            ++nextVoice;
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = bufferFrames};
             const bool hasData = readObject3D(*voice, samples, validFrames, &info);
-            const bool shouldBeObject = hasData && index >= voicesWithoutObject;
+            const bool shouldBeObject = hasData && voiceIndex >= voicesWithoutObject;
             const bool wasObject = std::exchange(voice->mIsPlaced, false);
             // A voice that loses its object keeps the object for this read, in which it crossfades to the speakers.
             if (voice->mContext && !shouldBeObject && !(hasData && wasObject))

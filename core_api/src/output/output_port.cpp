@@ -195,8 +195,8 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     }
     ZIRK_REQUIRE(port, ZIRK_ERR_BAD_HANDLE);
     const uint64_t samples = uint64_t(port->channels) * frames;
-    const bool isDirect = port->format == ZIRK_SOUND_FORMAT_PCMFLOAT && uintptr_t(buffer) % 16 == 0;
-    float *mixed = isDirect ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
+    const bool canMixIntoBuffer = port->format == ZIRK_SOUND_FORMAT_PCMFLOAT && uintptr_t(buffer) % 16 == 0;
+    float *mixed = canMixIntoBuffer ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
     int channels = port->channels;
     if (!port->hasStarted)
@@ -205,7 +205,7 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
         ZIRK_TRY(port->resampler->readInternal(mixed, &channels, frames));
     else
         ZIRK_TRY(readPort(port, mixed, frames));
-    if (!isDirect)
+    if (!canMixIntoBuffer)
         ZIRK_TRY(
             convertPCM(buffer, mixed, port->format, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, false, 1.0f));
     return ZIRK_OK;

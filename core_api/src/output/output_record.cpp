@@ -114,13 +114,13 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
 
         void *part1 = nullptr;
         void *part2 = nullptr;
-        uint32_t length1 = 0;
-        uint32_t length2 = 0;
-        ZIRK_TRY(sound.lock(position * frameBytes, chunkFrames * frameBytes, &part1, &part2, &length1, &length2));
+        uint32_t part1Bytes = 0;
+        uint32_t part2Bytes = 0;
+        ZIRK_TRY(sound.lock(position * frameBytes, chunkFrames * frameBytes, &part1, &part2, &part1Bytes, &part2Bytes));
         const ZIRK_RESULT convertResult =
             convertPCM(part1, samples, sound.mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT,
-                       std::min(length1 / frameBytes, chunkFrames) * uint32_t(channels), 1, 1, false, 1.0f);
-        ZIRK_TRY(sound.unlock(part1, part2, length1, length2));
+                       std::min(part1Bytes / frameBytes, chunkFrames) * uint32_t(channels), 1, 1, false, 1.0f);
+        ZIRK_TRY(sound.unlock(part1, part2, part1Bytes, part2Bytes));
         ZIRK_TRY(convertResult);
 
         remainingFrames -= chunkFrames;
@@ -149,21 +149,21 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
         const uint32_t wantedFrames = std::min(frames, kChunkFrames);
         void *part1 = nullptr;
         void *part2 = nullptr;
-        uint32_t length1 = 0;
-        uint32_t length2 = 0;
+        uint32_t part1Bytes = 0;
+        uint32_t part2Bytes = 0;
         ZIRK_TRY(mDescription.record_lock(&mState, recordinfo, recordinfo->readPosition * frameBytes,
-                                          wantedFrames * frameBytes, &part1, &part2, &length1, &length2));
-        length1 = std::min(length1, wantedFrames * frameBytes);
-        length2 = std::min(length2, wantedFrames * frameBytes - length1);
-        const uint32_t framesRead = (length1 + length2) / frameBytes;
-        const uint32_t samplesInPart1 = length1 / sampleBytes;
+                                          wantedFrames * frameBytes, &part1, &part2, &part1Bytes, &part2Bytes));
+        part1Bytes = std::min(part1Bytes, wantedFrames * frameBytes);
+        part2Bytes = std::min(part2Bytes, wantedFrames * frameBytes - part1Bytes);
+        const uint32_t framesRead = (part1Bytes + part2Bytes) / frameBytes;
+        const uint32_t samplesInPart1 = part1Bytes / sampleBytes;
         ZIRK_RESULT result = convertPCM(deviceSamples, part1, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
                                         samplesInPart1, 1, 1, false, 1.0f);
-        if (result == ZIRK_OK && length2 > 0)
+        if (result == ZIRK_OK && part2Bytes > 0)
             result = convertPCM(deviceSamples + samplesInPart1, part2, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
-                                length2 / sampleBytes, 1, 1, false, 1.0f);
+                                part2Bytes / sampleBytes, 1, 1, false, 1.0f);
         if (mDescription.record_unlock)
-            ZIRK_TRY(mDescription.record_unlock(&mState, recordinfo, part1, part2, length1, length2));
+            ZIRK_TRY(mDescription.record_unlock(&mState, recordinfo, part1, part2, part1Bytes, part2Bytes));
         ZIRK_TRY(result);
         ZIRK_REQUIRE(framesRead > 0, ZIRK_ERR_FILE_EOF); // the device has reported more frames than it has
         if (recordinfo->converter)
