@@ -250,8 +250,8 @@ protected:
     // The newest voice of a channel, or the idle voice.
     MusicVoice &voiceOf(const MusicChannel &channel) { return channel.voice ? *channel.voice : idleVoice(); }
     MusicVoice &idleVoice() { return mVoices[mVoices.count() - 1]; }
-    // Takes a free voice and adds it to the channel as its newest voice. Returns ZIRK_ERR_INTERNAL_FAULT when no voice
-    // is free.
+    // Takes a free voice and adds it to the channel as its newest voice. `voice` receives it, and may be null. Returns
+    // ZIRK_ERR_INTERNAL_FAULT when no voice is free.
     ZIRK_RESULT allocVoice(MusicChannel &channel, MusicVoice **voice);
     // Fades the voice out and removes it from its channel.
     void releaseVoice(MusicChannel &channel, MusicVoice &voice);

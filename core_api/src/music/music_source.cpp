@@ -80,6 +80,7 @@ template <int channels> void MusicSource::addRamp(const float *soundSamples, flo
 template <int channels>
 void MusicSource::addAtConstantLevel(const float *soundSamples, float *sum, uint32_t frames) const
 {
+    // A kernel matrix has a row for each output channel, with the gain of each input channel.
     float matrix[kKernelStride + channels] = {mGains.left};
     matrix[kKernelStride + channels - 1] = mGains.right;
     gMixKernels[channels == 1 ? kMixMonoToStereo : kMixStereoToStereo](soundSamples, sum, frames, matrix, channels, 2,
