@@ -61,10 +61,12 @@ static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *pa
     return block;
 }
 
-// Decodes a block. Each code is either a difference, or sets the width in bits of the following codes. Which codes set
-// the width depends on the current width. With up to 6 bits, it is a single value, followed by the new width. With more
-// bits, up to those of a sample, it is a range of values. With one bit more than a sample, it is all values whose
-// highest bit is set.
+// Decodes a block. Each code is either a difference, or sets the width (the number of bits) of the following codes. The
+// current width decides which codes set a new one:
+//
+//     1 to 6 bits                      a single code, followed by the new width
+//     7 bits to the bits of a sample   a range of codes
+//     one bit more than a sample       all codes whose highest bit is set
 template <class Sample>
 static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint32_t frames, bool isDoubleDelta,
                                int stride)

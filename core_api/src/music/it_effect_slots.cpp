@@ -144,7 +144,7 @@ void ITEffectSlots::run(float *mix, uint32_t frames)
         Slot &slot = mSlots[mOrder[i]];
         float *const input = slot.input.get();
         float *const output = !slot.isMaster && slot.output >= 0 ? mSlots[slot.output].input.get() : mix;
-        if (slot.isMaster)
+        if (slot.isMaster) // other slots may send to a master effect: their sound belongs to the mix
             std::transform(input, input + 2 * frames, mix, mix, std::plus<float>());
         process(slot, slot.isMaster ? mix : input, frames);
         if (!slot.isMaster)
