@@ -11,7 +11,7 @@ struct MusicCell
     uint8_t instrument; // 0: none
     uint8_t volume;     // 0: none; the format sets the scale, and may use some values for effects
     uint8_t effect;     // number of the effect, in the format of the module
-    uint8_t parameter;
+    uint8_t parameter;  // of the effect
 
     // The upper and lower 4 bits of the parameter.
     int high() const { return parameter >> 4; }
@@ -39,6 +39,7 @@ struct MusicOscillator
     }
     // Must be called at each new note. Restarts the wave, unless the module has switched that off.
     void restart() { position = control < 4 ? 0 : position; }
+    // Moves the wave on by one tick.
     void advance()
     {
         const int next = position + speed;
@@ -49,8 +50,8 @@ struct MusicOscillator
     Waveform waveform() const { return Waveform(control & 3); }
 
     int8_t position = 0; // -32 to 31
-    uint8_t speed = 0;
-    uint8_t depth = 0;
+    uint8_t speed = 0;   // added to `position` in each tick
+    uint8_t depth = 0;   // factor for the wave, 0 to 15
     uint8_t control = 0; // the waveform; plus 4 if new notes don't restart it
 };
 
