@@ -402,7 +402,7 @@ void CodecXM::startEffect(const CellContext &context, bool keepsNote)
         break;
     case JUMP:
         jumpToOrder(parameter);
-        mFinished |= parameter >= mNumOrders;
+        mFinished |= parameter >= mNumOrders; // a jump to an order that doesn't exist ends the song
         break;
     case VOLUME:
         voice.volume = parameter;
