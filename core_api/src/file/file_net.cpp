@@ -10,7 +10,7 @@ constexpr uint32_t kLineSize = 8192; // longest line of an HTTP head, in bytes
 constexpr uint32_t kRequestSize = 20480;
 constexpr int kMaxHeaderLines = 256;
 constexpr int kMaxRedirects = 16;
-constexpr uint32_t kMaxBytesPerRead = 4096;
+constexpr uint32_t kMaxBytesPerRead = 4096; // small, because a read waits until all its bytes have arrived
 constexpr uint32_t kMaxTitleBytes = 255 * 16;
 // Longer files are not stored in mReceived, whose count is an int.
 constexpr uint32_t kMaxKeptBytes = INT32_MAX - kMaxBytesPerRead;
@@ -140,8 +140,8 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
             ZIRK_REQUIRE(head.location[0] && redirects++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.followRedirect(head.location));
             ZIRK_REQUIRE(!mTarget.isMms, ZIRK_ERR_NOT_SUPPORTED);
-            // An address that redirects to itself would do so for ever. If its answer has a sandbox policy, too, the
-            // result is that access is forbidden.
+            // An address that redirects to itself would do so for ever, so this request fails. With a sandbox policy,
+            // the redirect counts as a refusal.
             if (mTarget.isSameServer(previousTarget) && ZIRK_strcmp(mTarget.path, previousTarget.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);
             ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",

@@ -371,8 +371,8 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDouble
         uint32_t length; // in frames, like the loop points
         uint32_t loopBegin;
         uint32_t loopEnd;
-        uint32_t rate; // Hz at note 60
-        uint32_t sustainBegin;
+        uint32_t rate;         // Hz at note 60
+        uint32_t sustainBegin; // not used, like sustainEnd
         uint32_t sustainEnd;
         uint32_t offset; // position of the sample data in the file
         uint8_t vibratoSpeed;
