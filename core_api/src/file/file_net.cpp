@@ -112,7 +112,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
                   ZIRK_VERSION >> 8 & 0xFF, ZIRK_VERSION & 0xFF);
     const char *userAgent = ownUserAgent;
     mTarget = mURL;
-    for (int redirects = 0;;)
+    for (int redirectCount = 0;;)
     {
         disconnect();
         head = {};
@@ -137,7 +137,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         case 308:
         {
             const URL previousTarget = mTarget;
-            ZIRK_REQUIRE(head.location[0] && redirects++ < kMaxRedirects, failWithStatus(head.status));
+            ZIRK_REQUIRE(head.location[0] && redirectCount++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.followRedirect(head.location));
             ZIRK_REQUIRE(!mTarget.isMms, ZIRK_ERR_NOT_SUPPORTED);
             // An address that redirects to itself would do so for ever, so this request fails. With a sandbox policy,
