@@ -93,6 +93,8 @@ public:
     const char *boolText(int, bool value) const { return kModes[value]; }
 
     ZIRK_RESULT prepare() { return mWriter.prepare(mSystem); }
+    // When the unit becomes a transmitter, or a transmitter changes its channel, the buffers of the new channel must
+    // exist.
     ZIRK_RESULT allocateFor(int index, int newValue) const
     {
         const bool transmits =
@@ -108,6 +110,7 @@ public:
         mWriter.endSoundBetweenBlocks(mTarget);
         mLastReceived.mTick = 0;
     }
+    // DSP_EVENT_MIXER_RELEASE: the sound of a transmitter fades out in its receivers.
     ZIRK_RESULT onEvent(uint32_t, void *, void *)
     {
         mWriter.endSoundBetweenBlocks(std::exchange(mTarget, nullptr));
@@ -230,7 +233,7 @@ private:
     CarryBuffer *mTarget = nullptr; // the buffer to which a transmitter writes
     LastFrames mLastReceived;       // the last frames that a receiver has added to its output
     bool mMustFadeOut = false;      // mLastReceived must fade out in this block
-    bool mTransmits = false;        // the value of the parameter at the start of the block
+    bool mTransmits = false;        // the transmit mode at the start of the block
     int mChannel = 0;               // index of the transceiver channel
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 1};
 };

@@ -69,8 +69,8 @@ private:
     static constexpr int kGlideFrames = 128; // length of the glide after a change of the curve
     static constexpr int kEdgeSegments = 16; // straight lines that make up an edge
 
-    // By how many cycles each channel lags behind the common phase at a spread of 1. Each row starts with its
-    // channel count.
+    // By how many cycles each channel is later than mCycle, at a spread of 1. The first number in each row is the
+    // channel count for which the row applies.
     static constexpr float kChannelLag[][9] = {{2, -0.25f, 0.25f},
                                                {4, -0.125f, 0.125f, -0.375f, 0.375f},
                                                {5, -0.2f, 0.2f, 0, -0.4f, 0.4f},
@@ -82,6 +82,7 @@ private:
     {
         const float shape = value<float>(ZIRK_DSP_TREMOLO_SHAPE),
                     skew = (value<float>(ZIRK_DSP_TREMOLO_SKEW) + 1) * 0.5f, duty = value<float>(ZIRK_DSP_TREMOLO_DUTY);
+        // The width of the edges, as a part of the largest width at which they do not overlap.
         const float edgeWidth = 1 - value<float>(ZIRK_DSP_TREMOLO_SQUARE);
         for (int i = 0; i <= kEdgeSegments; ++i)
         {
@@ -90,7 +91,7 @@ private:
         }
         // The middle of the rising edge and of the falling edge.
         const float riseCentre = (1 - duty) * skew, fallCentre = (1 - skew) * duty + skew;
-        // The rising edge lies between 0 and `skew`, and the falling edge between `skew` and 1, so they never overlap.
+        // The rising edge lies between 0 and `skew`, and the falling edge between `skew` and 1.
         const float riseHalfWidth = std::min(riseCentre, skew - riseCentre) * edgeWidth;
         const float fallHalfWidth = std::min(1 - fallCentre, fallCentre - skew) * edgeWidth;
         mRiseStart = riseCentre - riseHalfWidth;
@@ -131,9 +132,9 @@ private:
     }
 
     std::atomic<bool> mHaveParametersChanged = true;
-    std::atomic<bool> mIsPhasePending = true;
-    double mCycle = 0; // position in the cycle, from 0 to 1
-    int mChannels = 0;
+    std::atomic<bool> mIsPhasePending = true;        // the next block starts at the phase that the host has set
+    double mCycle = 0;                               // position in the cycle, from 0 to 1
+    int mChannels = 0;                               // the channel count for which mPhaseOffset was calculated
     float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {}; // cycles by which each channel is ahead of mCycle
     float mChannelGain[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the gain of each channel in the last frame
     int mGlideFramesLeft = 0;                        // remaining frames of the glide from the old curve to the new one

@@ -130,7 +130,7 @@ public:
 
     float mPhaseStep = 0;   // cycles per frame
     float mTargetDepth = 0; // frames
-    float mDepth = 0;       // current depth, on its way to mTargetDepth
+    float mDepth = 0;       // current depth in frames, which moves towards mTargetDepth
 
 private:
     static constexpr float kScale = 16384; // a sample of 1 is stored as this number
@@ -138,10 +138,10 @@ private:
     OwnedArray<int16_t> mRing;
     int mMaxChannels = 0; // the highest channel count for which mRing is large enough
     int mChannels = 0;
-    uint32_t mRingFrames = 0;
-    uint32_t mWritePosition = 0;
-    float mMaxPosition = 0; // the largest float below mRingFrames
-    float mPhase = 0;       // of the modulation, in cycles from 0 to 1
+    uint32_t mRingFrames = 0;    // length of mRing
+    uint32_t mWritePosition = 0; // the frame of mRing to which the current frame is written
+    float mMaxPosition = 0;      // the largest float below mRingFrames
+    float mPhase = 0;            // of the modulation, in cycles from 0 to 1
     const CosineTable &mCosine = CosineTable::get();
 };
 
