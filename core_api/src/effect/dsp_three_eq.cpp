@@ -84,8 +84,8 @@ public:
 
     const char *intText(int, int slope) const
     {
-        static constexpr const char *kSlopes[] = {"12dB", "24dB", "48dB"};
-        return kSlopes[slope];
+        static constexpr const char *kSlopeTexts[] = {"12dB", "24dB", "48dB"};
+        return kSlopeTexts[slope];
     }
 
     void onSoundStart()

@@ -83,17 +83,17 @@ private:
         const float shape = value<float>(ZIRK_DSP_TREMOLO_SHAPE),
                     skew = (value<float>(ZIRK_DSP_TREMOLO_SKEW) + 1) * 0.5f, duty = value<float>(ZIRK_DSP_TREMOLO_DUTY);
         // The width of the edges, as a part of the largest width at which they do not overlap.
-        const float edgeWidth = 1 - value<float>(ZIRK_DSP_TREMOLO_SQUARE);
+        const float relativeEdgeWidth = 1 - value<float>(ZIRK_DSP_TREMOLO_SQUARE);
         for (int i = 0; i <= kEdgeSegments; ++i)
         {
-            const float linear = float(i) / kEdgeSegments;
-            mEdge[i] = shape * (1 - std::cos(linear * 3.1415927f)) / 2 + (1 - shape) * linear;
+            const float position = float(i) / kEdgeSegments;
+            mEdge[i] = shape * (1 - std::cos(position * 3.1415927f)) / 2 + (1 - shape) * position;
         }
         // The middle of the rising edge and of the falling edge.
         const float riseCentre = (1 - duty) * skew, fallCentre = (1 - skew) * duty + skew;
         // The rising edge lies between 0 and `skew`, and the falling edge between `skew` and 1.
-        const float riseHalfWidth = std::min(riseCentre, skew - riseCentre) * edgeWidth;
-        const float fallHalfWidth = std::min(1 - fallCentre, fallCentre - skew) * edgeWidth;
+        const float riseHalfWidth = std::min(riseCentre, skew - riseCentre) * relativeEdgeWidth;
+        const float fallHalfWidth = std::min(1 - fallCentre, fallCentre - skew) * relativeEdgeWidth;
         mRiseStart = riseCentre - riseHalfWidth;
         mRiseEnd = riseCentre + riseHalfWidth;
         mFallStart = fallCentre - fallHalfWidth;
