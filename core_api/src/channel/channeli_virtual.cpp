@@ -114,7 +114,7 @@ ZIRK_RESULT ChannelI::updateEffectiveVolume()
     // A sound that starts before the next update is compared with the keys of channels that have a voice: mark them as
     // outdated.
     if (mSystem->mPlaying.hasVoice(int(mIndex)))
-        mSystem->mPlaying.setKeysOutdated(true);
+        mSystem->mPlaying.setSortKeysOutdated(true);
     markChanged(kControlAudibilityChanged);
     return ZIRK_OK;
 }
@@ -212,12 +212,12 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
 ZIRK_RESULT ChannelI::updateOtherSortKeys()
 {
     PlayingChannels &playing = mSystem->mPlaying;
-    if (!playing.areKeysOutdated())
+    if (!playing.areSortKeysOutdated())
         return ZIRK_OK;
     for (const int index : playing)
         if (!playing.isSilent(index) && mSystem->mChannel[index].mFlags & kControlAudibilityChanged)
             ZIRK_TRY(mSystem->mChannel[index].updateImportance());
-    playing.setKeysOutdated(false);
+    playing.setSortKeysOutdated(false);
     return ZIRK_OK;
 }
 

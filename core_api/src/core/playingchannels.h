@@ -62,8 +62,8 @@ public:
 
     // Whether volumes have changed since the keys were computed. Each update pass computes all keys. If a channel
     // starts before the next pass, it must be compared with the others, so their keys must be updated first.
-    void setKeysOutdated(bool outdated) { mKeysOutdated = outdated; }
-    bool areKeysOutdated() const { return mKeysOutdated; }
+    void setSortKeysOutdated(bool outdated) { mSortKeysOutdated = outdated; }
+    bool areSortKeysOutdated() const { return mSortKeysOutdated; }
 
     // The next update pass visits the queued channels.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
@@ -137,6 +137,6 @@ private:
     int mCount = 0; // number of entries in mOrder, with those of removed channels
     int mNumSilent = 0;
     bool mSorted = false; // mOrder is sorted and contains no removed channels
-    bool mKeysOutdated = false;
+    bool mSortKeysOutdated = false;
     std::atomic<bool> mAllQueued = false;
 };

@@ -26,7 +26,7 @@
 
 #include <cstring>
 
-constexpr int kPreallocatedChannels = 2; // the decoders of pooled source units have memory for this channel count
+constexpr int kPooledDecoderChannels = 2; // the decoders of pooled source units have memory for this channel count
 constexpr int kJobListCapacity = 1024;
 constexpr int kInitialConnections = 1024;
 constexpr int kAdditionalConnections = 512;
@@ -148,17 +148,17 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     ZIRK_TRY(initChannels(maxchannels));
     if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
     {
-        const auto start = [this](Thread &thread, Thread::Function function) {
+        const auto startStreamThread = [this](Thread &thread, Thread::Function function) {
             return thread.initThread("ZIRK stream thread", function, this, ZIRK_THREAD_TYPE_STREAM, false, 0, this,
                                      true);
         };
-        ZIRK_TRY(start(mStreamThread, streamThread));
+        ZIRK_TRY(startStreamThread(mStreamThread, streamThread));
         for (Thread &helper : mStreamHelper)
-            ZIRK_TRY(start(helper, streamHelper));
+            ZIRK_TRY(startStreamThread(helper, streamHelper));
     }
     ZIRK_TRY(initCodecPools());
     if (mInitFlags & ZIRK_INIT_PROFILE_ENABLE)
-        ZIRK_TRY(initProfile());
+        ZIRK_TRY(startProfilerLink());
     ZIRK_TRY(mOutput->start());
     mInitialized = true;
     return ZIRK_OK;
@@ -172,7 +172,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
     getDSPBufferSize(nullptr, &blockCount);
     const int requestedBlockCount = blockCount;
 
-    validateSelectedDriver();
+    ensureSelectedDriverExists();
     ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata, &blockCount, &additionalBlocks);
     if (result == ZIRK_ERR_NO_DEVICE)
     {
@@ -180,7 +180,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
                  "No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n");
         ZIRK_TRY(mOutput->close());
         ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
-        validateSelectedDriver();
+        ensureSelectedDriverExists();
         blockCount = requestedBlockCount;
         additionalBlocks = 0;
         result = mOutput->init(mSelectedDriver, nullptr, &blockCount, &additionalBlocks);
@@ -222,11 +222,11 @@ ZIRK_RESULT SystemI::initCodecPools()
                                                           {CODEC_KIND_ZADPCM, mAdvancedSettings.maxZADPCMCodecs}};
     for (const auto &[kind, count] : configuredCodecs)
         if (count > 0)
-            ZIRK_TRY(DSPCodecPoolRegister(kind, getDecoderDescription(kind), count, kPreallocatedChannels));
-    return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPreallocatedChannels);
+            ZIRK_TRY(DSPCodecPoolRegister(kind, getDecoderDescription(kind), count, kPooledDecoderChannels));
+    return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledDecoderChannels);
 }
 
-ZIRK_RESULT SystemI::initProfile()
+ZIRK_RESULT SystemI::startProfilerLink()
 {
     ZIRK_TRY(
         Profile::create(&mProfile, true, mAdvancedSettings.profilePort, mInitFlags & ZIRK_INIT_PROFILE_ALL_ADDRESSES));

@@ -268,7 +268,7 @@ private:
     ZIRK_RESULT initOutput(void *extradriverdata);
     ZIRK_RESULT initChannels(int maxchannels);
     ZIRK_RESULT initCodecPools();
-    ZIRK_RESULT initProfile();
+    ZIRK_RESULT startProfilerLink();
     ZIRK_RESULT refuseCloseWhileSuspended(const char *function);
     ZIRK_RESULT closeInternal(bool hasInitFailed);
     ZIRK_RESULT releaseHostUnits();
@@ -277,17 +277,17 @@ private:
     ZIRK_RESULT closePool(MemPool &pool, const char *name);
     ZIRK_RESULT releasePlugins();
 
-    int elapsedSinceLastUpdate();
+    int elapsedMsSinceLastUpdate();
     ZIRK_RESULT updateGroups(int elapsedMs);
     ZIRK_RESULT updateChannels(int elapsedMs);
     ZIRK_RESULT updateSoundGroups(int elapsedMs);
     void updateMetering();
-    void updatePendingParameters();
+    void passPendingParametersToMixer();
     static ZIRK_RESULT streamThread(void *system);
     static ZIRK_RESULT streamHelper(void *system);
     ZIRK_RESULT refillStreamsAndMeasureTime(); // measures the time with mStreamMeter
     void markFinishedStreams();
-    void waitForSeeks();
+    void waitForStreamSeeks();
     void waitForFileRead();
 
     ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted);
@@ -314,10 +314,10 @@ private:
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);
-    void validateSelectedDriver();
+    void ensureSelectedDriverExists();
     ZIRK_RESULT readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
-    static void setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode);
+    static void setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE defaultMode);
     ZIRK_RESULT updateDriverList();
     ZIRK_RESULT updateDriver(bool isInUpdate);
     ZIRK_RESULT detectDeviceListChange(bool isInUpdate);
@@ -380,7 +380,7 @@ private:
     uint32_t mLastDeviceCheckMs = 0;
     OutputSearch mSearch; // searches for devices in a background thread
     uint32_t mLastSearchStartMs = 0;
-    uint32_t mSearchPauseMs = 0;          // pause between two searches while the silent output plays
+    uint32_t mSearchIntervalMs = 0;       // pause between two searches while the silent output plays
     bool mMustReportDeviceChange = false; // the host must be told of changed devices when the search has ended
     bool mNeedsRecordSearch = false;      // the next update must search for recording devices
     // stopDriver() runs one more update pass before it closes the output. True during this pass, so that a callback
@@ -395,8 +395,8 @@ private:
         uint64_t startBlock = 0;               // mixer block in which the fade-out started
     } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // reverbs that were switched off, and are still fading out
 
-    Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // one for each speaker mode
-    IntrusiveList<FFT> mFFTList;        // guarded by CRIT_FFT; one FFT for each size
+    Pan mSpeakerLayouts[ZIRK_SPEAKERMODE_MAX]; // one for each speaker mode
+    IntrusiveList<FFT> mFFTList;               // guarded by CRIT_FFT; one FFT for each size
 
     // Guarded by CRIT_RECORD, which the mixer also takes.
     DynamicArray<RecordDriver> mRecordDrivers;

@@ -18,8 +18,8 @@
 #include <cstring>
 
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
-constexpr uint32_t kFirstSearchPauseMs = 2000; // between two searches for a device while the silent output plays
-constexpr uint32_t kMaxSearchPauseMs = 8000;
+constexpr uint32_t kFirstSearchIntervalMs = 2000; // between two searches for a device while the silent output plays
+constexpr uint32_t kMaxSearchIntervalMs = 8000;
 // If the search for a lost device takes longer, the silent output takes over: the mixer does not run during the search.
 constexpr uint32_t kLostDeviceTimeoutMs = 100;
 
@@ -134,7 +134,7 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int blockCo
     mOutputType = mOutput->mDescription.type;
     mOutputHandle = mOutput->mDescription.handle;
     mSelectedDriver = driver;
-    validateSelectedDriver();
+    ensureSelectedDriverExists();
     mDSPJobList->markChanged();
     const ZIRK_RESULT result = startOpenDriver(blockCount, additionalBlocks);
     if (result != ZIRK_OK)
@@ -319,7 +319,7 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     ZIRK_TRY(mOutput->countDrivers(&count));
     ZIRK_REQUIRE(driver >= -1 && driver < count, ZIRK_ERR_BAD_ARGUMENT);
     mSelectedDriver = driver;
-    validateSelectedDriver();
+    ensureSelectedDriverExists();
 
     int blockCount = 0;
     int additionalBlocks = 0;
@@ -368,7 +368,7 @@ ZIRK_RESULT SystemI::stopDriver()
 
 // Selects the first driver if the selected one does not exist: the host may have selected it for another output, or the
 // device may have disappeared. Then stores the GUID of the selected driver.
-void SystemI::validateSelectedDriver()
+void SystemI::ensureSelectedDriverExists()
 {
     int count = 0;
     if (mOutput->countDrivers(&count) == ZIRK_OK && mSelectedDriver >= count)
@@ -386,8 +386,8 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     driver = std::max(driver, 0);
     ZIRK_GUID guid = {};
     ZIRK_TRY(readDriverInfo(driver, nullptr, 0, &guid, nullptr, nullptr, nullptr));
-    const bool isSelected = guid == mSelectedDriverGuid && (guid != ZIRK_GUID{} || driver == mSelectedDriver);
-    if (!mInitialized || isSelected)
+    const bool isAlreadySelected = guid == mSelectedDriverGuid && (guid != ZIRK_GUID{} || driver == mSelectedDriver);
+    if (!mInitialized || isAlreadySelected)
     {
         mSelectedDriver = driver;
         mSelectedDriverGuid = guid;
@@ -452,14 +452,14 @@ ZIRK_RESULT SystemI::refreshDeviceList()
 // meanwhile, so the caller must check again what it had checked before.
 ZIRK_RESULT SystemI::refreshDevicesWithoutAPILock()
 {
-    Output search(mOutput->mDescription, this);
+    Output searchingOutput(mOutput->mDescription, this);
     {
         const APILockPause pause(this);
-        search.mDescription.searchdevices(search.state());
+        searchingOutput.mDescription.searchdevices(searchingOutput.state());
     }
     ZIRK_REQUIRE(!mIsClosing, ZIRK_ERR_NOT_INITIALISED);
-    if (mOutput->mInitialized && mOutput->mDescription.copydevices == search.mDescription.copydevices)
-        search.mDescription.copydevices(mOutput->state(), search.state());
+    if (mOutput->mInitialized && mOutput->mDescription.copydevices == searchingOutput.mDescription.copydevices)
+        searchingOutput.mDescription.copydevices(mOutput->state(), searchingOutput.state());
     return ZIRK_OK;
 }
 
@@ -486,14 +486,14 @@ bool SystemI::hostHandlesDeviceChanges() const
 // immediately. Other searches only start while the silent output plays, with growing pauses.
 bool SystemI::isSearchDue(bool isUrgent)
 {
-    const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
+    const bool usesSilentOutput = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const uint32_t now = nowMs();
-    if (!isSilent || isUrgent)
-        mSearchPauseMs = kFirstSearchPauseMs;
-    if (!isUrgent && (!isSilent || now - mLastSearchStartMs < mSearchPauseMs))
+    if (!usesSilentOutput || isUrgent)
+        mSearchIntervalMs = kFirstSearchIntervalMs;
+    if (!isUrgent && (!usesSilentOutput || now - mLastSearchStartMs < mSearchIntervalMs))
         return false;
-    if (isSilent)
-        mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kMaxSearchPauseMs);
+    if (usesSilentOutput)
+        mSearchIntervalMs = std::clamp(2 * mSearchIntervalMs, kFirstSearchIntervalMs, kMaxSearchIntervalMs);
     mLastSearchStartMs = now;
     return true;
 }
@@ -545,29 +545,29 @@ const OutputDescription &SystemI::requestedOutput()
 // playing.
 ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
 {
-    const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
-    const bool isLost = mOutput->mRestartRequested;
+    const bool usesSilentOutput = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
+    const bool isDeviceLost = mOutput->mRestartRequested;
     if (mSearch.isDone())
         return applySearchResult();
     if (!mSearch.isIdle())
     {
-        const bool isTooSlow = nowMs() - mLastSearchStartMs >= kLostDeviceTimeoutMs;
+        const bool isSearchTooSlow = nowMs() - mLastSearchStartMs >= kLostDeviceTimeoutMs;
         const bool hasRecordings = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
                                                [](const RecordDriver &driver) { return driver.mRecordInfo; });
         // The silent output can't record. So while there are recordings, the system waits for the end of the search.
-        return isLost && isTooSlow && !hasRecordings ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
+        return isDeviceLost && isSearchTooSlow && !hasRecordings ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
     }
 
     // mMustReportDeviceChange is still set if a call of the host has cancelled the last search. The host must still be
     // told of that change.
     const bool isListChanged =
         gDeviceListChange[mSystemIndex].mIsDriverCheckDue.exchange(false) || mMustReportDeviceChange;
-    if (!isSearchDue(isListChanged || isLost || std::exchange(mNeedsRecordSearch, false)))
+    if (!isSearchDue(isListChanged || isDeviceLost || std::exchange(mNeedsRecordSearch, false)))
         return ZIRK_OK;
     mMustReportDeviceChange = isListChanged;
-    const OutputSearch::Aim aim = isSilent || isLost           ? OutputSearch::OPEN_DRIVER
-                                  : hostHandlesDeviceChanges() ? OutputSearch::LIST_DEVICES
-                                                               : OutputSearch::REPLACE_IF_GONE;
+    const OutputSearch::Aim aim = usesSilentOutput || isDeviceLost ? OutputSearch::OPEN_DRIVER
+                                  : hostHandlesDeviceChanges()     ? OutputSearch::LIST_DEVICES
+                                                                   : OutputSearch::REPLACE_IF_GONE;
     return mSearch.startSearch(requested, this, aim, mSelectedDriverGuid, mSelectedDriver);
 }
 
@@ -637,14 +637,14 @@ ZIRK_RESULT SystemI::getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *g
 }
 
 // Sets the values that the output has left at 0.
-void SystemI::setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode)
+void SystemI::setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE defaultMode)
 {
     if (*rate == 0)
         *rate = 48000;
     if (*channels)
         *mode = speakerModeFromChannels(*channels);
     else if (*mode == ZIRK_SPEAKERMODE_DEFAULT)
-        *mode = usualMode;
+        *mode = defaultMode;
     if (*channels == 0)
         *channels = speakerModeChannels(*mode);
 }

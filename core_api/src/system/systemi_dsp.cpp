@@ -31,9 +31,9 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
     if (mEndingChannel && mEndingChannel->isStopped() && mEndingChannel->mRealChannel &&
         mEndingChannel->mRealChannel->mDSP == unit)
         mEndingChannel->releaseVoice(); // the channel's end callback is running, and may still use the channel
-    const WeakRef stopped(unit);
+    const WeakRef unitRef(unit);
     uint32_t stopOptions = STOP_ALL;
-    for (ChannelI *channel = findPlayingChannel(); channel; channel = stopped.isGone() ? nullptr : findPlayingChannel())
+    for (ChannelI *channel = findPlayingChannel(); channel; channel = unitRef.isGone() ? nullptr : findPlayingChannel())
         ZIRK_TRY(channel->stopEx(std::exchange(stopOptions, STOP_CLOSE)));
     return ZIRK_OK;
 }

@@ -12,11 +12,11 @@ ZIRK_RESULT SystemI::getFFT(int length, FFT **fft)
             *fft = each;
             return ZIRK_OK;
         }
-    Owned<FFT> added = make<FFT>();
-    ZIRK_REQUIRE(added, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(added->init(length));
-    ZIRK_TRY(mFFTList.pushFront(added.get()));
-    *fft = added.release();
+    Owned<FFT> newFFT = make<FFT>();
+    ZIRK_REQUIRE(newFFT, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(newFFT->init(length));
+    ZIRK_TRY(mFFTList.pushFront(newFFT.get()));
+    *fft = newFFT.release();
     return ZIRK_OK;
 }
 

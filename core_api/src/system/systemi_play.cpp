@@ -98,15 +98,15 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
 
     // Other channels may be stopped to free one for this sound. The host may release the sound or the group in their
     // end callbacks.
-    const WeakRef played(sound);
-    const WeakRef group(channelgroup);
+    const WeakRef soundRef(sound);
+    const WeakRef groupRef(channelgroup);
     int index = -1;
     bool startMuted = false;
     ZIRK_TRY(applySoundGroupLimit(*sound, &index, &startMuted));
     if (sound->mMode & ZIRK_ONE_AT_A_TIME)
         ZIRK_TRY(stopSound(sound));
     ZIRK_TRY(ensureFreeChannel(index));
-    ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!soundRef.isGone() && !groupRef.isGone(), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI *const channelToUse = getFreeChannel(index);
     return finishStart(channelToUse, channelToUse->playSound(sound, channelgroup, startMuted), paused, channel);
@@ -117,11 +117,11 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
 {
     give(channel, nullptr);
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
-    const WeakRef played(dsp);
-    const WeakRef group(channelgroup);
+    const WeakRef unitRef(dsp);
+    const WeakRef groupRef(channelgroup);
     ZIRK_TRY(stopDSP(dsp));
     ZIRK_TRY(ensureFreeChannel(-1));
-    ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!unitRef.isGone() && !groupRef.isGone(), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI *const channelToUse = getFreeChannel(-1);
     return finishStart(channelToUse, channelToUse->playDSP(dsp, channelgroup, false), paused, channel);

@@ -77,7 +77,7 @@ ZIRK_RESULT SystemI::releasePort(OutputPort *port)
         SystemCrit ports{this, CRIT_PORTS};
         IntrusiveList<OutputPort>::unlink(port);
     }
-    const Owned<OutputPort> last(port);
+    const Owned<OutputPort> freedPort(port);
     result.note(Output::disconnectPort(port));
     result.note(port->head->release());
     return result;

@@ -183,7 +183,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     info->position = startPosition;
     info->loop = loop;
     driver.mStartingRecordInfo = info.get();
-    const OutputDescription openingOutput = mOutput->mDescription;
+    const OutputDescription recordingOutput = mOutput->mDescription;
     const ZIRK_RESULT result = mOutput->openRecording(info.get());
     // The recording was stopped while the device was being opened, and its sound may have been released.
     if (info->finished)
@@ -191,9 +191,9 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     RecordDriver &startedDriver = mRecordDrivers[id];
     startedDriver.mStartingRecordInfo = nullptr;
     ZIRK_TRY(result);
-    if (mMixerSuspended || mOutput->mDescription.record_start != openingOutput.record_start)
+    if (mMixerSuspended || mOutput->mDescription.record_start != recordingOutput.record_start)
     {
-        openingOutput.record_stop(nullptr, info.get());
+        recordingOutput.record_stop(nullptr, info.get());
         if (mMixerSuspended)
             startedDriver.mInterrupted = {sound, startPosition, loop, info->soundRate};
         else

@@ -73,10 +73,10 @@ ZIRK_RESULT getSystemSpeakerMode(ZIRK_DSP_STATE *dsp_state, ZIRK_SPEAKERMODE *mi
 ZIRK_RESULT getClock(ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offset, unsigned int *length)
 {
     ZIRK_REQUIRE(state, ZIRK_ERR_BAD_ARGUMENT);
-    const DSPClock &job = DSPI::from(state)->mJob;
-    give(clock, job.mClock / DSPClock::kUnity);
-    give(offset, job.mBlockOffset);
-    give(length, job.mBlockLength);
+    const DSPClock &unitClock = DSPI::from(state)->mJob;
+    give(clock, unitClock.mClock / DSPClock::kUnity);
+    give(offset, unitClock.mBlockOffset);
+    give(length, unitClock.mBlockLength);
     return ZIRK_OK;
 }
 
@@ -90,14 +90,14 @@ ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, 
     ZIRK_ASSERT(sys, ZIRK_ERR_INTERNAL_FAULT);
 
     *numListeners = std::min(*numListeners, sys->mNumListeners);
-    const bool isMirrored = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mRegistration.mDescription &&
-                            unit->mRegistration.mDescription->sdkversion >= kFirstLeftHandedVersion;
+    const bool mustMirrorZ = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mRegistration.mDescription &&
+                             unit->mRegistration.mDescription->sdkversion >= kFirstLeftHandedVersion;
     for (int i = 0; i < *numListeners; ++i)
     {
         ZIRK_3D_ATTRIBUTES &listener = attributes[i];
         ZIRK_TRY(
             sys->get3DListenerAttributes(i, &listener.position, &listener.velocity, &listener.forward, &listener.up));
-        if (!isMirrored)
+        if (!mustMirrorZ)
             continue;
         for (ZIRK_VECTOR *vector : {&listener.position, &listener.velocity, &listener.forward, &listener.up})
             vector->z = -vector->z;
@@ -120,8 +120,8 @@ public:
     explicit Transform(const ZIRK_DSP_STATE *state) : mSystem(state ? DSPI::from(state)->mSystem : nullptr) {}
     ~Transform()
     {
-        if (mWork)
-            mSystem->mDSPCachePool.free(mWork);
+        if (mScratch)
+            mSystem->mDSPCachePool.free(mScratch);
     }
     ZIRK_RESULT init(int size, const float *signal, const ZIRK_COMPLEX *dft)
     {
@@ -129,16 +129,16 @@ public:
         ZIRK_TRY(mSystem->getFFT(size, &mFFT));
         if (size <= FFT::kMaxSizeOnStack)
             return ZIRK_OK;
-        mWork = static_cast<float *>(mSystem->mDSPCachePool.alloc(FFT::workFloats(size) * sizeof(float)));
-        return mWork ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+        mScratch = static_cast<float *>(mSystem->mDSPCachePool.alloc(FFT::workFloats(size) * sizeof(float)));
+        return mScratch ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
     const FFT *operator->() const { return mFFT; }
-    float *work() const { return mWork; }
+    float *scratch() const { return mScratch; }
 
 private:
     SystemCore *const mSystem;
     FFT *mFFT = nullptr;
-    float *mWork = nullptr;
+    float *mScratch = nullptr;
 };
 
 ZIRK_RESULT fftreal(ZIRK_DSP_STATE *state, int size, const float *signal, ZIRK_COMPLEX *dft, const float *window,
@@ -146,7 +146,7 @@ ZIRK_RESULT fftreal(ZIRK_DSP_STATE *state, int size, const float *signal, ZIRK_C
 {
     Transform fft(state);
     ZIRK_TRY(fft.init(size, signal, dft));
-    return fft->realForward(signal, dft, window, signalhop, fft.work());
+    return fft->realForward(signal, dft, window, signalhop, fft.scratch());
 }
 
 ZIRK_RESULT inversefftreal(ZIRK_DSP_STATE *state, int size, const ZIRK_COMPLEX *dft, float *signal, const float *window,
@@ -154,7 +154,7 @@ ZIRK_RESULT inversefftreal(ZIRK_DSP_STATE *state, int size, const ZIRK_COMPLEX *
 {
     Transform fft(state);
     ZIRK_TRY(fft.init(size, signal, dft));
-    return fft->realInverse(dft, signal, window, signalhop, fft.work());
+    return fft->realInverse(dft, signal, window, signalhop, fft.scratch());
 }
 
 // --- Panning.
@@ -240,12 +240,12 @@ ZIRK_RESULT getRolloffGain(ZIRK_DSP_STATE *state, ZIRK_DSP_PAN_3D_ROLLOFF_TYPE r
                                  DSPI::from(state)->mSystem->mRolloffScale);
 }
 
-constexpr ZIRK_DSP_STATE_DFT_FUNCTIONS kTransforms = {fftreal, inversefftreal};
-constexpr ZIRK_DSP_STATE_PAN_FUNCTIONS kPanning = {
+constexpr ZIRK_DSP_STATE_DFT_FUNCTIONS kTransformFunctions = {fftreal, inversefftreal};
+constexpr ZIRK_DSP_STATE_PAN_FUNCTIONS kPanFunctions = {
     sumMonoMatrix,           sumStereoMatrix,           sumSurroundMatrix,
     sumMonoToSurroundMatrix, sumStereoToSurroundMatrix, getRolloffGain};
 } // namespace
 
 constinit const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions = {
-    allocMemory, reallocMemory,        freeMemory, getSystemSampleRate,   getSystemBlockSize, &kTransforms,
-    &kPanning,   getSystemSpeakerMode, getClock,   getListenerAttributes, pluginLog,          getUserData};
+    allocMemory,    reallocMemory,        freeMemory, getSystemSampleRate,   getSystemBlockSize, &kTransformFunctions,
+    &kPanFunctions, getSystemSpeakerMode, getClock,   getListenerAttributes, pluginLog,          getUserData};

@@ -17,7 +17,7 @@ constexpr int kFirstVersionSize = offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed);
 
 // ------------------------------------------------------------------------------------------ advanced settings
 
-static ZIRK_RESULT checkSize(const char *function, int cbSize, int minSize)
+static ZIRK_RESULT checkAdvancedSettingsSize(const char *function, int cbSize, int minSize)
 {
     if (cbSize >= minSize && cbSize <= int(sizeof(ZIRK_ADVANCEDSETTINGS)) && cbSize % 4 == 0)
         return ZIRK_OK;
@@ -31,7 +31,7 @@ static bool isWithin(int value, int lowest, int highest)
     return value >= lowest && value <= highest;
 }
 
-static ZIRK_RESULT checkSettings(const ZIRK_ADVANCEDSETTINGS &s)
+static ZIRK_RESULT checkAdvancedSettingsRanges(const ZIRK_ADVANCEDSETTINGS &s)
 {
     for (int count :
          {s.maxMPEGCodecs, s.maxADPCMCodecs, s.maxXMACodecs, s.maxVorbisCodecs, s.maxAT9Codecs, s.maxZADPCMCodecs})
@@ -88,7 +88,7 @@ ZIRK_RESULT SystemI::setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 {
     ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
     const int size = settings->cbSize;
-    ZIRK_TRY(checkSize("setAdvancedSettings", size, kFirstVersionSize));
+    ZIRK_TRY(checkAdvancedSettingsSize("setAdvancedSettings", size, kFirstVersionSize));
 
     ZIRK_ADVANCEDSETTINGS newSettings = mAdvancedSettings;
     memcpy(&newSettings, settings, size);
@@ -100,7 +100,7 @@ ZIRK_RESULT SystemI::setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
                        &ZIRK_ADVANCEDSETTINGS::maxConvolutionThreads})
         if (newSettings.*field == 0)
             newSettings.*field = mAdvancedSettings.*field;
-    ZIRK_TRY(checkSettings(newSettings));
+    ZIRK_TRY(checkAdvancedSettingsRanges(newSettings));
 
     memcpy(settings, &newSettings, size);
     mAdvancedSettings = newSettings;
@@ -114,7 +114,7 @@ ZIRK_RESULT SystemI::getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
     const int size = settings->cbSize;
     // The struct must at least contain the fields up to the speaker list. The memory of this list belongs to the
     // caller.
-    ZIRK_TRY(checkSize("getAdvancedSettings", size, offsetof(ZIRK_ADVANCEDSETTINGS, vol0virtualvol)));
+    ZIRK_TRY(checkAdvancedSettingsSize("getAdvancedSettings", size, offsetof(ZIRK_ADVANCEDSETTINGS, vol0virtualvol)));
     ZIRK_REQUIRE(isWithin(settings->ASIONumChannels, 0, ZIRK_MAX_CHANNEL_WIDTH), ZIRK_ERR_BAD_ARGUMENT);
     int *speakerList = settings->ASIOSpeakerList;
     memcpy(settings, &mAdvancedSettings, size);

@@ -36,7 +36,7 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
     ZIRK_REQUIRE(mInitialized && !openingScope.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(sound && (nameOrData || mode & ZIRK_OPENUSER), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};
-    int singleIndex = 0;
+    int singleSubsoundIndex = 0;
     SoundGroupI *group = nullptr;
     if (exinfo)
     {
@@ -52,8 +52,8 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
         const uintptr_t pointerBits = uintptr_t(info.inclusionlist);
         if (!info.inclusionlistnum && pointerBits & 1)
         {
-            singleIndex = int(pointerBits >> 1);
-            info.inclusionlist = &singleIndex;
+            singleSubsoundIndex = int(pointerBits >> 1);
+            info.inclusionlist = &singleSubsoundIndex;
             info.inclusionlistnum = 1;
         }
         ZIRK_REQUIRE(info.inclusionlistnum >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -85,15 +85,15 @@ ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, 
 ZIRK_RESULT SystemI::createSoundInBackground(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
                                              SoundGroupI *group, SoundI **sound)
 {
-    char shownName[256];
+    char loggedName[256];
     const bool isMemory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
     if (isMemory || !nameOrData)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "memory = %p : mode %08x\n",
                  static_cast<const void *>(nameOrData), mode);
     else
     {
-        ZIRK_hideCredentials(shownName, nameOrData, sizeof(shownName));
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "filename = %s : mode %08x\n", shownName, mode);
+        ZIRK_hideCredentials(loggedName, nameOrData, sizeof(loggedName));
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "filename = %s : mode %08x\n", loggedName, mode);
     }
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound",
              "ZIRK_NONBLOCKING specified.  Putting into queue to be opened asynchronously!\n");
@@ -222,7 +222,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     // The end callback may stop and start other channels, so the search starts again after each stop. For a stream,
     // only the first stop calls this callback. If the host plays the stream again in the callback, that channel is
     // stopped without one.
-    const WeakRef stopped(sound);
+    const WeakRef soundRef(sound);
     uint32_t stopOptions = sound->isStream() ? STOP_ALL : STOP_CLOSE;
     for (bool found = true; found;)
     {
@@ -231,7 +231,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
             if (isPlaying(mChannel[index].mRealChannel, sound))
             {
                 ZIRK_TRY(mChannel[index].stopEx(std::exchange(stopOptions, STOP_CLOSE)));
-                if (stopped.isGone())
+                if (soundRef.isGone())
                     return ZIRK_OK; // the host has released the sound in the callback
                 found = true;
                 break;

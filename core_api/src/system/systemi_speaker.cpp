@@ -24,10 +24,10 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
         mSpeakerModeChannels = channels;
     }
     constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
-    const bool isSurroundAtBack =
+    const bool surroundsAtBack =
         mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;
     mListener[0].mMoved = true; // so that the next update pans all sounds again
-    return mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, isSurroundAtBack);
+    return mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, surroundsAtBack);
 }
 
 ZIRK_RESULT SystemI::setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
@@ -46,7 +46,7 @@ ZIRK_RESULT SystemI::initSpeakerLayouts()
     for (int mode = ZIRK_SPEAKERMODE_RAW; mode < ZIRK_SPEAKERMODE_MAX; ++mode)
     {
         const SpeakerConfiguration &configuration = speakerConfiguration(ZIRK_SPEAKERMODE(mode));
-        ZIRK_TRY(mLayouts[mode].init(configuration.kinds, configuration.angles));
+        ZIRK_TRY(mSpeakerLayouts[mode].init(configuration.kinds, configuration.angles));
     }
     return ZIRK_OK;
 }
@@ -57,7 +57,7 @@ ZIRK_RESULT SystemI::getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout)
     ZIRK_ASSERT(layout, ZIRK_ERR_BAD_ARGUMENT);
     const ZIRK_SPEAKERMODE resolvedMode = mode == ZIRK_SPEAKERMODE_DEFAULT ? mSpeakerMode : mode;
     ZIRK_ASSERT(resolvedMode > ZIRK_SPEAKERMODE_DEFAULT && resolvedMode < ZIRK_SPEAKERMODE_MAX, ZIRK_ERR_BAD_ARGUMENT);
-    *layout = &mLayouts[resolvedMode];
+    *layout = &mSpeakerLayouts[resolvedMode];
     return ZIRK_OK;
 }
 

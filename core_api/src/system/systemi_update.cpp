@@ -34,7 +34,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     mUpdateMeter.stampIn();
     ++mUpdateCount;
 
-    const int elapsedMs = elapsedSinceLastUpdate();
+    const int elapsedMs = elapsedMsSinceLastUpdate();
     mGeometryChanged |= mGeometryEdited.exchange(false); // edits during this update are handled by the next one
     mDeferredEndCallbacks->invokeAll();
     result.note(update3DReverbs());
@@ -52,7 +52,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mWaitingCalls > 0); };
     mUpdateMeter.setPaused(true);
     if (mMixesInUpdate && canUpdateOutput())
-        waitForSeeks();
+        waitForStreamSeeks();
     if (canUpdateOutput())
         result.note(mOutput->update());
     mUpdateMeter.setPaused(false);
@@ -66,7 +66,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         refillStreams(true); // an output that mixes in the update may be faster than the stream thread
     updateMetering();
     result.note(flushDSPReleaseList());
-    updatePendingParameters();
+    passPendingParametersToMixer();
     if (mProfile)
         mProfile->update();
 
@@ -77,7 +77,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 
 // Returns the time since the last update in milliseconds. If the mixer runs in the update, the host decides how fast
 // time passes, so time is counted in mixed blocks.
-int SystemI::elapsedSinceLastUpdate()
+int SystemI::elapsedMsSinceLastUpdate()
 {
     const uint32_t now =
         mMixesInUpdate ? uint32_t(uint64_t(mMixerBlockNumber) * mDSPBlockSize * 1000 / mDSPSampleRate) : nowMs();
@@ -90,7 +90,7 @@ int SystemI::elapsedSinceLastUpdate()
 ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
 {
     IntrusiveList<ChannelGroupI, InGroupUpdate> pendingGroups;
-    const auto move = [](auto &from, auto &to)
+    const auto moveFirstGroup = [](auto &from, auto &to)
     {
         ChannelGroupI *group = from.first();
         from.unlink(group);
@@ -98,11 +98,11 @@ ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
         return group;
     };
     while (!mGroupUpdateList.isEmpty())
-        move(mGroupUpdateList, pendingGroups);
+        moveFirstGroup(mGroupUpdateList, pendingGroups);
     ZIRK_RESULT result = ZIRK_OK;
     while (!pendingGroups.isEmpty())
     {
-        ChannelGroupI *group = move(pendingGroups, mGroupUpdateList);
+        ChannelGroupI *group = moveFirstGroup(pendingGroups, mGroupUpdateList);
         if (result == ZIRK_OK)
             result = group->update(elapsedMs, false);
     }
@@ -158,7 +158,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     // Before the voices are assigned, because this may unmute channels, which then need voices.
     const ZIRK_RESULT result = updateSoundGroups(elapsedMs);
     mPlaying.sort();
-    mPlaying.setKeysOutdated(false);
+    mPlaying.setSortKeysOutdated(false);
     VoiceUse voiceUse;
     const bool hasVoiceForAll = mPlaying.count() <= mSoftwareChannels;
     const auto assignVoices = [&](std::span<const uint16_t> channels)
@@ -237,7 +237,7 @@ void SystemI::updateMetering()
 
 // Some units, such as the panner, pass their parameters to the mixer only in the update. This function lets them do so.
 // The lock is not held during these calls, because the mixer may wait for it.
-void SystemI::updatePendingParameters()
+void SystemI::passPendingParametersToMixer()
 {
     const auto takeFirst = [this]() -> DSPI *
     {
@@ -285,7 +285,7 @@ ZIRK_RESULT SystemI::refillStreamsAndMeasureTime()
 // If the mixer runs in the update, the update first waits for the seeks of streams, so that each stream starts in the
 // right block. To seek, the background thread may call the host's file callbacks. These may wait for the API lock,
 // which this thread holds: see waitForFileRead().
-void SystemI::waitForSeeks()
+void SystemI::waitForStreamSeeks()
 {
     constexpr uint32_t kMaxWaitMs = 1000;
     const auto isAnyWaiting = [this]

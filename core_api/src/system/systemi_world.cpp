@@ -13,7 +13,7 @@
 
 #include <cmath>
 
-constexpr float kMinWeight = 0.001f; // zones with a smaller weight are ignored
+constexpr float kMinZoneWeight = 0.001f; // zones with a smaller weight are ignored
 
 ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop)
 {
@@ -39,11 +39,11 @@ ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB
     else if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !isZoneBlend)
         return ZIRK_OK;
 
-    constexpr int kProperties = sizeof(ZIRK_REVERB_PROPERTIES) / sizeof(float);
+    constexpr int kPropertyCount = sizeof(ZIRK_REVERB_PROPERTIES) / sizeof(float);
     // The dry level is the first parameter that is not a property.
-    static_assert(kProperties == ZIRK_DSP_SFXREVERB_DRY_LEVEL);
+    static_assert(kPropertyCount == ZIRK_DSP_SFXREVERB_DRY_LEVEL);
     const float *firstProperty = &properties->DecayTime;
-    for (int i = 0; i < kProperties; ++i)
+    for (int i = 0; i < kPropertyCount; ++i)
         ZIRK_TRY(mReverb[instance]->setParameterFloat(i, firstProperty[i]));
     return ZIRK_OK;
 }
@@ -140,7 +140,7 @@ ZIRK_RESULT SystemI::update3DReverbs()
             ZIRK_TRY(mGeometryMgr->lineTestAll(listener, zone->position(), &occlusion.direct, &occlusion.reverb));
             weight *= occlusion.reverbGain();
         }
-        if (weight >= kMinWeight)
+        if (weight >= kMinZoneWeight)
             blend.add(zone->mProperties, weight);
     }
     if (blend.totalWeight() < 1)

@@ -3,21 +3,21 @@
 #include "runtime/global.h"
 #include "system/systemi.h"
 
-constexpr unsigned int kOldestHeader = 0x00020300;
-constexpr unsigned int kNewestHeader = 0x000203FF;
-constexpr int kPoolAlignment = 256;
+constexpr unsigned int kOldestHeaderVersion = 0x00020300;
+constexpr unsigned int kNewestHeaderVersion = 0x000203FF;
+constexpr int kPoolSizeMultiple = 256;
 
 #define VERSION_PARTS(version) (version) >> 16, ((version) >> 8) & 0xFF, (version)&0xFF
 
 ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int headerversion)
 {
-    if (headerversion < kOldestHeader || headerversion > kNewestHeader)
+    if (headerversion < kOldestHeaderVersion || headerversion > kNewestHeaderVersion)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_System_Create",
                  "Version mismatch. Header version = %x.%02x.%02x. Current version = %x.%02x.%02x. Oldest supported "
                  "version = %x.%02x.%02x. Newest supported version = %x.%02x.%02x.\n",
-                 VERSION_PARTS(headerversion), VERSION_PARTS(ZIRK_VERSION), VERSION_PARTS(kOldestHeader),
-                 VERSION_PARTS(kNewestHeader));
+                 VERSION_PARTS(headerversion), VERSION_PARTS(ZIRK_VERSION), VERSION_PARTS(kOldestHeaderVersion),
+                 VERSION_PARTS(kNewestHeaderVersion));
         return ZIRK_ERR_VERSION_MISMATCH;
     }
     ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
@@ -32,11 +32,11 @@ ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int heade
     uint32_t slot = 0;
     while (slot < ZIRK_SYSTEMI_MAX && gGlobal.mIsTaken[slot].exchange(true))
         ++slot;
-    const bool isFree = slot < ZIRK_SYSTEMI_MAX;
-    const ZIRK_RESULT result = isFree ? created->prepare(slot) : ZIRK_ERR_NO_MEMORY;
+    const bool hasFreeSlot = slot < ZIRK_SYSTEMI_MAX;
+    const ZIRK_RESULT result = hasFreeSlot ? created->prepare(slot) : ZIRK_ERR_NO_MEMORY;
     if (result != ZIRK_OK)
     {
-        if (isFree)
+        if (hasFreeSlot)
             gGlobal.mIsTaken[slot] = false;
         gGlobal.decRef();
         return result;
@@ -52,10 +52,10 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEM
 {
     for (const std::atomic<SystemI *> &system : gGlobal.mSystem)
         ZIRK_REQUIRE(!system, ZIRK_ERR_AFTER_INIT);
-    if (poollen % kPoolAlignment)
+    if (poollen % kPoolSizeMultiple)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_Memory_Initialize",
-                 "Please pass a pool size aligned to a %d byte boundary\n", kPoolAlignment);
+                 "Please pass a pool size aligned to a %d byte boundary\n", kPoolSizeMultiple);
         return ZIRK_ERR_BAD_ARGUMENT;
     }
     gGlobal.mMemoryTypeMask = memtypeflags;
