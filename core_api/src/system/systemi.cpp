@@ -26,12 +26,12 @@
 
 #include <cstring>
 
-constexpr int kPooledDecoderChannels = 2; // the decoders of pooled source units have memory for this channel count
-constexpr int kJobListCapacity = 1024;
-constexpr int kInitialConnections = 1024;
-constexpr int kAdditionalConnections = 512;
-constexpr uint32_t kLevelsPoolBytes = 262144;
-constexpr uint32_t kCachePoolBytes = 8192;
+constexpr int kPooledDecoderChannels = 2;     // the decoders of pooled source units have memory for this channel count
+constexpr int kJobListCapacity = 1024;        // units in the mixer's job list; the list grows by the same number
+constexpr int kInitialConnections = 1024;     // connections for which init allocates memory
+constexpr int kAdditionalConnections = 512;   // connections for which memory is added when none is free
+constexpr uint32_t kLevelsPoolBytes = 262144; // initial size of mDSPLevelsPool
+constexpr uint32_t kCachePoolBytes = 8192;    // initial size of mDSPCachePool
 
 SystemI::SystemI()
 {
@@ -43,7 +43,7 @@ SystemI::SystemI()
     mAdvancedSettings.DSPBufferPoolSize = 8;
     mAdvancedSettings.resamplerMethod = 2;
     mAdvancedSettings.maxConvolutionThreads = 3;
-    memset(&mSelectedDriverGuid, 0xFF, sizeof mSelectedDriverGuid);
+    memset(&mSelectedDriverGuid, 0xFF, sizeof mSelectedDriverGuid); // no device has this GUID
 }
 
 SystemI::~SystemI()
@@ -212,8 +212,8 @@ ZIRK_RESULT SystemI::initChannels(int maxchannels)
     return ZIRK_OK;
 }
 
-// Creates the source units for uncompressed samples, and for the codecs whose number the host has set. The source units
-// for other codecs are created with the first sound that needs them.
+// Creates the source units for uncompressed samples. Also creates those for compressed formats, such as Vorbis, if the
+// host has set their number in its advanced settings. Otherwise the first sound of a format creates them.
 ZIRK_RESULT SystemI::initCodecPools()
 {
     const std::pair<CodecKind, int> configuredCodecs[] = {{CODEC_KIND_ADPCM, mAdvancedSettings.maxADPCMCodecs},
@@ -226,6 +226,7 @@ ZIRK_RESULT SystemI::initCodecPools()
     return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledDecoderChannels);
 }
 
+// Waits in the background until a profiler tool connects, and prepares the data that such tools can read.
 ZIRK_RESULT SystemI::startProfilerLink()
 {
     ZIRK_TRY(
@@ -268,8 +269,10 @@ ZIRK_RESULT SystemI::refuseCloseWhileSuspended(const char *function)
 ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
 {
     SystemCrit lock(this, CRIT_API);
-    if (!mIsClosing && mProfile) // if another thread is closing the system, that thread frees the profile
-        mProfile->stop();        // because background threads may be waiting for a file from a profiler tool
+    // Background threads may be waiting for a file from a profiler tool. stop() ends this wait. If another thread is
+    // already closing the system, that thread may be freeing mProfile.
+    if (!mIsClosing && mProfile)
+        mProfile->stop();
     lock.leave();
     AsyncThread::endWorkFor(this);
 
@@ -279,7 +282,8 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
     mSearch.endThread();
     updateInternal(false);
     ZIRK_TRY(closeRecordings());
-    // Stops all channels first, because releasing a unit searches the channels that play it.
+    // ChannelI::close() releases units, and each release searches the playing channels for the unit. So all channels
+    // are stopped before the first one is closed.
     for (const int playing : mPlaying)
         mChannel[playing].stopEx(STOP_CLOSE | STOP_FADES);
     for (int i = 0; i < mNumChannels; ++i)
@@ -294,7 +298,9 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
     AsyncThread::endWorkFor(this);
     while (mUnlockedUseCount)
         ZIRK_OS_Time_Sleep(1);
-    lock.enter(); // waits for calls that have come back from opening a device, and are still leaving the engine
+    // A call that had released the API lock, for example to open a device, may have taken the lock again. Waits until
+    // that call has returned.
+    lock.enter();
     lock.leave();
     flushDSPQueueCmd(true);
     updateInternal(false);
@@ -417,7 +423,8 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(refuseCloseWhileSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
-    // Releases the sounds first, because other threads may still be working on them.
+    // Other threads may still be loading sounds, and use this system to do so. Releasing a sound waits for them, so the
+    // sounds are released before everything else.
     while (SoundI *remaining = mSounds.first())
     {
         while (remaining->mSubSoundParent)
@@ -433,7 +440,7 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(releasePlugins());
     ZIRK_TRY(gGlobal.decRef());
     gGlobal.mHostCallbacks.remove(mSystemIndex);
-    gGlobal.mSystem[mSystemIndex] = nullptr;
+    gGlobal.mSystem[mSystemIndex] = nullptr; // from here on, no other thread can begin to use the system
     const uint32_t slot = mSystemIndex;
     while (gGlobal.mSystemUsers[slot])
         ZIRK_OS_Time_Sleep(1);

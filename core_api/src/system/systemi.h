@@ -49,9 +49,9 @@ struct RecordDriver
     struct InterruptedRecording
     {
         SoundI *mSound = nullptr; // null if there is no such recording
-        uint32_t mPosition = 0;
+        uint32_t mPosition = 0;   // position in the sound where the recording continues, in frames
         bool mLoop = false;
-        float mRate = 0;
+        float mRate = 0; // sample rate of the recording in Hz
     } mInterrupted;
 };
 
@@ -83,7 +83,7 @@ public:
 
     // --- The update pass and the stream thread: systemi_update.cpp
     ZIRK_RESULT update() override;
-    // `updateDevices` also handles changes of drivers and recording devices.
+    // Runs an update pass. Only if `updateDevices` is true, the pass also handles devices that were added or removed.
     ZIRK_RESULT updateInternal(bool updateDevices);
     ZIRK_RESULT update3DReverbs() override;
     // Refills the ring buffers of all streams. If other threads are working on a stream, this function waits for them
@@ -127,6 +127,7 @@ public:
     ZIRK_RESULT getFileUsage(int64_t *sampleBytesRead, int64_t *streamBytesRead, int64_t *otherBytesRead);
 
     // --- Ports: systemi_port.cpp
+    // `passThru`: whether the group is also heard in the main mix.
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex, ChannelGroupI *channelgroup,
                                          bool passThru);
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *channelgroup) override;
@@ -173,10 +174,13 @@ public:
     ZIRK_RESULT getGeometrySettings(float &maxworldsize);
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                      float *reverb);
-    // Null removes the reverb of the instance. `isZoneBlend` is true if the properties are a blend of those of the
-    // 3D reverb zones (ReverbI). They then replace the host's properties.
+    // Sets the properties of a reverb unit; null removes the unit. `isZoneBlend` is true if the properties are a blend
+    // of those of the 3D reverb zones (ReverbI), and false if the host has set them.
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool isZoneBlend);
+    // Connects all channels and groups to a reverb unit that was created, or disconnects them from one that was
+    // removed.
     ZIRK_RESULT updateReverbConnections(int instance);
+    // Starts the fade-out of a reverb unit. freeFadedReverb() frees the unit later.
     ZIRK_RESULT releaseReverb(int instance);
     ZIRK_RESULT freeFadedReverb(int instance);
     ZIRK_RESULT releaseReverbsAndGeometry();
@@ -187,7 +191,8 @@ public:
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
     ZIRK_RESULT initSpeakerLayouts();
     ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) override;
-    // `matrixHop` is the distance in memory between two rows of the matrix; 0: the number of source channels.
+    // Gets the gains with which a signal of one speaker mode is mixed to another mode. `matrixHop` is the number of
+    // floats from one row of the matrix to the next; 0 means the number of source channels.
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
@@ -199,7 +204,8 @@ public:
     // --- Units, connections, codec pools: systemi_dsp.cpp
     ZIRK_RESULT stopDSP(DSPI *unit) override;
     ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnectionI **connection);
-    // Creates the pool of source units for a kind of codec, unless the pool exists.
+    // Creates the pool of source units for a kind of codec, unless the pool exists. `type` is the CodecKind, and
+    // `count` the number of units. Their decoders have memory for `maxChannels` channels.
     ZIRK_RESULT DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count,
                                      int maxChannels);
     ZIRK_RESULT releaseDSPCodecPool(int type);
@@ -269,6 +275,7 @@ private:
     ZIRK_RESULT initChannels(int maxchannels);
     ZIRK_RESULT initCodecPools();
     ZIRK_RESULT startProfilerLink();
+    // Fails if the mixer is suspended. `function` is the name of the calling function, for the log.
     ZIRK_RESULT refuseCloseWhileSuspended(const char *function);
     ZIRK_RESULT closeInternal(bool hasInitFailed);
     ZIRK_RESULT releaseHostUnits();
@@ -292,6 +299,10 @@ private:
 
     ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted);
 
+    // When the host chooses an output, setRequestedOutput() stores the choice and calls setOutputInternal(). After
+    // init, setOutputInternal() calls switchToOutput(), which opens the new output while the current one still plays.
+    // replaceOutput() then closes the current output and starts the new one.
+    //
     // In the following functions, `blockCount` is the number of blocks that are mixed ahead in the output's ring
     // buffer. `additionalBlocks` says by how many blocks this buffer may grow after underruns.
     ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
@@ -318,10 +329,13 @@ private:
     ZIRK_RESULT readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     static void setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE defaultMode);
+    // updateDriver(true) runs in each update pass, and may change the driver. Before the host reads the list of
+    // drivers, updateDriverList() calls updateDriver(false), which only refreshes this list.
     ZIRK_RESULT updateDriverList();
     ZIRK_RESULT updateDriver(bool isInUpdate);
     ZIRK_RESULT detectDeviceListChange(bool isInUpdate);
-    // Whether a search for devices must start now. Urgent searches always start, others only after a pause.
+    // Whether a search for devices must start now. An urgent search always starts. Other searches only start while the
+    // silent output plays, and at most once in mSearchIntervalMs.
     bool isSearchDue(bool isUrgent);
     ZIRK_RESULT handleDeviceListChange();
     const OutputDescription &requestedOutput();
@@ -338,10 +352,12 @@ private:
                                         SoundGroupI *group, SoundI **sound);
 
     // --- Recording: systemi_record.cpp
-    // Updates mRecordDrivers, the list of recording devices, from the output. `mayWait`: the first call may wait until
-    // the output has found them.
+    // Updates mRecordDrivers, the list of recording devices, from the output. If `mayWait` is true, the first call
+    // waits until the output has found its recording devices.
     ZIRK_RESULT updateRecordCache(bool mayWait);
     ZIRK_RESULT enumerateRecordDrivers(int count);
+    // Updates the list of recording devices, and fails if the list has no device `id`. `function` is the name of the
+    // calling function, for the log.
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
     ZIRK_RESULT stopRecording(RecordDriver &driver);
     ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
@@ -373,18 +389,18 @@ private:
     int mHostSpeakerModeChannels = 0;
 
     int mSelectedDriver = 0;
-    ZIRK_GUID mSelectedDriverGuid;
+    ZIRK_GUID mSelectedDriverGuid; // all bytes are 0xFF while the GUID is not known
     // The output that the host has chosen; while no device exists, the silent output plays instead.
     int mRequestedOutputType = 0;
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
     OutputSearch mSearch; // searches for devices in a background thread
     uint32_t mLastSearchStartMs = 0;
-    uint32_t mSearchIntervalMs = 0;       // pause between two searches while the silent output plays
+    uint32_t mSearchIntervalMs = 0;       // time between two searches while the silent output plays
     bool mMustReportDeviceChange = false; // the host must be told of changed devices when the search has ended
     bool mNeedsRecordSearch = false;      // the next update must search for recording devices
-    // stopDriver() runs one more update pass before it closes the output. True during this pass, so that a callback
-    // which calls stopDriver() again doesn't start another one.
+    // stopDriver() runs one more update pass before it closes the output. This flag is true during that pass. If a
+    // callback in the pass calls stopDriver() again, the inner call runs no further update pass.
     bool mIsStoppingDriver = false;
 
     float mMaxWorldSize = 1000;
@@ -395,7 +411,7 @@ private:
         uint64_t startBlock = 0;               // mixer block in which the fade-out started
     } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // reverbs that were switched off, and are still fading out
 
-    Pan mSpeakerLayouts[ZIRK_SPEAKERMODE_MAX]; // one for each speaker mode
+    Pan mSpeakerLayouts[ZIRK_SPEAKERMODE_MAX]; // the speaker layout of each ZIRK_SPEAKERMODE
     IntrusiveList<FFT> mFFTList;               // guarded by CRIT_FFT; one FFT for each size
 
     // Guarded by CRIT_RECORD, which the mixer also takes.
@@ -403,5 +419,5 @@ private:
     int mNumRecordDriversConnected = 0;
     bool mHasRecordListChanged = false;
     bool mHasWaitedForRecordDrivers = false; // only the first updateRecordCache(true) waits for the output's search
-    uint32_t mLastRecordPollMs = 0;          // time of the last query of the devices; 0 forces a new one
+    uint32_t mLastRecordPollMs = 0;          // time when the devices were last queried; 0: must query them again
 };

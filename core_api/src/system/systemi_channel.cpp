@@ -68,6 +68,8 @@ static void storeVector(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_
     current = value;
 }
 
+// Stores a direction of a listener, which must have a length of about 1. If `value` is null, the direction stays as it
+// is.
 static ZIRK_RESULT setDirection(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR *value, bool &changed)
 {
     if (!value)

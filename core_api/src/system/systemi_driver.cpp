@@ -23,8 +23,8 @@ constexpr uint32_t kMaxSearchIntervalMs = 8000;
 // If the search for a lost device takes longer, the silent output takes over: the mixer does not run during the search.
 constexpr uint32_t kLostDeviceTimeoutMs = 100;
 
-// The operating system reports a change of the device list only once per process. So each system has its own flags,
-// which stay set until the system has handled the change.
+// The operating system reports each change of the device list only once, but a process may have several systems. So
+// each system has its own flags, which stay set until that system has handled the change.
 struct DeviceListChange
 {
     std::atomic<bool> mIsDriverCheckDue = false; // the next update must check whether the selected device still exists
@@ -60,7 +60,8 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
     return switchToOutput(std::move(output), 0, {});
 }
 
-// Opens a driver of a new output, and moves playback to it.
+// Opens a driver of a new output, and moves playback to that driver. If `guid` is not zero, only the driver with this
+// GUID is opened, whatever its number is now.
 ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid)
 {
     int blockCount = 0;
@@ -313,6 +314,7 @@ ZIRK_RESULT SystemI::disconnectOutput()
 
 // ------------------------------------------------------------------------------------------------------- the driver
 
+// Opens a driver of the current output, and starts playback on it.
 ZIRK_RESULT SystemI::startDriver(int driver)
 {
     int count = 0;
@@ -351,11 +353,11 @@ ZIRK_RESULT SystemI::stopDriver()
 {
     ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
     // Runs a last update while the output is still open. A callback in this update may change the output, and so call
-    // stopDriver again. That inner call does not run another update. If the output is already closed, no update runs,
-    // because callbacks might ask for the devices.
+    // stopDriver again. That inner call does not run another update. If the output is already closed, no update runs:
+    // a callback could ask for the list of devices, which a closed output does not have.
     if (mOutput->mInitialized && !std::exchange(mIsStoppingDriver, true))
     {
-        updateInternal(false); // failures are ignored, so that the host can leave an output whose updates fail
+        updateInternal(false); // ignores failures: the host must be able to replace an output whose updates fail
         mIsStoppingDriver = false;
     }
     const ReconfigureScope reconfigure(this);
@@ -415,7 +417,8 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
 }
 
 // Handles changes of the device list. `isInUpdate` is true in System::update. It is false if the host asks for the
-// drivers: then only the list of devices is refreshed, and the output stays as it is.
+// drivers. In that case only the list of devices is refreshed, and the output stays as it is. In an update, the devices
+// of an output with the callback searchdevices are searched in a background thread.
 ZIRK_RESULT SystemI::updateDriver(bool isInUpdate)
 {
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
@@ -458,11 +461,14 @@ ZIRK_RESULT SystemI::refreshDevicesWithoutAPILock()
         searchingOutput.mDescription.searchdevices(searchingOutput.state());
     }
     ZIRK_REQUIRE(!mIsClosing, ZIRK_ERR_NOT_INITIALISED);
+    // Another thread may have changed the output meanwhile. Only an output of the same type can use the list.
     if (mOutput->mInitialized && mOutput->mDescription.copydevices == searchingOutput.mDescription.copydevices)
         searchingOutput.mDescription.copydevices(mOutput->state(), searchingOutput.state());
     return ZIRK_OK;
 }
 
+// Asks the operating system whether the device list has changed, and if so, sets the flags of all systems. An
+// update pass only asks once a second, unless the device has failed.
 ZIRK_RESULT SystemI::detectDeviceListChange(bool isInUpdate)
 {
     const uint32_t now = nowMs();
@@ -519,6 +525,9 @@ ZIRK_RESULT SystemI::handleDeviceListChange()
     return ZIRK_OK;
 }
 
+// Closes the device and opens it again, for example after it has failed. If it can't be opened, the silent output
+// plays. The first driver is the system's default device, so playback stays on the default device, even if that has
+// changed.
 ZIRK_RESULT SystemI::restartDriver()
 {
     ZIRK_TRY(stopDriver());
@@ -571,6 +580,8 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
     return mSearch.startSearch(requested, this, aim, mSelectedDriverGuid, mSelectedDriver);
 }
 
+// Called when a search has ended. Updates the output's list of devices. If the search has opened a device, moves
+// playback to that device.
 ZIRK_RESULT SystemI::applySearchResult()
 {
     OutputSearch::Result result = mSearch.takeResult();
@@ -636,7 +647,7 @@ ZIRK_RESULT SystemI::getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *g
     return readDriverInfo(id, name, namelen, guid, systemrate, speakermode, speakermodechannels);
 }
 
-// Sets the values that the output has left at 0.
+// Replaces the values that the output has not set. `defaultMode` is used if the output tells neither mode nor channels.
 void SystemI::setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE defaultMode)
 {
     if (*rate == 0)
@@ -649,6 +660,7 @@ void SystemI::setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *cha
         *channels = speakerModeChannels(*mode);
 }
 
+// Like getDriverInfo(), but does not refresh the list of drivers first.
 ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels)
 {

@@ -13,7 +13,7 @@ ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnec
     ZIRK_REQUIRE(mConnectionPool, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_TRY(mConnectionPool->alloc(connection, true));
     (*connection)->setType(type);
-    (*connection)->mFlags |= CONNECTION_PREALLOCATED;
+    (*connection)->mFlags |= CONNECTION_PREALLOCATED; // until the host connects two units with it
     return ZIRK_OK;
 }
 
@@ -30,7 +30,7 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
     };
     if (mEndingChannel && mEndingChannel->isStopped() && mEndingChannel->mRealChannel &&
         mEndingChannel->mRealChannel->mDSP == unit)
-        mEndingChannel->releaseVoice(); // the channel's end callback is running, and may still use the channel
+        mEndingChannel->releaseVoice(); // the channel has stopped, and its end callback is running
     const WeakRef unitRef(unit);
     uint32_t stopOptions = STOP_ALL;
     for (ChannelI *channel = findPlayingChannel(); channel; channel = unitRef.isGone() ? nullptr : findPlayingChannel())
@@ -43,7 +43,7 @@ ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION
 {
     ZIRK_REQUIRE(type >= 0 && type < ZIRK_DSPCODECPOOL_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "DSPCodecPoolRegister", "register codec pool for pool type %d\n", type);
-    SystemCrit scope{this, CRIT_DSP_CODECPOOL}; // sounds open on several threads
+    SystemCrit scope{this, CRIT_DSP_CODECPOOL}; // several threads may open sounds at the same time
     if (mDSPCodecPool[type])
         return ZIRK_OK;
     Owned<DSPCodecPool> pool = make<DSPCodecPool>(this);

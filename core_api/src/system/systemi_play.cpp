@@ -6,8 +6,10 @@
 #include "sound/soundi.h"
 #include "system/systemi.h"
 
-constexpr float kMaxAudibility = 9999.0f;
-constexpr uint32_t kCurrentSoundHandle = 0x1FFFF; // low bits of a handle that stands for whatever the channel plays
+constexpr float kMaxAudibility = 9999.0f; // higher than the audibility of any channel
+// The lowest 17 bits of a channel handle say which of the channel's sounds is meant. With this value, the handle always
+// means the sound that the channel is playing now.
+constexpr uint32_t kCurrentSoundHandle = 0x1FFFF;
 
 // Stops channels until one is free. This may take several attempts, because the host may start another sound on the
 // free channel in an end callback.
@@ -32,8 +34,9 @@ ChannelI *SystemI::getFreeChannel(int index)
 }
 
 // Applies the limit of the sound's group. If the group is full, the new sound fails, starts muted, or replaces the
-// quietest sound, whose channel index is stored in `index`. Channels that have ended since the last update do not
-// count, nor do channels that this play is going to stop.
+// quietest sound, whose channel index is stored in `index`. Two kinds of channels do not count: those that have ended
+// since the last update, and, with ZIRK_ONE_AT_A_TIME, those that play the same sound, because the new play will stop
+// them.
 ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted)
 {
     SoundGroupI *const group = played.mSoundGroup;

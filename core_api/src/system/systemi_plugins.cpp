@@ -39,7 +39,7 @@ static ZIRK_RESULT registerCodecs(PluginFactory &factory)
     const struct
     {
         const ZIRK_CODEC_DESCRIPTION_EX *description;
-        uint32_t priority;
+        uint32_t priority; // codecs with a lower number are tried first
     } codecs[] = {
         {CodecQPK5::getDescription(), 250},      {CodecWav::getDescription(), 600},
         {CodecOggVorbis::getDescription(), 800}, {CodecAIFF::getDescription(), 1000},
@@ -77,7 +77,7 @@ ZIRK_RESULT SystemI::initPlugins()
         factory.release()->release(true);
         return result;
     }
-    factory->endBuiltInPlugins();
+    factory->endBuiltInPlugins(); // plugins that are registered later belong to the host
     mPluginFactory = factory.release();
     return ZIRK_OK;
 }

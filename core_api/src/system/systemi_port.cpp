@@ -11,7 +11,8 @@
 // Sets the level at which the group feeds its parent.
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
-    // The group's connection to its parent, or the host's own connection that replaces it.
+    // The connection through which the group feeds its parent. This is the one that the engine has made (a branch), or,
+    // if the host has replaced that one, the host's own connection.
     DSPConnectionI *feed = nullptr;
     int count = 0;
     ZIRK_TRY(group->mDSPHead->getNumOutputs(count));

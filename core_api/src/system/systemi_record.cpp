@@ -16,7 +16,7 @@ constexpr uint32_t kDevicePollIntervalMs = 1000;
 ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
-    if (mMixerSuspended || !mOutput->mInitialized) // a callback may call this while mixerResume has closed the output
+    if (mMixerSuspended || !mOutput->mInitialized) // a callback may call this function while the output is closed
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", __func__, "Cannot call into record API while suspended.\n");
         return ZIRK_ERR_RECORD_LOST;
@@ -43,6 +43,8 @@ ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
     return ZIRK_OK;
 }
 
+// Reads the properties of the output's `count` recording devices into mRecordDrivers. Devices that are already in this
+// list keep their index and their recording. Devices that have disappeared stay in the list, but are not connected.
 ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
 {
     const OutputDescription &output = mOutput->mDescription;
@@ -191,6 +193,8 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     RecordDriver &startedDriver = mRecordDrivers[id];
     startedDriver.mStartingRecordInfo = nullptr;
     ZIRK_TRY(result);
+    // While the device was being opened, another thread may have suspended the mixer, or changed to an output of
+    // another type. In both cases the recording ends here. After a suspension, restartRecordings() continues it.
     if (mMixerSuspended || mOutput->mDescription.record_start != recordingOutput.record_start)
     {
         recordingOutput.record_stop(nullptr, info.get());
@@ -252,7 +256,7 @@ ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
     return ZIRK_OK;
 }
 
-// The mixer calls this in each block.
+// The mixer calls this function in each block.
 ZIRK_RESULT SystemI::updateRecordings()
 {
     SystemCrit record{this, CRIT_RECORD};
@@ -300,7 +304,7 @@ ZIRK_RESULT SystemI::saveRecordings()
         ZIRK_TRY(stopRecording(driver));
         driver.mInterrupted = interrupted;
     }
-    mLastRecordPollMs = 0; // another driver may have other devices
+    mLastRecordPollMs = 0; // the next output may have other recording devices
     return ZIRK_OK;
 }
 

@@ -70,6 +70,7 @@ ZIRK_RESULT getSystemSpeakerMode(ZIRK_DSP_STATE *dsp_state, ZIRK_SPEAKERMODE *mi
     return ZIRK_OK;
 }
 
+// `offset` and `length` get the part of the current block in which the unit plays, in frames.
 ZIRK_RESULT getClock(ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offset, unsigned int *length)
 {
     ZIRK_REQUIRE(state, ZIRK_ERR_BAD_ARGUMENT);
@@ -90,6 +91,7 @@ ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, 
     ZIRK_ASSERT(sys, ZIRK_ERR_INTERNAL_FAULT);
 
     *numListeners = std::min(*numListeners, sys->mNumListeners);
+    // These plugins expect left-handed coordinates, but the host's are right-handed.
     const bool mustMirrorZ = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mRegistration.mDescription &&
                              unit->mRegistration.mDescription->sdkversion >= kFirstLeftHandedVersion;
     for (int i = 0; i < *numListeners; ++i)
@@ -157,7 +159,8 @@ ZIRK_RESULT inversefftreal(ZIRK_DSP_STATE *state, int size, const ZIRK_COMPLEX *
     return fft->realInverse(dft, signal, window, signalhop, fft.scratch());
 }
 
-// --- Panning.
+// --- Panning. The functions whose names begin with "sum" calculate the gains with which the channels of a signal are
+// panned and mixed to mono, stereo or surround.
 // Checks the arguments of a pan function, and finds the layout of `mode`.
 ZIRK_RESULT layoutOf(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE mode, const float *matrix, const Pan *&layout)
 {

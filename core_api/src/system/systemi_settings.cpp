@@ -12,7 +12,7 @@ constexpr int kMinMixerRate = 8000;
 constexpr int kMaxMixerRate = 192000;
 constexpr int kMaxCodecs = 65535; // limit for each kind of codec
 constexpr uint32_t kMaxDecodeBufferMs = 30000;
-// Size of the struct in its first version.
+// Size of ZIRK_ADVANCEDSETTINGS in its first version.
 constexpr int kFirstVersionSize = offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed);
 
 // ------------------------------------------------------------------------------------------ advanced settings
@@ -92,6 +92,7 @@ ZIRK_RESULT SystemI::setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 
     ZIRK_ADVANCEDSETTINGS newSettings = mAdvancedSettings;
     memcpy(&newSettings, settings, size);
+    // If one of the following fields is 0, or the decode buffer is too long, the current setting stays.
     if (newSettings.distanceFilterCenterFreq < 0.0001f)
         newSettings.distanceFilterCenterFreq = mAdvancedSettings.distanceFilterCenterFreq;
     if (newSettings.defaultDecodeBufferSize == 0 || newSettings.defaultDecodeBufferSize > kMaxDecodeBufferMs)
@@ -181,7 +182,8 @@ ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES ||
                      unit == ZIRK_TIMEUNIT_RAWBYTES,
                  ZIRK_ERR_BAD_ARGUMENT);
-    // Both values change together, because other threads read them to open sounds.
+    // Both values change together, because other threads read them to open sounds. Before init, no other thread reads
+    // them, and no lock is needed.
     SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized};
     mStreamBufferSize = size;
     mStreamBufferUnit = unit;
@@ -214,6 +216,7 @@ ZIRK_RESULT SystemI::attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FIL
                                       ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek)
 {
     const SystemCrit lock(this, CRIT_SETTINGS);
+    // The engine reads files itself, and calls these callbacks afterwards.
     mHostFileSystem.observer = {useropen, userclose, userread, userseek};
     return ZIRK_OK;
 }

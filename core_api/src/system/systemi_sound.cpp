@@ -24,6 +24,7 @@ ZIRK_RESULT SystemI::createStream(const char *nameOrData, unsigned int mode, con
     return createSound(nameOrData, mode | ZIRK_CREATESTREAM, exinfo, sound);
 }
 
+// Returns the host's data from which a sound is opened: see SoundI::mHostData.
 static const void *hostDataOf(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO &info)
 {
     return mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT) ? nameOrData : info.fileuserdata;
@@ -47,8 +48,8 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
             return ZIRK_ERR_BAD_ARGUMENT;
         }
         std::memcpy(&info, exinfo, uint32_t(exinfo->cbsize));
-        // Instead of a list, the host may pass a single index, which is stored in the pointer itself. Then the lowest
-        // bit of the pointer is set.
+        // Instead of a list of subsounds, the host may pass the index of one subsound. The pointer then contains no
+        // address: its lowest bit is set, and the other bits are the index.
         const uintptr_t pointerBits = uintptr_t(info.inclusionlist);
         if (!info.inclusionlistnum && pointerBits & 1)
         {
@@ -214,7 +215,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 {
     ZIRK_TRY(stopRecordingsInto(sound));
     if (mEndingChannel && mEndingChannel->isStopped() && isPlaying(mEndingChannel->mRealChannel, sound))
-        mEndingChannel->releaseVoice(); // the channel's end callback is running, and may still use the channel
+        mEndingChannel->releaseVoice(); // the channel has stopped, and its end callback is running
     // The mixer may still read the ring buffer of a stream that no channel plays any more.
     if (!sound->isStream() && !sound->hasFlag(SOUND_PLAYED) && !sound->mNumPlaying)
         return ZIRK_OK;

@@ -50,7 +50,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     // While calls wait for the event runtime, an output that mixes in the update must not mix: see mWaitingCalls.
     const auto canUpdateOutput = [this]
     { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mWaitingCalls > 0); };
-    mUpdateMeter.setPaused(true);
+    mUpdateMeter.setPaused(true); // the time for mixing counts in mMixerMeter instead
     if (mMixesInUpdate && canUpdateOutput())
         waitForStreamSeeks();
     if (canUpdateOutput())
@@ -155,7 +155,8 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
             channel.stopEx(STOP_ALL);
     }
 
-    // Before the voices are assigned, because this may unmute channels, which then need voices.
+    // Sound groups may unmute channels, which then need voices. So the sound groups are updated before the voices are
+    // assigned.
     const ZIRK_RESULT result = updateSoundGroups(elapsedMs);
     mPlaying.sort();
     mPlaying.setSortKeysOutdated(false);
@@ -165,7 +166,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     {
         for (const uint16_t index : channels)
         {
-            if (hasVoiceForAll && mPlaying.keepsVoice(index)) // a shortcut that most channels take
+            if (hasVoiceForAll && mPlaying.keepsVoice(index)) // most channels keep their voices, so this saves time
                 continue;
             const bool mustStayVirtual = voiceUse.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
             if ((!mustStayVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
@@ -173,8 +174,8 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         }
     };
     assignVoices(selectChannels([this](int channel) { return !mPlaying.isSilent(channel); }));
-    // Silent channels get the remaining voices, first those that already have one: in a pause all channels are
-    // silent, and should keep their voices.
+    // Silent channels get the remaining voices. Those that already have a voice come first: while the whole game is
+    // paused, all channels are silent, and should keep their voices.
     if (mPlaying.isAnySilent())
         for (const bool hasVoice : {true, false})
             assignVoices(
@@ -201,6 +202,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
             continue;
         }
 
+        // mMuteFadeSpeed is the length of a full fade in seconds.
         const float step = group->mutesWithoutFade() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
         if (group->mMaxAudible >= 0)
             group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)

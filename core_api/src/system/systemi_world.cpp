@@ -34,7 +34,7 @@ ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB
         return ZIRK_OK;
     if (!properties)
         return releaseReverb(instance);
-    if (!mReverb[instance]) // a new unit gets these properties until the next blend
+    if (!mReverb[instance]) // the new unit plays with these properties, at least until the next blend
         ZIRK_TRY(createReverb(instance));
     else if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !isZoneBlend)
         return ZIRK_OK;
@@ -76,11 +76,11 @@ ZIRK_RESULT SystemI::releaseReverb(int instance)
 {
     if (!mReverb[instance])
         return ZIRK_OK;
-    ZIRK_TRY(freeFadedReverb(instance)); // the previous unit, if it is still fading out
+    ZIRK_TRY(freeFadedReverb(instance)); // if an earlier unit is still fading out
     FadingReverb &fading = mFadingReverb[instance];
     fading = {std::exchange(mReverb[instance], nullptr), mMixerBlockNumber};
     ZIRK_TRY(updateReverbConnections(instance));
-    return fading.unit->setWetDryMix(1, 0, 0);
+    return fading.unit->setWetDryMix(1, 0, 0); // fades the output to silence
 }
 
 ZIRK_RESULT SystemI::freeFadedReverb(int instance)

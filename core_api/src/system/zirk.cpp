@@ -3,9 +3,10 @@
 #include "runtime/global.h"
 #include "system/systemi.h"
 
+// Programs that were built with headers of these versions can use this library.
 constexpr unsigned int kOldestHeaderVersion = 0x00020300;
 constexpr unsigned int kNewestHeaderVersion = 0x000203FF;
-constexpr int kPoolSizeMultiple = 256;
+constexpr int kPoolSizeMultiple = 256; // the size of a memory pool from the host must be a multiple of this
 
 #define VERSION_PARTS(version) (version) >> 16, ((version) >> 8) & 0xFF, (version)&0xFF
 
@@ -103,6 +104,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentalloced, int *maxalloced, 
     return ZIRK_OK;
 }
 
+// The same functions under a second name: see "ZIRK5_" in zirk.h.
 ZIRK_API ZIRK_RESULT ZIRK5_System_Create(ZIRK_SYSTEM **, unsigned int) __attribute__((alias("ZIRK_System_Create")));
 ZIRK_API ZIRK_RESULT ZIRK5_Memory_Initialize(void *, int, ZIRK_MEMORY_ALLOC_CALLBACK, ZIRK_MEMORY_REALLOC_CALLBACK,
                                              ZIRK_MEMORY_FREE_CALLBACK, ZIRK_MEMORY_TYPE)
