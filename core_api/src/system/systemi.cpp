@@ -305,7 +305,7 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
     flushDSPQueueCmd(true);
     updateInternal(false);
     {
-        SystemCrit list(this, CRIT_STREAM_LIST);
+        SystemCrit listLock(this, CRIT_STREAM_LIST);
         wakeStreamThread();
     }
     mStreamThread.closeThread();

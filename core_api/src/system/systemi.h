@@ -321,7 +321,7 @@ private:
     void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);
-    ZIRK_RESULT startOpenDriver(int blockCount, int additionalBlocks);
+    ZIRK_RESULT startOpenedDriver(int blockCount, int additionalBlocks);
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);

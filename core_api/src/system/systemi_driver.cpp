@@ -137,7 +137,7 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int blockCo
     mSelectedDriver = driver;
     ensureSelectedDriverExists();
     mDSPJobList->markChanged();
-    const ZIRK_RESULT result = startOpenDriver(blockCount, additionalBlocks);
+    const ZIRK_RESULT result = startOpenedDriver(blockCount, additionalBlocks);
     if (result != ZIRK_OK)
         switchToSilentOutput(result);
     return result;
@@ -305,7 +305,7 @@ ZIRK_RESULT SystemI::disconnectOutput()
 {
     Owned<DownMix>(std::exchange(mDownMix, nullptr));
     {
-        SystemCrit ports{this, CRIT_PORTS};
+        SystemCrit portsLock{this, CRIT_PORTS};
         for (OutputPort *port : mPortList)
             ZIRK_TRY(Output::disconnectPort(port));
     }
@@ -330,11 +330,11 @@ ZIRK_RESULT SystemI::startDriver(int driver)
         const ReconfigureScope reconfigure(this);
         ZIRK_TRY(mOutput->init(driver, nullptr, &blockCount, &additionalBlocks));
     }
-    return startOpenDriver(blockCount, additionalBlocks);
+    return startOpenedDriver(blockCount, additionalBlocks);
 }
 
 // Starts playback on the selected driver, which is already open.
-ZIRK_RESULT SystemI::startOpenDriver(int blockCount, int additionalBlocks)
+ZIRK_RESULT SystemI::startOpenedDriver(int blockCount, int additionalBlocks)
 {
     {
         const ReconfigureScope reconfigure(this);

@@ -43,7 +43,7 @@ ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION
 {
     ZIRK_REQUIRE(type >= 0 && type < ZIRK_DSPCODECPOOL_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "DSPCodecPoolRegister", "register codec pool for pool type %d\n", type);
-    SystemCrit scope{this, CRIT_DSP_CODECPOOL}; // several threads may open sounds at the same time
+    SystemCrit poolsLock{this, CRIT_DSP_CODECPOOL}; // several threads may open sounds at the same time
     if (mDSPCodecPool[type])
         return ZIRK_OK;
     Owned<DSPCodecPool> pool = make<DSPCodecPool>(this);

@@ -49,7 +49,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
 
     const bool stopsOtherPlays = played.mMode & ZIRK_ONE_AT_A_TIME;
     numPlaying = 0;
-    int quietest = -1;
+    int quietestChannel = -1;
     float lowestAudibility = kMaxAudibility;
     for (const int channelIndex : mPlaying)
     {
@@ -64,7 +64,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
         if (channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowestAudibility)
             continue;
         lowestAudibility = audibility;
-        quietest = channelIndex;
+        quietestChannel = channelIndex;
     }
     if (numPlaying < group->mMaxAudible)
         return ZIRK_OK;
@@ -72,7 +72,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
         *startMuted = true;
     else
-        *index = quietest;
+        *index = quietestChannel;
     return ZIRK_OK;
 }
 

@@ -56,7 +56,7 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     if (result == ZIRK_OK && mOutput->isStarted())
         result = mOutput->openport(created.get());
     {
-        const SystemCrit ports{this, CRIT_PORTS};
+        const SystemCrit portsLock{this, CRIT_PORTS};
         if (result == ZIRK_OK)
             result = mPortList.pushBack(created.get());
         mIsOpeningPort = false;
@@ -75,7 +75,7 @@ ZIRK_RESULT SystemI::releasePort(OutputPort *port)
     FirstFailure result;
     result.note(mOutput->closeport(port));
     {
-        SystemCrit ports{this, CRIT_PORTS};
+        SystemCrit portsLock{this, CRIT_PORTS};
         IntrusiveList<OutputPort>::unlink(port);
     }
     const Owned<OutputPort> freedPort(port);

@@ -75,7 +75,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         if (i == 0)
             device.mState |= ZIRK_RECORD_DRIVER_DEFAULT;
 
-        SystemCrit record{this, CRIT_RECORD}; // the mixer reads the array
+        SystemCrit recordLock{this, CRIT_RECORD}; // the mixer reads the array
         const auto knownDriver = std::find_if(mRecordDrivers.begin(), mRecordDrivers.end(),
                                               [&](const RecordDriver &driver) { return driver.mGuid == device.mGuid; });
         if (knownDriver != mRecordDrivers.end())
@@ -205,7 +205,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
         return ZIRK_OK;
     }
     ZIRK_TRY(mOutput->connectRecording(info.get()));
-    SystemCrit record{this, CRIT_RECORD};
+    SystemCrit recordLock{this, CRIT_RECORD};
     startedDriver.mRecordInfo = info.release();
     return ZIRK_OK;
 }
@@ -227,7 +227,7 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
     RecordInfo *info;
     {
         // Removes the recording from the mixer first, so that the mixer need not wait until the device has stopped.
-        SystemCrit record{this, CRIT_RECORD};
+        SystemCrit recordLock{this, CRIT_RECORD};
         info = std::exchange(driver.mRecordInfo, nullptr);
     }
     if (!info)
@@ -235,7 +235,7 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
     const ZIRK_RESULT result = mOutput->recordStop(info);
     if (result != ZIRK_OK)
     {
-        SystemCrit record{this, CRIT_RECORD};
+        SystemCrit recordLock{this, CRIT_RECORD};
         driver.mRecordInfo = info;
     }
     ZIRK_TRY(result);
@@ -259,7 +259,7 @@ ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
 // The mixer calls this function in each block.
 ZIRK_RESULT SystemI::updateRecordings()
 {
-    SystemCrit record{this, CRIT_RECORD};
+    SystemCrit recordLock{this, CRIT_RECORD};
     for (RecordDriver &driver : mRecordDrivers)
         if (driver.mRecordInfo)
             ZIRK_TRY(mOutput->recordUpdate(driver.mRecordInfo));
@@ -323,7 +323,7 @@ ZIRK_RESULT SystemI::closeRecordings()
 {
     for (RecordDriver &driver : mRecordDrivers)
         ZIRK_TRY(stopRecording(driver));
-    SystemCrit record{this, CRIT_RECORD}; // the mixer reads the array
+    SystemCrit recordLock{this, CRIT_RECORD}; // the mixer reads the array
     ZIRK_TRY(mRecordDrivers.clear());
     mNumRecordDriversConnected = 0;
     mHasRecordListChanged = false;

@@ -202,13 +202,13 @@ ZIRK_RESULT sumSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, ZI
                               float *matrix, ZIRK_DSP_PAN_SURROUND_FLAGS flags, float direction, float extent,
                               float rotation, float lowfrequencygain, float overallgain)
 {
-    const Pan *from = nullptr;
-    const Pan *to = nullptr;
-    ZIRK_TRY(layoutOf(state, source, matrix, from));
-    ZIRK_TRY(layoutOf(state, target, matrix, to));
-    ZIRK_TRY(checkMatrixStride(stride, from->channels()));
-    Pan::sumSurround(*from, *to, stride, matrix, int(flags), direction, extent, rotation, lowfrequencygain,
-                     overallgain);
+    const Pan *sourceLayout = nullptr;
+    const Pan *targetLayout = nullptr;
+    ZIRK_TRY(layoutOf(state, source, matrix, sourceLayout));
+    ZIRK_TRY(layoutOf(state, target, matrix, targetLayout));
+    ZIRK_TRY(checkMatrixStride(stride, sourceLayout->channels()));
+    Pan::sumSurround(*sourceLayout, *targetLayout, stride, matrix, int(flags), direction, extent, rotation,
+                     lowfrequencygain, overallgain);
     return ZIRK_OK;
 }
 

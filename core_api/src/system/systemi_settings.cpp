@@ -130,14 +130,14 @@ ZIRK_RESULT SystemI::setDSPBufferSize(unsigned int bufferlength, int numbuffers)
 {
     ZIRK_REQUIRE(!mInitialized && !mReconfigureThread, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(bufferlength > 0 && numbuffers >= 2, ZIRK_ERR_BAD_ARGUMENT);
-    const uint64_t rounded = (uint64_t(bufferlength) + 3) & ~uint64_t(3);
-    ZIRK_REQUIRE(rounded * uint64_t(numbuffers) < 0x80000000, ZIRK_ERR_BAD_ARGUMENT);
-    if (rounded != bufferlength)
+    const uint64_t roundedLength = (uint64_t(bufferlength) + 3) & ~uint64_t(3);
+    ZIRK_REQUIRE(roundedLength * uint64_t(numbuffers) < 0x80000000, ZIRK_ERR_BAD_ARGUMENT);
+    if (roundedLength != bufferlength)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "setDSPBufferSize",
                  "Requested DSP buffer size %d is not a multiple of 4, using buffer size %d instead.\n",
-                 int(bufferlength), int(rounded));
-    mDSPBlockSize = uint32_t(rounded);
-    mDSPBufferLength = uint32_t(rounded) * uint32_t(numbuffers);
+                 int(bufferlength), int(roundedLength));
+    mDSPBlockSize = uint32_t(roundedLength);
+    mDSPBufferLength = uint32_t(roundedLength) * uint32_t(numbuffers);
     return ZIRK_OK;
 }
 

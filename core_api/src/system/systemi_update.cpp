@@ -241,7 +241,7 @@ void SystemI::updateMetering()
 // The lock is not held during these calls, because the mixer may wait for it.
 void SystemI::passPendingParametersToMixer()
 {
-    const auto takeFirst = [this]() -> DSPI *
+    const auto takeFirstUnit = [this]() -> DSPI *
     {
         SystemCrit lock(this, CRIT_PENDING_PARAMETERS);
         DSPI *unit = mPendingParameterList.first();
@@ -256,7 +256,7 @@ void SystemI::passPendingParametersToMixer()
     }
     for (; remaining > 0; --remaining)
     {
-        DSPI *unit = takeFirst();
+        DSPI *unit = takeFirstUnit();
         if (!unit)
             return;
         const DSPRegistration &registration = unit->mRegistration;
@@ -290,15 +290,15 @@ ZIRK_RESULT SystemI::refillStreamsAndMeasureTime()
 void SystemI::waitForStreamSeeks()
 {
     constexpr uint32_t kMaxWaitMs = 1000;
-    const auto isAnyWaiting = [this]
+    const auto isAnyStreamSeeking = [this]
     {
-        const SystemCrit list(this, CRIT_STREAM_LIST);
+        const SystemCrit listLock(this, CRIT_STREAM_LIST);
         for (const ChannelStream *voice : mStreamVoiceList)
             if (voice->isWaitingForSeek())
                 return true;
         return false;
     };
-    for (const uint32_t start = nowMs(); isAnyWaiting() && nowMs() - start < kMaxWaitMs;)
+    for (const uint32_t start = nowMs(); isAnyStreamSeeking() && nowMs() - start < kMaxWaitMs;)
         waitForFileRead();
 }
 
@@ -332,7 +332,7 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
 ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
 {
     bool hasShortRings = false;
-    SystemCrit list(this, CRIT_STREAM_LIST);
+    SystemCrit listLock(this, CRIT_STREAM_LIST);
     const uint32_t round = waitsForBusyStreams ? ++mRefillRound : 0;
     for (int remaining = mStreamVoiceList.count(); waitsForBusyStreams || remaining > 0;)
     {
@@ -342,13 +342,13 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
         if (nextVoice == mStreamVoiceList.end())
             break;
         ChannelStream *const voice = *nextVoice;
-        StreamCrit update(this, voice->mUpdateCrit.get(), false);
-        const bool isFree = update.tryEnter();
-        if (!isFree && waitsForBusyStreams)
+        StreamCrit voiceLock(this, voice->mUpdateCrit.get(), false);
+        const bool hasVoiceLock = voiceLock.tryEnter();
+        if (!hasVoiceLock && waitsForBusyStreams)
         {
-            list.leave();
+            listLock.leave();
             waitForFileRead();
-            list.enter();
+            listLock.enter();
             continue;
         }
         IntrusiveList<ChannelStream>::unlink(voice);
@@ -356,15 +356,15 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
         if (waitsForBusyStreams)
             voice->mLastRound = round;
         --remaining;
-        if (!isFree)
+        if (!hasVoiceLock)
             hasShortRings |= mHasShortStreamRings; // another thread uses this voice, so keep the last result
         else if (!voice->mIsStopped)
         {
-            list.leave();
+            listLock.leave();
             hasShortRings |= voice->hasShortRing();
             voice->updateStream();
-            update.leave();
-            list.enter();
+            voiceLock.leave();
+            listLock.enter();
         }
     }
     mHasShortStreamRings = hasShortRings;
@@ -381,8 +381,8 @@ void SystemI::markFinishedStreams()
         StreamVoice *const voice = static_cast<Stream *>(sound)->mVoice;
         if (!voice || !voice->mIsStopped || voice->mIsIdle)
             continue;
-        StreamCrit update(this, voice->mUpdateCrit.get(), false);
-        if (update.tryEnter())
+        StreamCrit voiceLock(this, voice->mUpdateCrit.get(), false);
+        if (voiceLock.tryEnter())
             voice->mIsIdle = true;
     }
 }
