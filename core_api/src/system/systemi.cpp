@@ -94,7 +94,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     ZIRK_REQUIRE(maxchannels >= 0 && maxchannels <= MAX_CHANNELS, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
-    SystemCrit lock(this, CRIT_API); // after a close, other threads of the host may still be making calls
+    SystemCrit lock(this, CRIT_API); // after close(), other threads may still be inside a call
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     const ReconfigureScope reconfigure(this);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
@@ -226,7 +226,7 @@ ZIRK_RESULT SystemI::initCodecPools()
     return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledDecoderChannels);
 }
 
-// Waits in the background until a profiler tool connects, and prepares the data that such tools can read.
+// Lets profiler tools connect, and registers the data that they can read.
 ZIRK_RESULT SystemI::startProfilerLink()
 {
     ZIRK_TRY(
@@ -292,7 +292,8 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
         mDeferredEndCallbacks->close();
     mMixerSuspended = false; // the host may have suspended the mixer in a callback
 
-    // Refuses new calls, because the objects that they create would never be released.
+    // While this scope exists, calls of other threads are refused. Objects that they created now would never be
+    // released.
     const ClosingScope closing(this);
     lock.leave();
     AsyncThread::endWorkFor(this);
@@ -304,6 +305,7 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
     lock.leave();
     flushDSPQueueCmd(true);
     updateInternal(false);
+    // The stream thread and its helpers may be sleeping. They must wake up to end.
     {
         SystemCrit listLock(this, CRIT_STREAM_LIST);
         wakeStreamThread();

@@ -1,9 +1,9 @@
 // Chooses the output and its driver, starts and stops them, and handles devices that appear and disappear.
 //
 // An output is a kind of destination, such as sound devices or WAV files. A driver is one of its devices. On all
-// systems, the default output has the type ZIRK_OUTPUTTYPE_WASAPI. While no device exists, the silent output
-// (ZIRK_OUTPUTTYPE_NOSOUND) plays instead. A ReconfigureScope marks the time in which the output is exchanged: calls
-// from callbacks during that time must not exchange it, too.
+// operating systems, the default output has the type ZIRK_OUTPUTTYPE_WASAPI. While no device exists, the silent output
+// (ZIRK_OUTPUTTYPE_NOSOUND) plays instead. A ReconfigureScope exists while the output is being replaced. During that
+// time, callbacks of the host must not replace the output again.
 #include "core/apilockpause.h"
 #include "dsp/downmix.h"
 #include "output/output.h"
@@ -20,7 +20,8 @@
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
 constexpr uint32_t kFirstSearchIntervalMs = 2000; // between two searches for a device while the silent output plays
 constexpr uint32_t kMaxSearchIntervalMs = 8000;
-// If the search for a lost device takes longer, the silent output takes over: the mixer does not run during the search.
+// The mixer does not run while the device is lost. If the search for a device takes longer than this, the system
+// switches to the silent output, so that the mixer runs again.
 constexpr uint32_t kLostDeviceTimeoutMs = 100;
 
 // The operating system reports each change of the device list only once, but a process may have several systems. So
@@ -173,7 +174,7 @@ ZIRK_RESULT SystemI::switchToSilentOutput(ZIRK_RESULT failure)
 void SystemI::releaseOutput()
 {
     Owned<Output>(std::exchange(mOutput, nullptr));
-    // The next init tries the output that the silent one may have replaced.
+    // If the silent output has replaced the output that the host chose, the next init tries the host's choice again.
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
     {
         mOutputType = mRequestedOutputType;
@@ -452,7 +453,7 @@ ZIRK_RESULT SystemI::refreshDeviceList()
 }
 
 // Searches for devices without the API lock, because a sound server may take a second. Other threads may make any calls
-// meanwhile, so the caller must check again what it had checked before.
+// meanwhile, and may change the output: the caller must not rely on what it checked before this call.
 ZIRK_RESULT SystemI::refreshDevicesWithoutAPILock()
 {
     Output searchingOutput(mOutput->mDescription, this);
@@ -489,7 +490,7 @@ bool SystemI::hostHandlesDeviceChanges() const
 }
 
 // Whether it is time to search for devices. If the search is urgent, for example because a device was lost, it starts
-// immediately. Other searches only start while the silent output plays, with growing pauses.
+// immediately. Other searches only start while the silent output plays, and the time between them grows.
 bool SystemI::isSearchDue(bool isUrgent)
 {
     const bool usesSilentOutput = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
@@ -504,9 +505,9 @@ bool SystemI::isSearchDue(bool isUrgent)
     return true;
 }
 
-// Reacts to a change of the device list. If the silent output is playing, first tries the requested output again. A
-// host with a callback for device changes then chooses the device itself. For other hosts, playback stays on the
-// selected device, or moves to the first one if the selected device no longer exists.
+// Reacts to a change of the device list. If the silent output is playing, first tries the requested output again. If
+// the host has a callback for device changes, the host then chooses the device in that callback. Otherwise playback
+// stays on the selected device, or moves to the first device if the selected one no longer exists.
 ZIRK_RESULT SystemI::handleDeviceListChange()
 {
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
@@ -525,9 +526,9 @@ ZIRK_RESULT SystemI::handleDeviceListChange()
     return ZIRK_OK;
 }
 
-// Closes the device and opens it again, for example after it has failed. If it can't be opened, the silent output
-// plays. The first driver is the system's default device, so playback stays on the default device, even if that has
-// changed.
+// Closes the device and opens it again, for example after it has failed. If no device can be opened, the silent
+// output plays. Driver 0 is always the default device, whichever that is now. Other drivers are found by their GUID,
+// because their number may have changed.
 ZIRK_RESULT SystemI::restartDriver()
 {
     ZIRK_TRY(stopDriver());

@@ -35,6 +35,7 @@ static OutputPort *findPort(SystemCore *system, ZIRK_PORT_TYPE type, uint64_t in
     return nullptr;
 }
 
+// Creates a port that no group uses yet, and opens it on the output if the output plays.
 ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port)
 {
     Owned<OutputPort> created = make<OutputPort>();
@@ -68,6 +69,7 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     return ZIRK_OK;
 }
 
+// Called when a group no longer uses the port. Closes the port if no other group uses it.
 ZIRK_RESULT SystemI::releasePort(OutputPort *port)
 {
     if (--port->references > 0)

@@ -243,10 +243,9 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 
 // ------------------------------------------------------------------------------------------------ the host
 
-// Waits until running calls of the old callback have returned, so that the host may free its data afterwards. There are
-// two exceptions. Inside another call, this function does not wait, because that call may hold a lock that the callback
-// needs. If the host sets its first callback, it does not wait either: this callback may already be running, and may
-// itself be waiting for the host.
+// Waits until running calls of the old callback have returned, so that the host may free its data afterwards. In two
+// cases, this function does not wait. Inside another call, that call may hold a lock that the callback needs. And if
+// there was no old callback, only the new one can be running, and may itself be waiting for this thread.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
     const bool isFirst = !gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask) && callback;

@@ -238,7 +238,7 @@ void SystemI::updateMetering()
 }
 
 // Some units, such as the panner, pass their parameters to the mixer only in the update. This function lets them do so.
-// The lock is not held during these calls, because the mixer may wait for it.
+// CRIT_PENDING_PARAMETERS is not held while a unit does so, because the mixer may be waiting for this lock.
 void SystemI::passPendingParametersToMixer()
 {
     const auto takeFirstUnit = [this]() -> DSPI *
@@ -267,6 +267,8 @@ void SystemI::passPendingParametersToMixer()
 
 // ------------------------------------------------------------------------------------------------ streams
 
+// The stream thread calls this function again and again. Each call refills all streams once, and then sleeps until the
+// next refill is due.
 ZIRK_RESULT SystemI::streamThread(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
