@@ -93,26 +93,26 @@ private:
 
     ZIRK_RESULT addCommand(const ParseEntry &parseEntry, QueuedCommand &command)
     {
-        const int index = mReplay.mCommandEntries.count();
+        const int commandIndex = mReplay.mCommandEntries.count();
         if (parseEntry.role == ParseRole::Version)
             ZIRK_TRY(checkVersion(Queued<VersionMarker>::commandIn(command)));
         if (parseEntry.role == ParseRole::Frame)
-            ZIRK_TRY(addFrame(index, Queued<FrameMarker>::commandIn(command).ticks));
-        CommandEntry entry = {.parseEntry = &parseEntry, .creator = kNone, .frame = mReplay.mFrames.count() - 1};
+            ZIRK_TRY(addFrame(commandIndex, Queued<FrameMarker>::commandIn(command).ticks));
+        CommandEntry entry = {.parseEntry = &parseEntry, .creatorIndex = kNone, .frame = mReplay.mFrames.count() - 1};
         if (command.type->kind > Kind::System)
-            if (const auto creator = mCreators.find(mapKeyOf(command.object)); creator.isValid())
-                entry.creator = creator->value;
+            if (const auto found = mCreatorIndices.find(mapKeyOf(command.object)); found.isValid())
+                entry.creatorIndex = found->value;
         if (const uint32_t *returnedHandle = command.type->returnedHandle(command))
-            ZIRK_TRY(mCreators.forceInsert(mapKeyOf(*returnedHandle), index));
-        if (entry.creator != kNone)
+            ZIRK_TRY(mCreatorIndices.forceInsert(mapKeyOf(*returnedHandle), commandIndex));
+        if (entry.creatorIndex != kNone)
         {
-            CommandEntry &creator = mReplay.mCommandEntries[entry.creator];
+            CommandEntry &creator = mReplay.mCommandEntries[entry.creatorIndex];
             if (parseEntry.role == ParseRole::Start)
-                creator.lastStart = index;
+                creator.lastStartIndex = commandIndex;
             else if (parseEntry.role == ParseRole::Stop)
-                creator.lastStart = 0;
+                creator.lastStartIndex = 0;
             else if (parseEntry.role == ParseRole::Release)
-                creator.releaseCommand = index;
+                creator.releaseIndex = commandIndex;
         }
         entry.command = mReplay.mEmbeddedCommands.add(command);
         ZIRK_REQUIRE(entry.command, ZIRK_ERR_NO_MEMORY);
@@ -131,18 +131,20 @@ private:
 
     // `command` is the index of the FrameMarker, and `elapsed` the time since the previous frame. The sum of these
     // times is limited, because it could overflow if the file is damaged.
-    ZIRK_RESULT addFrame(int command, uint64_t elapsed)
+    ZIRK_RESULT addFrame(int markerIndex, uint64_t elapsedTicks)
     {
         constexpr uint64_t kMaxTicks = uint64_t(1) << 60;
         const uint64_t previousTicks = mReplay.mFrames.isEmpty() ? 0 : mReplay.mFrames.last().ticks;
-        return mReplay.mFrames.pushBack({command, std::min(previousTicks + std::min(elapsed, kMaxTicks), kMaxTicks)});
+        return mReplay.mFrames.pushBack(
+            {markerIndex, std::min(previousTicks + std::min(elapsedTicks, kMaxTicks), kMaxTicks)});
     }
 
     static constexpr uint32_t kBlockSize = 32768;
     AsyncCommandPlayback &mReplay;
     Owned<::File> mFile;
     CaptureParser mParser;
-    Map<uint32_t, int> mCreators; // key: mapKeyOf() of a handle; value: index of the last command that returned it
+    Map<uint32_t, int>
+        mCreatorIndices; // key: mapKeyOf() of a handle; value: index of the last command that returned it
     char mLine[kMaxLineLength + 1];
     size_t mLength = 0; // characters of mLine in use; if mLine is full, the line is too long
     int mLineNumber = 0;
@@ -195,7 +197,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_
     ZIRK_TRY(getCommand(index, &entry));
     const CommandType &type = *entry->command->type;
     info = {.commandname = entry->parseEntry->name,
-            .parentcommandindex = entry->creator,
+            .parentcommandindex = entry->creatorIndex,
             .framenumber = std::max(entry->frame, 0),
             .frametime = secondsOf(ticksOf(*entry)),
             .instancetype = ZIRK_QUORIN_INSTANCETYPE(type.kind),
@@ -232,7 +234,7 @@ ZIRK_RESULT AsyncCommandPlayback::findCommandAtTime(float time, int &index)
 {
     const int frame = findFrame(time);
     ZIRK_REQUIRE(frame < mFrames.count(), ZIRK_ERR_NOT_FOUND);
-    index = mFrames[frame].command;
+    index = mFrames[frame].markerIndex;
     return ZIRK_OK;
 }
 

@@ -62,12 +62,12 @@ private:
     {
         const ParseEntry *parseEntry; // the parser's table row for the command's name
         QueuedCommand *command;       // with the handles of the recorded game
-        int creator; // index of the command that returned the object which this command changes, or kNone
-        int frame;   // index of the frame that contains the command; -1 before the first frame
+        int creatorIndex; // index of the command that returned the object which this command changes, or kNone
+        int frame;        // index of the frame that contains the command; -1 before the first frame
         // The next two fields are set only for commands that create an event instance.
         // Index of the last command that starts the instance; 0 if a later command stops it, or if none starts it.
-        int lastStart;
-        int releaseCommand; // index of the command that releases the instance, or 0
+        int lastStartIndex;
+        int releaseIndex; // index of the command that releases the instance, or 0
         // The replay has skipped this command, or the command has failed. If it should have returned an object, all
         // commands for that object are skipped, too.
         bool isSkipped;
@@ -75,8 +75,8 @@ private:
     // The commands that the recorded game executed in one update.
     struct Frame
     {
-        int command;    // index of the FrameMarker with which the frame begins
-        uint64_t ticks; // time since the first frame
+        int markerIndex; // index of the FrameMarker with which the frame begins
+        uint64_t ticks;  // time since the first frame
     };
     // The object in this replay that a handle in the capture stands for.
     struct ReplayObject
@@ -123,8 +123,8 @@ private:
     ZIRK_RESULT executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
-    ZIRK_RESULT useHostObject(const void *object, QueuedCommand &command);
-    void beginSeek(int target, uint64_t ticks);
+    ZIRK_RESULT useHostObject(const void *hostPointer, QueuedCommand &command);
+    void beginSeek(int targetIndex, uint64_t ticks);
     void finishSeek();
     static void extrapolatePosition(ReplayObject &event, uint64_t ticks);
     template <class Step> void eachEvent(Step step);

@@ -41,9 +41,9 @@ ZIRK_RESULT AsyncCommandPlayback::seekToCommand(int index)
 {
     const int count = mCommandEntries.count();
     index = std::clamp(index, 0, count);
-    const auto isBefore = [](const Frame &frame, int command) { return frame.command < command; };
+    const auto isBefore = [](const Frame &frame, int command) { return frame.markerIndex < command; };
     const Frame *target = std::lower_bound(mFrames.begin(), mFrames.end(), index, isBefore);
-    beginSeek(target == mFrames.end() ? count : target->command,
+    beginSeek(target == mFrames.end() ? count : target->markerIndex,
               count == 0 ? 0 : ticksOf(mCommandEntries[std::min(index, count - 1)]));
     return ZIRK_OK;
 }
@@ -64,10 +64,10 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 // positions from command to command, because each command may change the speed of a timeline, and then up to the
 // requested time.
 
-// `target` and `ticks`: see mSeekTarget and mSeekTicks.
-void AsyncCommandPlayback::beginSeek(int target, uint64_t ticks)
+// `targetIndex` and `ticks`: see mSeekTarget and mSeekTicks.
+void AsyncCommandPlayback::beginSeek(int targetIndex, uint64_t ticks)
 {
-    mSeekTarget = target;
+    mSeekTarget = targetIndex;
     mSeekTicks = ticks;
     if (!std::exchange(mHasStartClock, false)) // the replay hasn't played since its start or the last seek
         return;
@@ -170,7 +170,7 @@ void AsyncCommandPlayback::cleanUp()
             executeExtraCommand(mOriginalSettings[i].command->name, mOriginalSettings[i].handle,
                                 mOriginalSettings[i].value);
     mOriginalSettings.removeAll();
-    DynamicArray<uint32_t> banks; // unloaded last, usually the newest first
+    DynamicArray<uint32_t> banksToUnload; // unloaded last, usually the newest first
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
     {
         const ReplayObject replayObject = each->value;
@@ -193,14 +193,14 @@ void AsyncCommandPlayback::cleanUp()
             break;
         case Kind::Bank:
             if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // with this flag, the host has loaded the banks
-                banks.pushBack(replayObject.handle);
+                banksToUnload.pushBack(replayObject.handle);
             break;
         default:
             break;
         }
     }
-    for (int i = banks.count() - 1; i >= 0; --i)
-        executeExtraCommand("Bank::unload", banks[i]);
+    for (int i = banksToUnload.count() - 1; i >= 0; --i)
+        executeExtraCommand("Bank::unload", banksToUnload[i]);
     for (CommandEntry &entry : mCommandEntries)
         entry.isSkipped = false;
     mHandleMap.removeAll();
@@ -249,21 +249,21 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     if (mCurrentCommand < mSeekTarget)
         return ZIRK_OK;
     // After a start or a seek, this is the capture's time at the current update.
-    const uint64_t startTicks = mSeekTarget == kNone ? ticks : mSeekTicks;
+    const uint64_t currentTicks = mSeekTarget == kNone ? ticks : mSeekTicks;
     finishSeek();
     mCurrentTicks = ticks;
     const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
-        mStartClock = mClock - rate.toClocks(startTicks); // may lie before the mixer's clock 0
+        mStartClock = mClock - rate.toClocks(currentTicks); // may lie before the mixer's clock 0
     // At mixer rates that aren't multiples of 48 kHz, the times in the capture are rounded, and are rounded again here.
     // No frame may be due too early, so the largest possible rounding error is added.
     const ClockTime dueClock =
         rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
     // If a load has taken longer than in the recorded game, the rest of the replay is delayed by the same time, rounded
     // down to whole updates.
-    const int64_t delay = int64_t(mClock - mStartClock) - int64_t(dueClock) - 1;
-    if (std::exchange(mHasWaitedForLoad, false) && delay > 0 && mClocksPerUpdate > 0)
-        mStartClock += ClockTime(delay) / mClocksPerUpdate * mClocksPerUpdate;
+    const int64_t lateness = int64_t(mClock - mStartClock) - int64_t(dueClock) - 1;
+    if (std::exchange(mHasWaitedForLoad, false) && lateness > 0 && mClocksPerUpdate > 0)
+        mStartClock += ClockTime(lateness) / mClocksPerUpdate * mClocksPerUpdate;
     *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(dueClock);
     if (mFrameCallback)
     {
@@ -333,7 +333,7 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 {
     const ParseRole role = entry.parseEntry->role;
-    const bool isObjectMissing = entry.creator != kNone && mCommandEntries[entry.creator].isSkipped;
+    const bool isObjectMissing = entry.creatorIndex != kNone && mCommandEntries[entry.creatorIndex].isSkipped;
     if (mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
@@ -349,13 +349,13 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 // event's length is counted from the release, because the host may have paused the instance before.
 bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 {
-    if (entry.releaseCommand == 0 || entry.releaseCommand >= mSeekTarget)
+    if (entry.releaseIndex == 0 || entry.releaseIndex >= mSeekTarget)
         return false;
-    const uint64_t startTicks = entry.lastStart ? ticksOf(mCommandEntries[entry.lastStart]) : 0;
-    if (entry.lastStart == 0 || startTicks >= mSeekTicks)
+    const uint64_t startTicks = entry.lastStartIndex ? ticksOf(mCommandEntries[entry.lastStartIndex]) : 0;
+    if (entry.lastStartIndex == 0 || startTicks >= mSeekTicks)
         return true;
     const ReplayObject *description = findReplayObject(entry.command->object);
-    const uint64_t releaseTicks = ticksOf(mCommandEntries[entry.releaseCommand]);
+    const uint64_t releaseTicks = ticksOf(mCommandEntries[entry.releaseIndex]);
     return !description ||
            wouldHaveEndedAfter(description->handle, (mSeekTicks - std::max(startTicks, releaseTicks)) / kTicksPerMs);
 }
@@ -467,9 +467,9 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
 }
 
 // Uses the object that a callback of the host has created, instead of the one that the command would create.
-ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedCommand &command)
+ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *hostPointer, QueuedCommand &command)
 {
-    const uint32_t handle = handleOf(object);
+    const uint32_t handle = handleOf(hostPointer);
     ZIRK_REQUIRE(!handle || isExistingObject(handle, command.type->returnedKind), ZIRK_ERR_BAD_HANDLE);
     *command.type->returnedHandle(command) = handle;
     return ZIRK_OK;

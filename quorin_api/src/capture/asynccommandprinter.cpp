@@ -5,13 +5,13 @@
 
 // --- Frames
 
-uint64_t AsyncCommandPrinter::readClock()
+uint64_t AsyncCommandPrinter::readTicks()
 {
     ZIRK::ChannelGroup *master;
     uint64_t clock = 0;
-    note(mManager.mSystem->getMasterChannelGroup(&master));
+    storeFailure(mManager.mSystem->getMasterChannelGroup(&master));
     if (mResult == ZIRK_OK)
-        note(master->getDSPClock(&clock, nullptr));
+        storeFailure(master->getDSPClock(&clock, nullptr));
     return mManager.mPlayback->mRate.toTicks(clock);
 }
 
@@ -19,9 +19,9 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
 {
     constexpr uint64_t kMaxTicksBetweenFrames = 48000; // frames without commands are written only once in a second
     mInFrame = true;
-    mFrameTime = mPassTime = readClock();
+    mFrameTime = mPassTime = readTicks();
     // If a callback before this update pass has already written a frame with the same time, that frame is continued.
-    mIsFramePrinted = mIsLastFrameFromCallbacks && mFrameTime == mLastFrameTime && mPhase == 0;
+    mIsFramePrinted = mIsLastFrameFromCallbacks && mFrameTime == mLastFrameTime && mLastFramePhase == 0;
     if (!mIsFramePrinted && (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kMaxTicksBetweenFrames))
         printFrameMarker();
 }
@@ -34,12 +34,12 @@ void AsyncCommandPrinter::beginCallbackFrame()
     const int phase = mManager.mPlayback->mPhase;
     mInFrame = true;
     // Commands that are given while the pass updates the events get the time at which the pass began.
-    mFrameTime = std::max(phase > 0 ? mPassTime : readClock(), mLastFrameTime);
+    mFrameTime = std::max(phase > 0 ? mPassTime : readTicks(), mLastFrameTime);
     if (!mHasWrittenFrame || mFrameTime != mLastFrameTime)
         printFrameMarker();
     mIsLastFrameFromCallbacks = true;
     // Writes a marker for each phase of the update that has begun since the last command.
-    for (; mPhase < phase; ++mPhase)
+    for (; mLastFramePhase < phase; ++mLastFramePhase)
         printLine(Queued<EventsUpdatedMarker>(0));
 }
 
@@ -49,14 +49,14 @@ void AsyncCommandPrinter::printFrameMarker()
     marker.fields.ticks = mHasWrittenFrame ? mFrameTime - mLastFrameTime : 0;
     mLastFrameTime = mFrameTime;
     mHasWrittenFrame = mIsFramePrinted = true;
-    mPhase = 0;
+    mLastFramePhase = 0;
     mIsLastFrameFromCallbacks = false;
     printLine(marker);
 }
 
 void AsyncCommandPrinter::finishFrame()
 {
-    note(finishFrameInternal());
+    storeFailure(finishFrameInternal());
     mInFrame = false;
 }
 
@@ -104,7 +104,7 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
         }
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPrinter", "print",
                  "%s is too long for a line of the capture, and no replay will do it.\n", command.type->name);
-        note(ZIRK_ERR_TEXT_CUT);
+        storeFailure(ZIRK_ERR_TEXT_CUT);
         *--text = ' ';
         *--text = '#';
         length += 2;
@@ -112,7 +112,7 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
     std::replace_if(
         text, text + length, [](char c) { return c == '\n' || c == '\r'; }, ' '); // texts may contain line breaks
     text[length] = '\n';
-    note(write(text, length + 1));
+    storeFailure(write(text, length + 1));
 }
 
 // --- The header
@@ -124,7 +124,7 @@ void AsyncCommandPrinter::printComment(const char *format, ...)
     va_start(values, format);
     const int length = ZIRK_vsnprintf(text, sizeof(text), format, values);
     va_end(values);
-    note(write(text, length));
+    storeFailure(write(text, length));
 }
 
 ZIRK_RESULT AsyncCommandPrinter::printHeader()
@@ -179,13 +179,13 @@ ZIRK_RESULT AsyncCommandPrinter::printHeader()
 
 // --- Files
 
-ZIRK_RESULT AsyncCommandFilePrinter::open(const char *name, bool writesImmediately)
+ZIRK_RESULT AsyncCommandFilePrinter::open(const char *fileName, bool writesImmediately)
 {
     mWritesImmediately = writesImmediately;
     mBuffer = makeArray<char>(kBufferSize);
     ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
     unsigned int size;
-    if (ZIRK_OS_File_Open(name, ZIRK_OS_FILE_WRITE, &size, &mFile) != ZIRK_OK)
+    if (ZIRK_OS_File_Open(fileName, ZIRK_OS_FILE_WRITE, &size, &mFile) != ZIRK_OK)
         mFile = nullptr;
     ZIRK_ASSERT(mFile, ZIRK_ERR_FILE_LOAD);
     return ZIRK_OK;
@@ -204,17 +204,17 @@ ZIRK_RESULT AsyncCommandFilePrinter::close()
 // Writes nothing more after a failure: the replay of a capture with a gap would be wrong.
 void AsyncCommandFilePrinter::flush()
 {
-    const unsigned int size = unsigned(std::exchange(mUsed, 0));
+    const unsigned int size = unsigned(std::exchange(mUsedBytes, 0));
     if (!mHasFailed && size > 0)
         mHasFailed = ZIRK_OS_File_Write(mFile, mBuffer.get(), size, false) != ZIRK_OK;
 }
 
 ZIRK_RESULT AsyncCommandFilePrinter::write(const char *text, int length)
 {
-    if (mUsed + length > kBufferSize)
+    if (mUsedBytes + length > kBufferSize)
         flush();
-    std::memcpy(mBuffer.get() + mUsed, text, size_t(length));
-    mUsed += length;
+    std::memcpy(mBuffer.get() + mUsedBytes, text, size_t(length));
+    mUsedBytes += length;
     if (mWritesImmediately)
         flush();
     return ZIRK_OK;

@@ -34,11 +34,11 @@ protected:
 
 private:
     // Stores `result` in mResult, unless mResult already contains a failure.
-    void note(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
+    void storeFailure(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
     void beginCallbackFrame(); // begins a frame for a command that the host gives in a callback
     void printFrameMarker();
     void printLine(const QueuedCommand &command);
-    uint64_t readClock(); // the time in samples at 48 kHz, like all times here
+    uint64_t readTicks(); // the time in samples at 48 kHz, like all times here
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
@@ -51,7 +51,7 @@ private:
     bool mIsLastFrameFromCallbacks = false; // the last frame that was written contains commands from host callbacks
     // The number of EventsUpdatedMarkers in the last frame that was written. This is the phase of the update pass
     // (PlaybackCore::Phase) in which the frame's last command was given.
-    int mPhase = 0;
+    int mLastFramePhase = 0;
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter
@@ -61,7 +61,7 @@ public:
     ~AsyncCommandFilePrinter() override { close(); }
 
     // With `writesImmediately`, the lines aren't collected in a buffer, so that none is lost if the game crashes.
-    ZIRK_RESULT open(const char *name, bool writesImmediately);
+    ZIRK_RESULT open(const char *fileName, bool writesImmediately);
     ZIRK_RESULT close(); // returns ZIRK_ERR_FILE_LOAD if the file is incomplete
 
 private:
@@ -71,7 +71,7 @@ private:
     static constexpr int kBufferSize = 0x10000;
     ZIRK_OS_FILE *mFile = nullptr;
     OwnedArray<char> mBuffer;
-    int mUsed = 0; // bytes in mBuffer that aren't written yet
+    int mUsedBytes = 0; // bytes in mBuffer that aren't written yet
     bool mWritesImmediately = false;
     bool mHasFailed = false;
 };
