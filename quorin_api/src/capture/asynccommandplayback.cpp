@@ -1,3 +1,5 @@
+// Loads a capture, which is a text file with one recorded command in each line, and answers the host's questions about
+// its commands and frames. A frame consists of the commands that the recorded game executed in one update.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -91,6 +93,8 @@ private:
         return command ? addCommand(*parseEntry, *command) : ZIRK_OK;
     }
 
+    // Adds the command to the replay. If an earlier command has returned the object that this command changes, the
+    // entries of both are connected: a seek needs to know when an event instance is started and released.
     ZIRK_RESULT addCommand(const ParseEntry &parseEntry, QueuedCommand &command)
     {
         const int commandIndex = mReplay.mCommandEntries.count();
@@ -129,8 +133,8 @@ private:
         return ZIRK_ERR_FILE_VERSION;
     }
 
-    // `command` is the index of the FrameMarker, and `elapsed` the time since the previous frame. The sum of these
-    // times is limited, because it could overflow if the file is damaged.
+    // `markerIndex` is the index of the FrameMarker, and `elapsedTicks` the time since the previous frame. The sum of
+    // these times is limited, because it could overflow if the file is damaged.
     ZIRK_RESULT addFrame(int markerIndex, uint64_t elapsedTicks)
     {
         constexpr uint64_t kMaxTicks = uint64_t(1) << 60;
@@ -143,8 +147,8 @@ private:
     AsyncCommandPlayback &mReplay;
     Owned<::File> mFile;
     CaptureParser mParser;
-    Map<uint32_t, int>
-        mCreatorIndices; // key: mapKeyOf() of a handle; value: index of the last command that returned it
+    // Key: mapKeyOf() of a handle; value: index of the last command that returned this handle.
+    Map<uint32_t, int> mCreatorIndices;
     char mLine[kMaxLineLength + 1];
     size_t mLength = 0; // characters of mLine in use; if mLine is full, the line is too long
     int mLineNumber = 0;

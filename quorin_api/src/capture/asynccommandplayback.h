@@ -123,6 +123,7 @@ private:
     ZIRK_RESULT executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
+    // `hostPointer` is a public pointer to the object, such as ZIRK_QUORIN_BANK *.
     ZIRK_RESULT useHostObject(const void *hostPointer, QueuedCommand &command);
     void beginSeek(int targetIndex, uint64_t ticks);
     void finishSeek();
@@ -139,7 +140,7 @@ private:
     ZIRK_RESULT executeExtraCommand(const char *name, uint32_t object, const char *arguments = "");
 
     Manager &mManager;
-    CommandStore mEmbeddedCommands; // memory for the commands in mCommandEntries
+    CommandStore mEmbeddedCommands; // contains the commands to which mCommandEntries points
     DynamicArray<CommandEntry> mCommandEntries;
     DynamicArray<Frame> mFrames;
     uint32_t mFlags = 0; // a ZIRK_QUORIN_REPLAY_FLAGS

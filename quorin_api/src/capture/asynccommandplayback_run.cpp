@@ -1,5 +1,7 @@
 // Executes the commands of a capture: decides when each command is due, and replaces the handles in it by those of the
-// replay's own objects.
+// replay's own objects. A frame consists of the commands that the recorded game executed in one update, and begins with
+// a FrameMarker. Other markers show when a load had ended, or a phase of the update pass (PlaybackCore::Phase). The
+// replay waits there until its own load or phase has ended.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -170,7 +172,7 @@ void AsyncCommandPlayback::cleanUp()
             executeExtraCommand(mOriginalSettings[i].command->name, mOriginalSettings[i].handle,
                                 mOriginalSettings[i].value);
     mOriginalSettings.removeAll();
-    DynamicArray<uint32_t> banksToUnload; // unloaded last, usually the newest first
+    DynamicArray<uint32_t> banksToUnload; // after all other objects are released, because these may need the banks
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
     {
         const ReplayObject replayObject = each->value;
@@ -248,7 +250,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     const uint64_t ticks = ticksOf(entry);
     if (mCurrentCommand < mSeekTarget)
         return ZIRK_OK;
-    // After a start or a seek, this is the capture's time at the current update.
+    // If the replay has just started or ended a seek, the current update is at this time of the capture.
     const uint64_t currentTicks = mSeekTarget == kNone ? ticks : mSeekTicks;
     finishSeek();
     mCurrentTicks = ticks;
@@ -323,6 +325,8 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
     QueuedCommand &command = *static_cast<QueuedCommand *>(std::memcpy(memory, entry.command, entry.command->size));
     uint32_t *returnedHandle = command.type->returnedHandle(command);
     const uint32_t recordedHandle = returnedHandle ? std::exchange(*returnedHandle, 0) : 0;
+    // fixupInput replaces the handle of the object that the command changes. fixupOutput stores the handle of the
+    // object that the command has returned.
     const ZIRK_RESULT result = fixupInput(entry, command) ? executeOnReplayObject(entry, command) : ZIRK_ERR_BAD_HANDLE;
     if (result != ZIRK_OK)
         AsyncManager::report(command, result);
@@ -338,21 +342,22 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
             return false;
-        if (role == ParseRole::ListItem) // finds the item by its ID, so the bank that lists the item isn't needed
+        if (role == ParseRole::ListItem) // finds the event, bus or VCA by its ID, so the listing bank isn't needed
             return true;
     }
     return !isObjectMissing && !(role == ParseRole::CreateInstance && hasEndedBeforeSeekTarget(entry));
 }
 
-// During a seek: returns whether the event instance that the command creates ends before the seek's target. Then the
-// replay doesn't create it. Hosts usually release an instance right after its start, and it plays on until its end. The
-// event's length is counted from the release, because the host may have paused the instance before.
+// During a seek: returns whether the event instance that the command creates is released, and no longer plays, at the
+// seek's target. The replay doesn't create such an instance. Hosts usually release an instance right after its start,
+// and the instance continues to play until its end. The event's length is counted from the release, because the host
+// may have paused the instance before.
 bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 {
     if (entry.releaseIndex == 0 || entry.releaseIndex >= mSeekTarget)
         return false;
     const uint64_t startTicks = entry.lastStartIndex ? ticksOf(mCommandEntries[entry.lastStartIndex]) : 0;
-    if (entry.lastStartIndex == 0 || startTicks >= mSeekTicks)
+    if (entry.lastStartIndex == 0 || startTicks >= mSeekTicks) // stopped, never started, or started after the target
         return true;
     const ReplayObject *description = findReplayObject(entry.command->object);
     const uint64_t releaseTicks = ticksOf(mCommandEntries[entry.releaseIndex]);
@@ -401,6 +406,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entr
         eachEvent([&](ReplayObject &each) { extrapolatePosition(each, ticksOf(entry)); });
     const bool isRestart = event && role == ParseRole::Start && !isStopped(command.object);
     ZIRK_TRY(runCommand(command));
+    // A restarted event begins at 0, but timelinePosition() returns the old position until the event is updated.
     if (event && (role == ParseRole::Start || role == ParseRole::SetTimelinePosition))
         event->position = isRestart ? 0 : timelinePosition(command.object);
     else if (role == ParseRole::LockChannelGroup)
@@ -513,7 +519,7 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
         command.object = replayObject->handle;
         return true;
     }
-    if (entry.parseEntry->role == ParseRole::ListItem) // finds the item by its ID, without the bank
+    if (entry.parseEntry->role == ParseRole::ListItem) // finds the event, bus or VCA by its ID, without the bank
         return true;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupInput",
              "WARNING.  Command %s (%d) handle %d failed to match any runtime handle\n", command.type->name,

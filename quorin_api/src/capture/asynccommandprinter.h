@@ -29,8 +29,9 @@ public:
     ZIRK_RESULT result() const { return mResult; }
 
 protected:
-    virtual ZIRK_RESULT write(const char *text, int length) = 0;  // `text` is one or more complete lines
-    virtual ZIRK_RESULT finishFrameInternal() { return ZIRK_OK; } // called when all lines of a frame are written
+    virtual ZIRK_RESULT write(const char *text, int length) = 0; // `text` is one or more complete lines
+    // Called by finishFrame when all lines of a frame are written. A subclass may send them now.
+    virtual ZIRK_RESULT finishFrameInternal() { return ZIRK_OK; }
 
 private:
     // Stores `result` in mResult, unless mResult already contains a failure.
@@ -38,7 +39,7 @@ private:
     void beginCallbackFrame(); // begins a frame for a command that the host gives in a callback
     void printFrameMarker();
     void printLine(const QueuedCommand &command);
-    uint64_t readTicks(); // the time in samples at 48 kHz, like all times here
+    uint64_t readTicks(); // returns the mixer's time in samples at 48 kHz; all times in this class have this unit
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
