@@ -487,7 +487,7 @@ bool EventInstance::hasEnded() const
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
                         (mEarliestEndClock && mParentClock >= mEarliestEndClock);
     return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
-           !mTimeLockedInstruments.isPlayingOut() && mTimeline.isStopPending();
+           !mTimeLockedInstruments.hasStoppingInstrument() && mTimeline.isStopPending();
 }
 
 void EventInstance::release()

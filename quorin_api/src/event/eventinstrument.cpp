@@ -95,7 +95,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    const InstrumentStart start = catchUp(requested); // may start later, and further into the event
+    const InstrumentStart start = adjustLateStart(requested); // may start later, and further into the event
     ZIRK_TRY(updateClocks());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mInnerEvent->setDelay(start.start, start.stop, false));
@@ -113,7 +113,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     ZIRK_TRY(mInnerEvent->seekTo(position));
     if (start.start == requested.start && playbackSpeed() == 1)
         mInnerEvent->timeline().mStartRemainder =
-            start.clipRemainder + uint32_t(start.remainder * kTicksPerSecond + 0.5);
+            start.startFraction + uint32_t(start.samplesAfterStart * kTicksPerSecond + 0.5);
     return mInnerEvent->start();
 }
 
@@ -181,7 +181,7 @@ EndTime EventInstrumentInstance::getEndTime()
     if (clocksLeft == 0 && mClocksPastEnd > 0)
         return {EndTime::Known, mStart, -mClocksPastEnd};
     const double endClock = double(std::max(mStart, mParentClock)) + clocksLeft;
-    return playbackSpeed() == 1 ? EndTime::at(endClock + end.remainder)
+    return playbackSpeed() == 1 ? EndTime::at(endClock + end.samplesAfterClock)
                                 : EndTime{EndTime::Known, saturate<uint64_t>(endClock + 0.5)};
 }
 
@@ -248,9 +248,9 @@ bool EventInstrumentInstance::isReleasing() const
     return SoundInstrumentInstance::isReleasing() || isInnerReleasing();
 }
 
-ZIRK_RESULT EventInstrumentInstance::fadeOut(bool skipsReleasing)
+ZIRK_RESULT EventInstrumentInstance::fadeOut(bool exceptReleasing)
 {
-    if (!mInnerEvent || (skipsReleasing && isReleasing()))
+    if (!mInnerEvent || (exceptReleasing && isReleasing()))
         return ZIRK_OK;
     return mInnerEvent->stop(StopMode_Quick); // the event's effect tails are still heard, like those of the outer event
 }

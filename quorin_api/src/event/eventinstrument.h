@@ -36,11 +36,11 @@ public:
     {
         return mInnerEvent ? mInnerEvent->scheduleUpTo(clock) : ZIRK_OK;
     }
-    // Called when the outer event ends. With `skipsReleasing`, fadeOut does nothing if a release already plays.
+    // Called when the outer event ends. With `exceptReleasing`, fadeOut does nothing if a release already plays.
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
-    ZIRK_RESULT fadeOut(bool skipsReleasing) override;
+    ZIRK_RESULT fadeOut(bool exceptReleasing) override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
@@ -56,7 +56,7 @@ private:
     ZIRK_RESULT linkParameters();    // lets the inner event's parameters follow those of the outer event
     ZIRK_RESULT replaceInnerEvent(); // after a live update in which the instrument got another event
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
-    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return applyUpcomingFade(); }
+    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return scheduleTimelineFade(); }
     bool isPlaying() override;
     void stopNow() override;
     // The instrument's own release is the release of the inner event's modulators. For stopsByConditions, see

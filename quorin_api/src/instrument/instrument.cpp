@@ -71,7 +71,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     return startHook(scaled);
 }
 
-InstrumentStart InstrumentInstance::catchUp(const InstrumentStart &start)
+InstrumentStart InstrumentInstance::adjustLateStart(const InstrumentStart &start)
 {
     InstrumentStart adjusted = start;
     if (!start.staysInSync || mParentClock <= mStart)
@@ -259,7 +259,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     InstrumentStart adjusted = start;
     adjusted.start = toInstrumentClock(*created, start.start);
     if (adjusted.start != start.start) // the track has a clock of its own
-        adjusted.clipRemainder = 0;
+        adjusted.startFraction = 0;
     adjusted.stop = start.stop ? std::max(toInstrumentClock(*created, start.stop), adjusted.start + 1) : 0;
     const MixerRate rate = mEvent.timeline().core().mRate;
     const ClockTime eventOffset = rate.toClocks(start.offset),
@@ -284,9 +284,9 @@ void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
 
 void InstrumentInstanceManager::cancelInstance(InstrumentInstance &instance)
 {
-    const bool wasCounted = instance.state() < InstrumentInstance::State::Cut;
+    const bool wasCountedAsPlaying = instance.state() < InstrumentInstance::State::Cut;
     instance.cancel();
-    if (wasCounted)
+    if (wasCountedAsPlaying)
         onEnded(instance);
 }
 
@@ -376,7 +376,7 @@ bool InstrumentInstanceManager::isReleasing() const
     return false;
 }
 
-bool InstrumentInstanceManager::isPlayingOut() const
+bool InstrumentInstanceManager::hasStoppingInstrument() const
 {
     for (const InstrumentInstance *instance : mInstances)
         if (instance->state() == InstrumentInstance::State::Stopping)
@@ -384,11 +384,11 @@ bool InstrumentInstanceManager::isPlayingOut() const
     return false;
 }
 
-ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool skipsReleasing)
+ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool exceptReleasing)
 {
     FirstFailure failure;
     for (InstrumentInstance *instance : mInstances)
-        failure.note(instance->fadeOut(skipsReleasing));
+        failure.note(instance->fadeOut(exceptReleasing));
     return failure;
 }
 
@@ -481,13 +481,13 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
     for (InstrumentInstance *instance = mInstances.first(), *last = mInstances.last(); instance;
          instance = instance == last ? nullptr : mInstances.next(instance))
     {
-        const bool wasCounted = instance->state() < InstrumentInstance::State::Cut;
+        const bool wasCountedAsPlaying = instance->state() < InstrumentInstance::State::Cut;
         const ZIRK_RESULT result =
             instance->update(toInstrumentClock(*instance, now), toInstrumentClock(*instance, horizon));
         if (result != ZIRK_OK)
             instance->cancel();
         failure.note(result);
-        if (wasCounted && instance->state() == InstrumentInstance::State::Idle)
+        if (wasCountedAsPlaying && instance->state() == InstrumentInstance::State::Idle)
             onEnded(*instance);
     }
     destroyIdle();
@@ -544,10 +544,10 @@ EndTime InstrumentInstanceManager::getEndTime()
         const BusInstance *track = mParent.group ? nullptr : instance->track();
         const ClockTime clock =
             track ? track->toMasterClock(*mEvent.masterTrack(), instanceEnd.clock) : instanceEnd.clock;
-        if (clock > end.clock || (clock == end.clock && instanceEnd.remainder > end.remainder))
+        if (clock > end.clock || (clock == end.clock && instanceEnd.samplesAfterClock > end.samplesAfterClock))
         {
             end.clock = clock;
-            end.remainder = instanceEnd.remainder;
+            end.samplesAfterClock = instanceEnd.samplesAfterClock;
         }
     }
     return end;

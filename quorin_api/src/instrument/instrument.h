@@ -38,12 +38,12 @@ struct EndTime
     };
     State state = Known;
     ClockTime clock = 0; // the clock at which a successor begins; valid if the end is known
-    // How much later than `clock` the exact end is, in samples. The successor starts with this remainder, so that
+    // How much later than `clock` the exact end is, in samples. The successor starts this much later, too, so that
     // rounding errors don't add up. Below 0 if the instrument's start offset lies after the end of its sound. For -100,
     // the successor skips the first 100 samples of its own sound.
-    double remainder = 0;
+    double samplesAfterClock = 0;
 
-    static EndTime at(double exactClock); // splits the clock into a whole sample and the remainder
+    static EndTime at(double exactClock); // splits `exactClock` into `clock` and `samplesAfterClock`
     // Allows for rounding errors between the clocks of nested playlists.
     bool isNoLaterThan(ClockTime other) const
     {
@@ -62,10 +62,10 @@ struct InstrumentStart
     float percent = 0;        // added to `offset`: percent of the sound's length
     int32_t loopCount = 0;    // number of repeats, or InstrumentModel::kEndless
     bool staysInSync = false; // if the instrument starts late, it skips what should have been heard by then
-    // How much later than `start` the exact start is: `remainder` samples for an entry of a playlist, and
-    // `clipRemainder` / kTicksPerSecond samples for an instrument on a timeline. The other field is 0.
-    double remainder = 0;
-    uint32_t clipRemainder = 0;
+    // How much later than `start` the exact start is: `samplesAfterStart` samples for an entry of a playlist, and
+    // `startFraction` / kTicksPerSecond samples for an instrument on a timeline. The other field is 0.
+    double samplesAfterStart = 0;
+    uint32_t startFraction = 0;
 };
 
 // How to stop an instrument.
@@ -114,14 +114,14 @@ public:
     ZIRK_RESULT stopEntry(ClockTime clock, bool cutsOff);
     void cancel(); // ends the instrument immediately, with a short fade if it is heard already
     // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
-    // of the mixer. With `skipsReleasing`, fadeOut does nothing if the instrument already plays its release.
+    // of the mixer. With `exceptReleasing`, fadeOut does nothing if the instrument already plays its release.
     //
     // Whether the instrument, or anything that plays in it, has a release.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
     bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
     virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mParentClock; }
-    virtual ZIRK_RESULT fadeOut(bool skipsReleasing);
+    virtual ZIRK_RESULT fadeOut(bool exceptReleasing);
     // Called once in each update pass. Schedules everything that begins before the clock `horizon`.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
@@ -218,7 +218,7 @@ protected:
     virtual bool isReleaseFinished() const { return true; }
     // If the instrument is late and has to stay in sync, moves its start to the first clock at which it can surely be
     // heard, and skips what should have been heard by then.
-    InstrumentStart catchUp(const InstrumentStart &start);
+    InstrumentStart adjustLateStart(const InstrumentStart &start);
     bool hasBeenHeard() const { return mParentClock > mFirstAudibleClock; } // the mixer has played its first sample
     // The first clock at which the instrument can be heard. This is later than its start if the instrument was created
     // late, or if its sound was loaded late.
@@ -312,8 +312,8 @@ public:
     bool hasRelease() const;
     ZIRK_RESULT release();
     bool isReleasing() const;
-    bool isPlayingOut() const; // a stopped instrument still plays to its own end
-    ZIRK_RESULT fadeOut(bool skipsReleasing);
+    bool hasStoppingInstrument() const; // a stopped instrument still plays to its own end
+    ZIRK_RESULT fadeOut(bool exceptReleasing);
     // Cancels instances that begin at `clock` or later; `wasCancelled` then becomes true. Instances that were to end
     // after `clock` now end at `clock`.
     ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);

@@ -17,8 +17,9 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     mEntriesLeft = request.loopCount;
     mStaysInSync = request.staysInSync;
 
-    const double remainder = request.remainder + double(request.clipRemainder) / kTicksPerSecond;
-    InstrumentStart firstStart = {start, mLocalStop, request.offset, request.percent, 0, false, remainder * getPitch()};
+    const double samplesAfterStart = request.samplesAfterStart + double(request.startFraction) / kTicksPerSecond;
+    InstrumentStart firstStart = {
+        start, mLocalStop, request.offset, request.percent, 0, false, samplesAfterStart * getPitch()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
     const PlaylistPosition savedPosition = positions.get(mModel.mID);
     if (savedPosition.entry >= 0 && savedPosition.entry < playlist().mEntries.count())
@@ -74,7 +75,7 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
 
 // Finds the end of the latest entry. If the entry is itself a playlist or an event, its end is only known when all
 // sounds inside it are scheduled.
-ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime localHorizon)
+ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHorizon)
 {
     InstrumentInstance *latestChild = mChildren.instances().last();
     // The first call may schedule only a part of an inner playlist, so there may be a second one.
@@ -92,9 +93,9 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime localHorizon)
 // known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
-    const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;
+    const double end = double(mChildrenEnd.clock) + mChildrenEnd.samplesAfterClock;
     const int count = playlist().mEntries.count();
-    if (mChildrenEnd.remainder >= 0)
+    if (mChildrenEnd.samplesAfterClock >= 0)
         mSkippedEntries = 0;
     else if (mSkippedEntries++ == 0)
         mFirstSkippedEnd = end;
@@ -104,22 +105,22 @@ void MultiInstrumentInstance::skipWholeRounds()
     const double roundLength = end - mFirstSkippedEnd;
     if (!(roundLength > 0)) // skipping more rounds would never reach the present time
     {
-        mChildrenEnd.remainder = 0;
+        mChildrenEnd.samplesAfterClock = 0;
         return;
     }
-    double rounds = std::floor(-mChildrenEnd.remainder / roundLength);
+    double rounds = std::floor(-mChildrenEnd.samplesAfterClock / roundLength);
     if (mEntriesLeft > 0)
     {
         rounds = std::min(rounds, double(mEntriesLeft / count));
         mEntriesLeft -= int32_t(rounds) * count;
     }
-    mChildrenEnd.remainder += rounds * roundLength;
+    mChildrenEnd.samplesAfterClock += rounds * roundLength;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
 {
-    ZIRK_TRY(scheduleLatestEntry(localHorizon));
-    const EndTime endBefore = mChildrenEnd;
+    ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));
+    const EndTime initialEnd = mChildrenEnd;
     constexpr int kMaxEntries = 100; // maximum number of entries that one call schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < localHorizon;
@@ -133,7 +134,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         }
         if (InstrumentInstance *latestChild = mChildren.instances().last())
         {
-            if (mChildrenEnd.remainder < 0 && !latestChild->asPlaylist())
+            if (mChildrenEnd.samplesAfterClock < 0 && !latestChild->asPlaylist())
                 latestChild->cancel(); // this sound would end before its start, so it must not take a channel
             else
                 ZIRK_TRY(latestChild->endWhereSuccessorBegins(start));
@@ -141,10 +142,12 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         skipWholeRounds();
         if (mEntriesLeft == 0)
             break;
-        const double remainder = mChildrenEnd.remainder;
-        const Ticks skippedTicks = mCore.mRate.toTicks(saturate<ClockTime>(-remainder));
-        const ZIRK_RESULT result = scheduleNext(
-            {.start = start, .stop = mLocalStop, .offset = skippedTicks, .remainder = std::max(remainder, 0.0)});
+        const double samplesAfterClock = mChildrenEnd.samplesAfterClock;
+        const Ticks skippedTicks = mCore.mRate.toTicks(saturate<ClockTime>(-samplesAfterClock));
+        const ZIRK_RESULT result = scheduleNext({.start = start,
+                                                 .stop = mLocalStop,
+                                                 .offset = skippedTicks,
+                                                 .samplesAfterStart = std::max(samplesAfterClock, 0.0)});
         if (result == ZIRK_ERR_NOT_FOUND)
             mEntriesLeft = 0;
         else
@@ -152,9 +155,9 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         mLatestEntryIndex = mOrder.previousEntry();
         if (mEntriesLeft > 0)
             --mEntriesLeft;
-        ZIRK_TRY(scheduleLatestEntry(localHorizon));
-        const bool isWholeRound = i >= playlist().mEntries.count();
-        if (isWholeRound && mChildrenEnd.clock <= endBefore.clock && mChildrenEnd.remainder >= 0)
+        ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));
+        const bool hasScheduledWholeRound = i >= playlist().mEntries.count();
+        if (hasScheduledWholeRound && mChildrenEnd.clock <= initialEnd.clock && mChildrenEnd.samplesAfterClock >= 0)
             break; // no entry of the playlist has a length, so this loop would never end
     }
     return ZIRK_OK;

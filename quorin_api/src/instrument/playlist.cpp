@@ -101,7 +101,7 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime localClock)
     const int entryCount = playlist().mEntries.count();
     // If no entry of the playlist was heard, the order returns to its state before the playlist began. This also undoes
     // the selection of entries that were skipped before the first scheduled one.
-    mOrder.undoSelections(localClock == 0 ? mPreviousEntryAtStart : (firstEntry + entryCount - 1) % entryCount,
+    mOrder.undoSelections(localClock == 0 ? mEntryChosenBeforeStart : (firstEntry + entryCount - 1) % entryCount,
                           playlist().findEntry(lastCancelled->instrumentModel().mID));
 }
 
@@ -118,7 +118,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
             IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mParentClock - mStart)) * 1000,
             double(mCore.mRate.toSeconds(delay)) * 1000);
     }
-    const InstrumentStart start = catchUp(requested);
+    const InstrumentStart start = adjustLateStart(requested);
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
@@ -143,7 +143,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
             if (const ZIRK_RESULT result = scheduleEntriesUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
                 failure.note(result);
     };
-    failure.note(applyUpcomingFade());
+    failure.note(scheduleTimelineFade());
     scheduleAhead();
     failure.note(mChildren.update(mLocalClock, isOver ? mLocalClock : localEnd));
     if (mChildrenEnd.state == EndTime::Unknown)
@@ -197,9 +197,9 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     const EndTime end = childrenEnd();
     if (end.state != EndTime::Known)
         return end;
-    EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.remainder, 0.0)));
-    if (end.remainder < 0 && getPitch() > 0)
-        result.remainder = end.remainder / getPitch();
+    EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.samplesAfterClock, 0.0)));
+    if (end.samplesAfterClock < 0 && getPitch() > 0)
+        result.samplesAfterClock = end.samplesAfterClock / getPitch();
     return result;
 }
 
@@ -240,8 +240,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOf
     mEffectiveStop = earliestPossibleCut(clock);
     // Usually each entry fades out by itself. In a slow playlist there may be no time left for that, so the whole group
     // fades out.
-    mFadesAtStop = !mIsCutAtStop || (hasBeenHeard() && toLocalClock(mEffectiveStop) < mLocalClock + kFadeClocks);
-    ZIRK_TRY(fadeOutAtStop());
+    mFadesGroupAtStop = !mIsCutAtStop || (hasBeenHeard() && toLocalClock(mEffectiveStop) < mLocalClock + kFadeClocks);
+    ZIRK_TRY(fadeOutGroupAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
 
@@ -257,21 +257,21 @@ bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
         mChildrenEnd = {EndTime::Unknown};
     }
     mLocalStop = mPendingStop = mEffectiveStop = 0;
-    mIsFinished = mForbidsEndlessEntries = mIsCutAtStop = mFadesAtStop = false;
+    mIsFinished = mForbidsEndlessEntries = mIsCutAtStop = mFadesGroupAtStop = false;
     mState = State::Playing;
     return mGroup->setDelay(mStart, 0, true) == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
+ZIRK_RESULT PlaylistInstrumentInstance::fadeOutGroupAtStop()
 {
-    return mFadesAtStop ? mGroup->setFadePointRamp(mEffectiveStop, 0) : ZIRK_OK;
+    return mFadesGroupAtStop ? mGroup->setFadePointRamp(mEffectiveStop, 0) : ZIRK_OK;
 }
 
 // New volume points remove all later ones, including a planned fade-out. So the fade-out is set again.
 ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
     ZIRK_TRY(addVolumePoint(*mGroup, mVolumeClock, volume()));
-    return fadeOutAtStop();
+    return fadeOutGroupAtStop();
 }
 
 // If a cut is planned, each entry already has a fade-out that ends there. With the new pitch, the entries' clock has
@@ -279,15 +279,15 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
-    if (!mIsCutAtStop || mFadesAtStop || mEffectiveStop <= mParentClock)
+    if (!mIsCutAtStop || mFadesGroupAtStop || mEffectiveStop <= mParentClock)
         return ZIRK_OK;
-    mFadesAtStop = true;
-    return fadeOutAtStop();
+    mFadesGroupAtStop = true;
+    return fadeOutGroupAtStop();
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset)
 {
-    if (offset == 0 || !mIsCutAtStop || mFadesAtStop)
+    if (offset == 0 || !mIsCutAtStop || mFadesGroupAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
         ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, offset));
@@ -329,13 +329,13 @@ bool PlaylistInstrumentInstance::isReleasing() const
     return SoundInstrumentInstance::isReleasing() || mChildren.isReleasing();
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool skipsReleasing)
+ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool exceptReleasing)
 {
-    if (skipsReleasing && SoundInstrumentInstance::isReleasing())
+    if (exceptReleasing && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
     cancelFrom(firstUnheardClock());
-    return mChildren.fadeOut(skipsReleasing); // this also sends a SOUNDSTOPPED callback for each sound that plays
+    return mChildren.fadeOut(exceptReleasing); // this also sends a SOUNDSTOPPED callback for each sound that plays
 }
 
 // --- Sound.

@@ -19,13 +19,13 @@ public:
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
-    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset) override;
+    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks offset) override;
     EndTime getEndTime() override;
     ZIRK_RESULT endWhereSuccessorBegins(ClockTime clock) override;
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
-    ZIRK_RESULT fadeOut(bool skipsReleasing) override;
+    ZIRK_RESULT fadeOut(bool exceptReleasing) override;
     ZIRK_RESULT updateClocks() override;
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
     InstrumentInstanceManager &children() { return mChildren; }
@@ -67,7 +67,7 @@ protected:
     SequentialPlaylistOrder &mOrder;                                   // chooses the next entry
     const SharedPtr<SequentialPlaylistOrder> mOrderReference{&mOrder}; // keeps mOrder alive
     // Index of the entry that was chosen last before this playlist was created; -1: none.
-    const int mPreviousEntryAtStart = mOrder.previousEntry();
+    const int mEntryChosenBeforeStart = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0;                    // present local clock
     ClockTime mLocalStop = 0;                     // no entry begins from this local clock on; 0: no stop is planned
@@ -83,7 +83,7 @@ private:
     void stopNow() override;
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
-    ZIRK_RESULT fadeOutAtStop();
+    ZIRK_RESULT fadeOutGroupAtStop();
     ZIRK_RESULT onPositionedChanged() override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
@@ -92,10 +92,10 @@ private:
     // Calculates mEffectiveStop from mPendingStop, as soon as it is known how long the entries last.
     void resolvePendingStop();
 
-    ClockTime mPendingStop = 0;   // parent clock of a requested stop, until mEffectiveStop is calculated; 0: none
-    ClockTime mEffectiveStop = 0; // parent clock at which the whole playlist is over; 0: not known yet
-    bool mIsCutAtStop = false;    // the stop cuts off the entries. If false, they play to their own ends
-    bool mFadesAtStop = false;    // the stop fades out the whole group, not each entry
+    ClockTime mPendingStop = 0;     // parent clock of a requested stop, until mEffectiveStop is calculated; 0: none
+    ClockTime mEffectiveStop = 0;   // parent clock at which the whole playlist is over; 0: not known yet
+    bool mIsCutAtStop = false;      // the stop cuts off the entries. If false, they play to their own ends
+    bool mFadesGroupAtStop = false; // the stop fades out the whole group, not each entry
 };
 
 // Plays one entry, or several in sequence. Each entry begins on the exact sample at which the previous entry ends.
@@ -117,7 +117,7 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     void refreshLatestEntryEnd(); // reads the end of the latest entry into mChildrenEnd again
     // Schedules the sounds inside the latest entry, if the end of this entry isn't known otherwise.
-    ZIRK_RESULT scheduleLatestEntry(ClockTime localHorizon);
+    ZIRK_RESULT scheduleInsideLatestEntry(ClockTime localHorizon);
     void skipWholeRounds(); // skips entries that are over already, if the playlist starts very late
     // Schedules the next entries, one after the other, up to the local clock `localHorizon`.
     ZIRK_RESULT scheduleSequence(ClockTime localHorizon);

@@ -61,8 +61,8 @@ void SequentialPlaylistOrder::recordSelection(int index)
 void SequentialPlaylistOrder::undoSelections(int previous, int last)
 {
     const PlaylistPlayMode mode = mPlaylist.mPlayMode;
-    const bool isInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
-    if (isInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && last == mPreviousEntry)
+    const bool playsInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
+    if (playsInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && last == mPreviousEntry)
         mPreviousEntry = previous;
 }
 
@@ -76,14 +76,14 @@ template <class Entries> static float totalWeight(const Entries &entries)
 
 template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries &entries)
 {
-    float remainder = mCore.random(0, totalWeight(entries));
+    float weightLeft = mCore.random(0, totalWeight(entries));
     int chosen = -1;
     for (int i = 0; i < entries.count(); ++i)
         if (entries[i].weight > 0)
         {
-            chosen = i; // if `remainder` stays above 0 because of rounding errors, the last entry is chosen
-            remainder -= entries[i].weight;
-            if (remainder <= 0)
+            chosen = i; // if `weightLeft` stays above 0 because of rounding errors, the last entry is chosen
+            weightLeft -= entries[i].weight;
+            if (weightLeft <= 0)
                 break;
         }
     return chosen;

@@ -6,9 +6,9 @@
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
-constexpr int kMaxSpawns = 128;      // maximum number of entries that one pass starts
-constexpr int kMaxPerGridPoint = 32; // maximum number of entries that start at one grid point
-constexpr float kHighestRate = 1e6f; // percent
+constexpr int kMaxSpawns = 128;       // maximum number of entries that one pass starts
+constexpr int kMaxPerGridPoint = 32;  // maximum number of entries that start at one grid point
+constexpr float kMaxSpawnRate = 1e6f; // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 {
@@ -29,7 +29,7 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
     ZIRK_ASSERT_TEXT(index == PropertyIndex::SpawnRate || index == PropertyIndex::SpawnCount, "false",
                      ZIRK_ERR_INTERNAL_FAULT);
     if (index == PropertyIndex::SpawnRate)
-        mSpawnRate = std::min(value, kHighestRate);
+        mSpawnRate = std::min(value, kMaxSpawnRate);
     else
         mSpawnCount = toInt32(value + 0.5f);
     return ZIRK_OK;

@@ -32,7 +32,7 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
         return ZIRK_OK;
     bool plays = true;
     if (!mContinuesAfterHalt)
-        ZIRK_TRY(rollProbability(*trigger.model, &plays));
+        ZIRK_TRY(applyTriggerProbability(*trigger.model, &plays));
     if (!plays)
         return ZIRK_OK;
     ClockTime start = trigger.unquantizedStart = chooseStartClock(*trigger.model), stop = 0;
@@ -66,7 +66,7 @@ ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::rollProbability(const InstrumentModel &model, bool *plays) const
+ZIRK_RESULT Scheduler::applyTriggerProbability(const InstrumentModel &model, bool *plays) const
 {
     float probability;
     ZIRK_TRY(mEvent.eventInstanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability,
@@ -167,7 +167,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     }
     if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mEvent.timeline().core().mRate);
         exactStart.clock == request.start && request.offset == 0)
-        request.clipRemainder = exactStart.remainder;
+        request.startFraction = exactStart.remainder;
     if (request.stop && request.stop <= request.start)
         request.stop = request.start + 1;
     if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)

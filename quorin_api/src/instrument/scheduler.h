@@ -37,7 +37,7 @@ private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;
     bool isRefusedByLimit(const TriggerState &trigger, ClockTime start) const;
     // Decides at random, with the model's trigger probability, whether the instrument plays.
-    ZIRK_RESULT rollProbability(const InstrumentModel &model, bool *plays) const;
+    ZIRK_RESULT applyTriggerProbability(const InstrumentModel &model, bool *plays) const;
     ClockTime chooseStartClock(const InstrumentModel &model) const; // includes the model's random start delay
     // Moves the start clock to the next grid point, if the instrument has a grid.
     ZIRK_RESULT applyQuantization(const TriggerState &trigger, ClockTime *clock) const;

@@ -20,7 +20,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
         return ZIRK_OK;
     const double length = double(mLengthMs) * kTicksPerMs;
     const double ticksLeft = (length * (1 - start.percent * 0.01) - start.offset) / pitch;
-    mNaturalEnd = double(mStart) + start.remainder + ticksLeft * mCore.mRate.hz / kTicksPerSecond;
+    mNaturalEnd = double(mStart) + start.samplesAfterStart + ticksLeft * mCore.mRate.hz / kTicksPerSecond;
     return ZIRK_OK;
 }
 

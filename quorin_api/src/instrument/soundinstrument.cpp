@@ -174,7 +174,7 @@ bool SoundInstrumentInstance::startsAtSameLevel(const InstrumentModel &next) con
 }
 
 // Called once in each pass. Looks ahead on the timeline, because a short fade may be over before the next pass.
-ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
+ZIRK_RESULT SoundInstrumentInstance::scheduleTimelineFade()
 {
     const PlaybackProperty *const gain = mParentClock > mStart ? timelineGain() : nullptr;
     if (!gain)

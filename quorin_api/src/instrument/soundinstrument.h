@@ -46,7 +46,7 @@ protected:
     // Changes the volume of the instrument's channel or channel group at `clock`. If the sound is heard already, the
     // change gets a short ramp.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
-    ZIRK_RESULT applyUpcomingFade(); // schedules a fade on the timeline that begins before the next pass
+    ZIRK_RESULT scheduleTimelineFade(); // schedules a fade on the timeline that begins before the next pass
     // Whether the instrument `next` certainly starts without a delay, and at the level that this one has now.
     bool startsAtSameLevel(const InstrumentModel &next) const;
 

@@ -351,7 +351,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         retryLoopLater();
     }
     if (mSourceState == SourceState::Playing)
-        ZIRK_TRY(applyUpcomingFade());
+        ZIRK_TRY(scheduleTimelineFade());
     if (mSourceState == SourceState::Waiting)
         ZIRK_TRY(resumeIfAudible());
     else if (mSourceState == SourceState::Loading)
@@ -473,7 +473,7 @@ bool SoundSourceInstrumentInstance::isCutAtStop() const
 void SoundSourceInstrumentInstance::calculateEnd()
 {
     if (!mEnd.isCalculated())
-        mEnd.calculate(mParentClock > mStart ? double(mParentClock) : double(mStart) + mStartSettings.remainder,
+        mEnd.calculate(mParentClock > mStart ? double(mParentClock) : double(mStart) + mStartSettings.samplesAfterStart,
                        currentTiming(), mInfo, clocksPerSample());
 }
 
@@ -540,9 +540,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const Instrume
     return setDelaysIfReady();
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool skipsReleasing)
+ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool exceptReleasing)
 {
-    if (skipsReleasing && isReleasing())
+    if (exceptReleasing && isReleasing())
         return ZIRK_OK;
     if (std::exchange(mHasReportedSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));

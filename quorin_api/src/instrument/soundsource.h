@@ -21,7 +21,7 @@ public:
     ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset) override;
-    ZIRK_RESULT fadeOut(bool skipsReleasing) override;
+    ZIRK_RESULT fadeOut(bool exceptReleasing) override;
     EndTime getEndTime() override;
     ZIRK_RESULT endWhereSuccessorBegins(ClockTime clock) override;
     ZIRK_RESULT updateClocks() override;
