@@ -272,7 +272,7 @@ ZIRK_RESULT ShadowBus::getPath(char *path, int size, int *retrieved)
 
 ZIRK_RESULT ShadowBus::getVolume(float *volume, float *finalVolume)
 {
-    return giveBoth(mVolume, mFinalVolume, volume, finalVolume);
+    return writeBothResults(mVolume, mFinalVolume, volume, finalVolume);
 }
 
 ZIRK_RESULT ShadowBus::getPaused(bool &paused)
@@ -333,7 +333,7 @@ ZIRK_RESULT ShadowVCA::getPath(char *path, int size, int *retrieved)
 
 ZIRK_RESULT ShadowVCA::getVolume(float *volume, float *finalVolume)
 {
-    return giveBoth(mVolume, mFinalVolume, volume, finalVolume);
+    return writeBothResults(mVolume, mFinalVolume, volume, finalVolume);
 }
 
 // --- The exported methods

@@ -146,7 +146,7 @@ template <class Argument, class... Rest> void clearText(const Argument &, const 
     clearText(rest...);
 }
 // Writes two results. The host may pass null for one that it doesn't need.
-inline ZIRK_RESULT giveBoth(float first, float second, float *toFirst, float *toSecond)
+inline ZIRK_RESULT writeBothResults(float first, float second, float *toFirst, float *toSecond)
 {
     give(toFirst, first);
     give(toSecond, second);

@@ -8,7 +8,7 @@ struct CreateInstance : Command<"EventDescription::createInstance", Kind::EventI
 {
     uint32_t instance;
 
-    ZIRK_RESULT onCall(ShadowEventDescription &event) { return event.addInstance(&instance); }
+    ZIRK_RESULT onCall(ShadowEventDescription &event) { return event.addInstanceShadow(&instance); }
     ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.createPlayingInstance(instance); }
 };
 

@@ -20,7 +20,7 @@ struct Start : Command<"EventInstance::start">
 {
     ZIRK_RESULT onCall(Shadow &shadow)
     {
-        shadow.mWasStartLast = true;
+        shadow.mWasLastCallStart = true;
         ++shadow.mPendingStartsAndStops.count;
         return ZIRK_OK;
     }
@@ -33,7 +33,7 @@ struct Stop : Command<"EventInstance::stop">
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
-        shadow.mWasStartLast = false;
+        shadow.mWasLastCallStart = false;
         ++shadow.mPendingStartsAndStops.count;
         return ZIRK_OK;
     }
@@ -249,7 +249,7 @@ struct EventParameters
     }
     static ZIRK_RESULT check(Shadow &shadow, ID id, float value)
     {
-        return shadow.checkParameter(shadow.description().findParameter(id), value);
+        return shadow.checkParameterChange(shadow.description().findParameter(id), value);
     }
     static ZIRK_RESULT store(Shadow &shadow, ID id, float &value)
     {
@@ -361,7 +361,7 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
                     continue;
                 ZIRK_TRY(checkIndex(shadow, index));
                 ZIRK_REQUIRE(!shadow.mParameters[index].model->isBuiltInKind(), ZIRK_ERR_BAD_ARGUMENT);
-                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value) : shadow.checkParameter(index, value));
+                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value) : shadow.checkParameterChange(index, value));
             }
         return ZIRK_OK;
     }
@@ -438,7 +438,8 @@ void printState(CommandPrinter &printer, Shadow &instance)
 
     const EventInstance &event = *instance.playingInstance();
     // A restart begins at position 0, so the current position doesn't matter then.
-    const bool willRestart = !event.isStopped() && instance.mWasStartLast && instance.mPendingStartsAndStops.count > 0;
+    const bool willRestart =
+        !event.isStopped() && instance.mWasLastCallStart && instance.mPendingStartsAndStops.count > 0;
     const int position = int(event.timelinePosition() / kTicksPerMs);
     if (position > 0 && !willRestart)
         print<SetTimelinePosition>(printer, handle, position);

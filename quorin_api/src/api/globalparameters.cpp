@@ -42,8 +42,8 @@ template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = parameter->parameterModel();
     // The runtime calculates built-in parameters. The host has set all others.
-    return giveBoth(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(), value,
-                    finalValue);
+    return writeBothResults(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(),
+                            value, finalValue);
 }
 
 // What the commands of parametercommands.h need to know of global parameters.

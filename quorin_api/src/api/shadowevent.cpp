@@ -33,7 +33,7 @@ void ShadowEventDescription::hotswapModels()
         ZIRK_CHECK(instance->hotswapModels() == ZIRK_OK);
 }
 
-ZIRK_RESULT ShadowEventDescription::makeInstance(Owned<ShadowEventInstance> *instance)
+ZIRK_RESULT ShadowEventDescription::createInstanceShadow(Owned<ShadowEventInstance> *instance)
 {
     *instance = make<ShadowEventInstance>(*this);
     ZIRK_ASSERT_TEXT(*instance, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -43,10 +43,10 @@ ZIRK_RESULT ShadowEventDescription::makeInstance(Owned<ShadowEventInstance> *ins
     return mInstances.pushBack(instance->get());
 }
 
-ZIRK_RESULT ShadowEventDescription::addInstance(uint32_t *handle)
+ZIRK_RESULT ShadowEventDescription::addInstanceShadow(uint32_t *handle)
 {
     Owned<ShadowEventInstance> instance;
-    ZIRK_TRY(makeInstance(&instance));
+    ZIRK_TRY(createInstanceShadow(&instance));
     *handle = instance.release()->mHandle;
     return ZIRK_OK;
 }
@@ -67,19 +67,19 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
     instance->countAsHostEvent();
     if (!(mEvent.mFlags & EventModel::NoPreload))
         result = instance->preloadSoundData();
-    shadow->link(*instance);
+    shadow->linkPlayingInstance(*instance);
     const ZIRK_RESULT callbackResult = instance->fireCreatedCallback();
     return result == ZIRK_OK ? callbackResult : result;
 }
 
-ZIRK_RESULT ShadowEventDescription::addStartedInstance(EventInstance &instance, uint32_t *handle)
+ZIRK_RESULT ShadowEventDescription::addShadowOfStartedInstance(EventInstance &instance, uint32_t *handle)
 {
     Owned<ShadowEventInstance> shadow;
-    ZIRK_TRY(makeInstance(&shadow));
+    ZIRK_TRY(createInstanceShadow(&shadow));
     *handle = shadow->mHandle;
     shadow->m3DAttributes = instance.state3D().attributes;
     shadow->mListenerMask = instance.state3D().listenerMask;
-    shadow.release()->link(instance);
+    shadow.release()->linkPlayingInstance(instance);
     return instance.fireCreatedCallback();
 }
 
@@ -101,12 +101,12 @@ ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_ST
     // The host's calls change the first of these counts immediately, and the second one in the next update pass. While
     // only one of them is above 0, the data are about to be loaded or unloaded.
     const bool isRequested = data.sampleLoadReferenceCountShadow() > 0,
-               isLoadCounted = data.sampleLoadReferenceCount() > 0;
+               isRequestExecuted = data.sampleLoadReferenceCount() > 0;
     if (isRequested)
-        state =
-            isLoadCounted ? ZIRK_QUORIN_LOADING_STATE(data.getSampleLoadingState()) : ZIRK_QUORIN_LOADING_STATE_LOADING;
+        state = isRequestExecuted ? ZIRK_QUORIN_LOADING_STATE(data.getSampleLoadingState())
+                                  : ZIRK_QUORIN_LOADING_STATE_LOADING;
     else
-        state = isLoadCounted ? ZIRK_QUORIN_LOADING_STATE_UNLOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
+        state = isRequestExecuted ? ZIRK_QUORIN_LOADING_STATE_UNLOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
     return ZIRK_OK;
 }
 
@@ -128,7 +128,7 @@ ZIRK_RESULT ShadowEventDescription::getLength(int &length)
 
 ZIRK_RESULT ShadowEventDescription::getMinMaxDistance(float *minimum, float *maximum)
 {
-    return giveBoth(mEvent.mMinimumDistance, mEvent.mMaximumDistance, minimum, maximum);
+    return writeBothResults(mEvent.mMinimumDistance, mEvent.mMaximumDistance, minimum, maximum);
 }
 
 ZIRK_RESULT ShadowEventDescription::isSnapshot(bool &snapshot)
@@ -153,11 +153,11 @@ ZIRK_RESULT ShadowEventDescription::hasSustainPoint(bool &sustainPoint)
 
 // --- Parameters
 
-ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobal,
+ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobalParameters,
                               ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
 {
     uint32_t flags = 0;
-    flags |= model.isReadOnly(!canSetGlobal) ? ZIRK_QUORIN_PARAMETER_READONLY : 0;
+    flags |= model.isReadOnly(!canSetGlobalParameters) ? ZIRK_QUORIN_PARAMETER_READONLY : 0;
     flags |= model.mKind ? ZIRK_QUORIN_PARAMETER_AUTOMATIC : 0;
     flags |= model.isGlobal() ? ZIRK_QUORIN_PARAMETER_GLOBAL : 0;
     flags |= model.mFlags & ParameterModel::Discrete ? ZIRK_QUORIN_PARAMETER_DISCRETE : 0;

@@ -30,10 +30,10 @@ public:
 
     // When the host creates an instance, its call only adds a shadow. The next update pass creates the playing instance
     // for that shadow.
-    ZIRK_RESULT addInstance(uint32_t *handle);
+    ZIRK_RESULT addInstanceShadow(uint32_t *handle);
     ZIRK_RESULT createPlayingInstance(uint32_t handle);
     // Creates the shadow of an instance that another event has started.
-    ZIRK_RESULT addStartedInstance(EventInstance &instance, uint32_t *handle);
+    ZIRK_RESULT addShadowOfStartedInstance(EventInstance &instance, uint32_t *handle);
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
@@ -82,7 +82,8 @@ public:
     void *mUserData = nullptr;
 
 private:
-    ZIRK_RESULT makeInstance(Owned<ShadowEventInstance> *instance); // creates the shadow of an instance, with a handle
+    ZIRK_RESULT
+    createInstanceShadow(Owned<ShadowEventInstance> *instance); // creates the shadow of an instance, with a handle
 
     Manager &mManager;
     EventModel &mEvent;
@@ -102,7 +103,7 @@ public:
     ShadowEventDescription &description() const { return mDescription; }
     // Null until a pass has created the playing instance.
     EventInstance *playingInstance() const { return mPlayingInstance; }
-    void link(EventInstance &instance); // connects the shadow with its new playing instance
+    void linkPlayingInstance(EventInstance &instance); // connects the shadow with its new playing instance
 
     // --- Called by the playing instance. The base classes explain these functions.
     uint32_t handle() const override { return mHandle; }
@@ -136,7 +137,7 @@ public:
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
 
     // Fails with ZIRK_ERR_BAD_ARGUMENT if a host can't set this parameter, or can't set it for a single instance.
-    ZIRK_RESULT checkParameter(int index, float value) const;
+    ZIRK_RESULT checkParameterChange(int index, float value) const;
     ZIRK_RESULT storeParameter(int index, float &value); // clamps `value` to the parameter's range
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
@@ -150,9 +151,9 @@ public:
         int executing = 0;
     };
     PendingCalls mPendingStartsAndStops;
-    bool mWasStartLast = false; // whether the newest of these calls is a start, not a stop
-    PendingCalls mPendingSeeks; // calls of setTimelinePosition
-    int mSeekPosition = 0;      // in ms; set by the newest of these calls
+    bool mWasLastCallStart = false; // whether the newest of these calls is a start, not a stop
+    PendingCalls mPendingSeeks;     // calls of setTimelinePosition
+    int mSeekPosition = 0;          // in ms; set by the newest of these calls
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
@@ -197,7 +198,7 @@ inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_S
     return result;
 }
 
-// `canSetGlobal` is true if the host asks System for the description, and false if it asks an event. A single event
-// can't set a global parameter, and so the description calls the parameter read-only there.
-ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobal,
+// `canSetGlobalParameters` is true if the host asks System for the description, and false if it asks an event. A single
+// event can't set a global parameter, and so the description calls the parameter read-only there.
+ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobalParameters,
                               ZIRK_QUORIN_PARAMETER_DESCRIPTION &description);

@@ -50,7 +50,7 @@ ZIRK_RESULT ShadowEventInstance::hotswapModels()
     return ZIRK_OK;
 }
 
-void ShadowEventInstance::link(EventInstance &instance)
+void ShadowEventInstance::linkPlayingInstance(EventInstance &instance)
 {
     const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
     mPlayingInstance = &instance;
@@ -157,7 +157,7 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();
     if (mPendingStartsAndStops.count > (isInPass ? mPendingStartsAndStops.executing : 0))
-        state = mWasStartLast                                        ? ZIRK_QUORIN_PLAYBACK_STARTING
+        state = mWasLastCallStart                                    ? ZIRK_QUORIN_PLAYBACK_STARTING
                 : isInPass && mState == ZIRK_QUORIN_PLAYBACK_STOPPED ? ZIRK_QUORIN_PLAYBACK_STOPPED
                                                                      : ZIRK_QUORIN_PLAYBACK_STOPPING;
     else
@@ -179,12 +179,12 @@ ZIRK_RESULT ShadowEventInstance::isVirtual(bool &virtualState)
 
 ZIRK_RESULT ShadowEventInstance::getVolume(float *volume, float *finalVolume)
 {
-    return giveBoth(mVolume, mPublishedValues.finalVolume, volume, finalVolume);
+    return writeBothResults(mVolume, mPublishedValues.finalVolume, volume, finalVolume);
 }
 
 ZIRK_RESULT ShadowEventInstance::getPitch(float *pitch, float *finalPitch)
 {
-    return giveBoth(mPitch, mPublishedValues.finalPitch, pitch, finalPitch);
+    return writeBothResults(mPitch, mPublishedValues.finalPitch, pitch, finalPitch);
 }
 
 ZIRK_RESULT ShadowEventInstance::getReverbLevel(int index, float &level)
@@ -210,7 +210,7 @@ ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximu
     const float minimumDistance =
         hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
                     mPlayingInstance ? float(mPublishedValues.minimumDistance) : mDescription.event().mMinimumDistance);
-    return giveBoth(std::min(minimumDistance, maximumDistance), maximumDistance, minimum, maximum);
+    return writeBothResults(std::min(minimumDistance, maximumDistance), maximumDistance, minimum, maximum);
 }
 
 ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const
@@ -221,8 +221,8 @@ ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *f
         mPlayingInstance ? mPlayingInstance->findParameterByModel(parameter.model->mID) : nullptr;
     const float effectiveValue = playingParameter ? playingParameter->effectiveValue() : parameter.value;
     const bool canHostSet = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
-    return giveBoth(canHostSet || !playingParameter ? parameter.value : playingParameter->value(), effectiveValue,
-                    value, finalValue);
+    return writeBothResults(canHostSet || !playingParameter ? parameter.value : playingParameter->value(),
+                            effectiveValue, value, finalValue);
 }
 
 ZIRK_RESULT ShadowEventInstance::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalValue)
@@ -235,7 +235,7 @@ ZIRK_RESULT ShadowEventInstance::getParameterByName(const char *name, float *val
     return readParameter(mDescription.findParameter(name), value, finalValue);
 }
 
-ZIRK_RESULT ShadowEventInstance::checkParameter(int index, float value) const
+ZIRK_RESULT ShadowEventInstance::checkParameterChange(int index, float value) const
 {
     ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
@@ -251,7 +251,7 @@ ZIRK_RESULT ShadowEventInstance::checkParameter(int index, float value) const
 
 ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value)
 {
-    ZIRK_TRY(checkParameter(index, value));
+    ZIRK_TRY(checkParameterChange(index, value));
     mParameters[index].value = value = mParameters[index].model->clampValue(value);
     return ZIRK_OK;
 }

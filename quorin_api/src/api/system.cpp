@@ -26,7 +26,7 @@ public:
         ShadowEventDescription *description;
         ZIRK_TRY(ShadowEventDescription::get(mManager, started.mutableModel(), &description));
         uint32_t handle;
-        ZIRK_TRY(description->addStartedInstance(started, &handle));
+        ZIRK_TRY(description->addShadowOfStartedInstance(started, &handle));
         return startedBy.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, hostPointerOf<void>(handle));
     }
 
