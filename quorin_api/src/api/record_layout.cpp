@@ -1,5 +1,5 @@
-// Hosts are compiled with the structs of the public headers, so these must never change. Checks their sizes and the
-// offsets of their fields.
+// Hosts are compiled with the structs of the public headers, so the layout of these structs must never change. This
+// file checks the size of each struct and the offsets of its fields, in bytes.
 #include "zirk_quorin_common.h"
 
 #include <cstddef>

@@ -16,7 +16,8 @@ public:
 
     Manager &manager() const { return mManager; }
     BusModel &bus() const { return mBus; }
-    // Returns the bus of the mixer, or null while the bus isn't in use. Only the update pass may call this function.
+    // Returns the bus of the mixer, or null if the mixer has no such bus now. Only the update pass may call this
+    // function.
     BusInstance *playingInstance() const { return mManager.mPlayback->findSharedBus(mBus.mID); }
 
     void setInheritedMute(bool muted) override { mInheritedMute = muted; }

@@ -1,3 +1,5 @@
+// The shadow of an event: the object whose getters the host calls. The host knows a shadow by a number, its handle.
+// Each instance of the event has a shadow of its own (shadowinstance.cpp), which is linked to the playing instance.
 #include "api/shadowevent.h"
 
 #include "model/timeline.h"
@@ -54,7 +56,7 @@ ZIRK_RESULT ShadowEventDescription::addInstanceShadow(uint32_t *handle)
 ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
 {
     ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
-    if (!shadow)
+    if (!shadow) // deleted since the host's call
         return ZIRK_OK;
     EventInstance *instance;
     ZIRK_RESULT result = mManager.mPlayback->createEventInstance(mEvent.mID, &instance);
@@ -67,7 +69,7 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
     instance->countAsHostEvent();
     if (!(mEvent.mFlags & EventModel::NoPreload))
         result = instance->preloadSoundData();
-    shadow->linkPlayingInstance(*instance);
+    shadow->linkPlayingInstance(*instance); // also if the preload has failed: the instance exists nevertheless
     const ZIRK_RESULT callbackResult = instance->fireCreatedCallback();
     return result == ZIRK_OK ? callbackResult : result;
 }
@@ -98,8 +100,8 @@ ZIRK_RESULT ShadowEventDescription::getPath(char *path, int size, int *retrieved
 ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
     const EventModelAPIData &data = *mEvent.mAPIData;
-    // The host's calls change the first of these counts immediately, and the second one in the next update pass. While
-    // only one of them is above 0, the data are about to be loaded or unloaded.
+    // A call of the host changes sampleLoadReferenceCountShadow() immediately, and sampleLoadReferenceCount() in the
+    // next update pass. While only one of the two counts is above 0, the data are about to be loaded or unloaded.
     const bool isRequested = data.sampleLoadReferenceCountShadow() > 0,
                isRequestExecuted = data.sampleLoadReferenceCount() > 0;
     if (isRequested)
@@ -158,7 +160,7 @@ ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER
 {
     uint32_t flags = 0;
     flags |= model.isReadOnly(!canSetGlobalParameters) ? ZIRK_QUORIN_PARAMETER_READONLY : 0;
-    flags |= model.mKind ? ZIRK_QUORIN_PARAMETER_AUTOMATIC : 0;
+    flags |= model.mKind ? ZIRK_QUORIN_PARAMETER_AUTOMATIC : 0; // the host sets only parameters of kind 0
     flags |= model.isGlobal() ? ZIRK_QUORIN_PARAMETER_GLOBAL : 0;
     flags |= model.mFlags & ParameterModel::Discrete ? ZIRK_QUORIN_PARAMETER_DISCRETE : 0;
     flags |= model.mFlags & ParameterModel::Labeled ? ZIRK_QUORIN_PARAMETER_LABELED : 0;
@@ -189,6 +191,7 @@ int ShadowEventDescription::findParameter(ZIRK_QUORIN_PARAMETER_ID id) const
 int ShadowEventDescription::findParameter(const char *name) const
 {
     constexpr const char kPathPrefix[] = "parameter:";
+    // A path is converted to the parameter's ID. Any other text is the parameter's name.
     const bool isPath = strncasecmp(name, kPathPrefix, sizeof(kPathPrefix) - 1) == 0;
     ZIRK_GUID id;
     if (isPath && mManager.lookupID(name, &id) != ZIRK_OK)
@@ -213,7 +216,7 @@ ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByIndex(int index,
     const ParameterModel *model = parameterAt(index);
     ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);
     const ParameterModel::PublicID id = model->calculatePublicID();
-    return describeParameter(*model, {id.data1, id.data2}, false, parameter);
+    return describeParameter(*model, {id.data1, id.data2}, /*canSetGlobalParameters*/ false, parameter);
 }
 
 ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByName(const char *name,

@@ -8,14 +8,17 @@
 
 class ShadowEventInstance;
 
-// A parameter of one event instance. Only captures of older versions refer to parameters by handles.
+// A parameter of one event instance. It has a handle only because captures of older versions refer to parameters by
+// handles.
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr; // the instance that has this parameter
-    SharedPtr<const ParameterModel> model;   // shared, because its bank may be unloaded before the event's bank
-    float value = 0;                         // what the host has set, or the default value
+    SharedPtr<const ParameterModel>
+        model;       // shared, because the parameter's bank may be unloaded before the event's bank
+    float value = 0; // what the host has set, or the default value
 };
 
+// The shadow of an event. It is created when it is needed first, and exists until the event's model is unloaded.
 class ShadowEventDescription final : public ModelShadow, public Handled<Kind::EventDescription>
 {
 public:
@@ -89,6 +92,7 @@ private:
     EventModel &mEvent;
 };
 
+// The shadow of an event instance. Its base class EventShadow is what the playing instance sees of the shadow.
 class ShadowEventInstance final : public CallbackTarget, public EventShadow, public ListNode<ShadowEventInstance>
 {
 public:
@@ -136,9 +140,11 @@ public:
     ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
 
-    // Fails with ZIRK_ERR_BAD_ARGUMENT if a host can't set this parameter, or can't set it for a single instance.
+    // Checks whether the host may set the parameter to `value`. Fails with ZIRK_ERR_BAD_ARGUMENT if the host can't set
+    // this parameter, or can't set it for a single instance, and with ZIRK_ERR_BAD_FLOAT if `value` is not finite.
     ZIRK_RESULT checkParameterChange(int index, float value) const;
-    ZIRK_RESULT storeParameter(int index, float &value); // clamps `value` to the parameter's range
+    ZIRK_RESULT storeParameter(int index, float &value); // clamps `value` to the parameter's range, and stores it
+    // `value` receives what the host has set, and `finalValue` includes the changes by curves and modulators.
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
     // Counts the calls of the host that the update pass hasn't finished yet. `count` is guarded by the API lock. Only
@@ -151,13 +157,14 @@ public:
         int executing = 0;
     };
     PendingCalls mPendingStartsAndStops;
-    bool mWasLastCallStart = false; // whether the newest of these calls is a start, not a stop
+    bool mWasLastCallStart = false; // whether the host's newest start or stop was a start
     PendingCalls mPendingSeeks;     // calls of setTimelinePosition
-    int mSeekPosition = 0;          // in ms; set by the newest of these calls
+    int mSeekPosition = 0;          // in ms; set by the newest call of setTimelinePosition
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
-    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1 while the host has set none: the event's own value is used
+    float
+        mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1 until the host sets the property: the authored value is used
     ZIRK_3D_ATTRIBUTES m3DAttributes = kDefaultPosition;
     uint32_t mListenerMask = UINT32_MAX;       // one bit for each listener that can hear the event
     DynamicArray<ShadowParameter> mParameters; // in the event's order

@@ -1,4 +1,5 @@
-// The shadow of an event instance: the copy for the host's threads. The shadow of the event itself is in
+// The shadow of an event instance: the copy for the host's threads. It stores what the host has set. The playing
+// instance (EventInstance) writes mPublishedValues and mState in each update pass. The shadow of the event itself is in
 // shadowevent.cpp.
 #include "api/shadowevent.h"
 #include "zirk_result.h"
@@ -10,7 +11,7 @@ ShadowEventInstance::~ShadowEventInstance()
     mDescription.manager().mHandles.remove(*this);
     for (ShadowParameter &parameter : mParameters)
         mDescription.manager().mHandles.remove(parameter);
-    if (IntrusiveList<ShadowEventInstance>::isLinked(this))
+    if (IntrusiveList<ShadowEventInstance>::isLinked(this)) // false if createInstanceShadow() has failed
         --mDescription.mInstanceCount;
 }
 
@@ -22,7 +23,8 @@ ZIRK_RESULT ShadowEventInstance::init()
     return hotswapModels();
 }
 
-// Makes a list of the parameters that the event has now. Parameters that it had before keep their values and handles.
+// Makes a new list of the event's parameters, for a new instance or because a live update has changed the event.
+// Parameters that are in the old list, too, keep their values and handles.
 ZIRK_RESULT ShadowEventInstance::hotswapModels()
 {
     const int count = mDescription.event().mParameterLayouts.count();
@@ -71,6 +73,7 @@ void ShadowEventInstance::onDestroyed()
     PoolDelete()(this);
 }
 
+// Calls the host's callback now.
 ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters)
 {
     if (!mCallback || !(mCallbackMask & type))
@@ -86,6 +89,8 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
     return ZIRK_OK;
 }
 
+// With ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS, the host's next System::update executes the callbacks for markers and
+// beats. All other callbacks are executed now.
 ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
 {
     if (!(mCallbackMask & type))
@@ -156,6 +161,7 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();
+    // In a pass, mState is up to date. So if the event is already stopped, a pending stop can't change the state.
     if (mPendingStartsAndStops.count > (isInPass ? mPendingStartsAndStops.executing : 0))
         state = mWasLastCallStart                                    ? ZIRK_QUORIN_PLAYBACK_STARTING
                 : isInPass && mState == ZIRK_QUORIN_PLAYBACK_STOPPED ? ZIRK_QUORIN_PLAYBACK_STOPPED
@@ -203,6 +209,7 @@ ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, f
 
 ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximum)
 {
+    // Returns the distance that the host has set (-1 if it has set none), or else the authored distance.
     const auto hostValueOr = [](float setByHost, float authored) { return setByHost >= 0 ? setByHost : authored; };
     const float maximumDistance =
         hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
@@ -220,6 +227,7 @@ ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *f
     ParameterInstance *playingParameter =
         mPlayingInstance ? mPlayingInstance->findParameterByModel(parameter.model->mID) : nullptr;
     const float effectiveValue = playingParameter ? playingParameter->effectiveValue() : parameter.value;
+    // If the host can't set the parameter, `value` comes from the playing instance.
     const bool canHostSet = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
     return writeBothResults(canHostSet || !playingParameter ? parameter.value : playingParameter->value(),
                             effectiveValue, value, finalValue);
@@ -240,7 +248,7 @@ ZIRK_RESULT ShadowEventInstance::checkParameterChange(int index, float value) co
     ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = *mParameters[index].model;
-    if (!model.isReadOnly(true))
+    if (!model.isReadOnly(/*includeGlobal*/ true))
         return ZIRK_OK;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommand_eventInstance_setParameterByID", "executeShadow",
              model.isGlobal() ? "Cannot set Global Parameter '%s' from an EventInstance\n"

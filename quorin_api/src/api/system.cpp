@@ -1,5 +1,9 @@
 // The functions with which a host creates, updates and releases a runtime, finds objects by path or ID, and registers
 // plugins.
+//
+// The pointers that the host gets are not addresses but handles: hostPointerOf() converts a handle to such a pointer.
+// CALL runs a function or a command under the API lock, and CALL_UNLOCKED runs a function without this lock
+// (api/call.h).
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"
@@ -30,6 +34,7 @@ public:
         return startedBy.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, hostPointerOf<void>(handle));
     }
 
+    // An update pass updates the events in several phases. After each phase, replays of captures may call the API.
     ZIRK_RESULT onPhaseEnd() override { return mManager.mAsyncManager->notifyPhaseEnd(); }
 
 private:
@@ -61,14 +66,15 @@ using GetVCAByID = Lookup<"System::getVCAByID", ShadowVCA>;
 using GetBank = Lookup<"System::getBank", ShadowBank>;
 using GetBankByID = Lookup<"System::getBankByID", ShadowBank>;
 
-// Converts the path to an ID first, because the command `Get` finds objects only by ID.
-template <class Get, class Handle> ZIRK_RESULT findByPath(Manager &manager, const char *path, Handle *&item)
+// Returns the object with this path as a pointer for the host, of the type `HostClass`. Converts the path to an ID
+// first, because the command `Get` finds objects only by ID.
+template <class Get, class HostClass> ZIRK_RESULT findByPath(Manager &manager, const char *path, HostClass *&item)
 {
     ZIRK_REQUIRE(std::strlen(path) < 512, ZIRK_ERR_BAD_ARGUMENT);
     Queued<Get> lookup(manager.handle());
     ZIRK_TRY(findID(manager, path, &lookup.fields.id));
     ZIRK_TRY(runCommand(lookup));
-    item = hostPointerOf<Handle>(lookup.fields.item);
+    item = hostPointerOf<HostClass>(lookup.fields.item);
     return ZIRK_OK;
 }
 
@@ -166,9 +172,9 @@ ZIRK_RESULT release(Manager &manager)
         logFailure("stopRecordCommands", system->stopCommandCapture());
         // Stops the sounds that the host has started itself, too: their data may be in a bank that is unloaded below.
         logFailure("stop", fadeOut(manager));
-        manager.mAsyncManager->removeSources();
+        manager.mAsyncManager->removeSources(); // ends all replays of captures
         logFailure("unloadAll", system->unloadAll());
-        logFailure("flushCommands", manager.mAsyncManager->flush(false));
+        logFailure("flushCommands", manager.mAsyncManager->flush(/*waitForSamples*/ false));
     }
     return manager.release();
 }
@@ -179,6 +185,7 @@ ZIRK_RESULT update(Manager &manager)
     return manager.mAsyncManager->update();
 }
 
+// These two commands do nothing. They exist so that captures contain the host's calls.
 struct FlushCommands : Command<"System::flushCommands">
 {
 };
@@ -186,6 +193,8 @@ struct FlushSampleLoading : Command<"System::flushSampleLoading">
 {
 };
 
+// Waits until all queued commands are executed and all banks are loaded; with FlushSampleLoading, also until all sample
+// data are loaded.
 template <class Flush> ZIRK_RESULT flush(Manager &manager)
 {
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
@@ -212,6 +221,8 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 }
 } // namespace
 
+// Called when a capture begins in the middle of a game, after the commands that load the banks. If all sample data are
+// loaded now, the replay must wait at this point until it has loaded them, too.
 void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager)
 {
     if (!manager.isLoadingSamples())
@@ -244,7 +255,8 @@ static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerver
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {
     const ZIRK_RESULT result = createRuntime(system, headerversion);
-    if (result != ZIRK_OK && isErrorReportWanted()) // the host may have set the callback in another runtime or engine
+    // All runtimes and engines share one error callback, so the host may have set it before this call.
+    if (result != ZIRK_OK && isErrorReportWanted())
     {
         ArgumentText text;
         formatArguments(text, static_cast<const void *>(system), headerversion);
