@@ -81,9 +81,9 @@ public:
     ZIRK_RESULT createSoundGroup(const char *name, SoundGroupI *&soundgroup);
     ZIRK_RESULT getMasterSoundGroup(SoundGroupI *&soundgroup);
 
-    // --- The update pass and the stream thread: systemi_update.cpp
+    // --- The regular work of System::update and of the stream thread: systemi_update.cpp
     ZIRK_RESULT update() override;
-    // Runs an update pass. Only if `updateDevices` is true, the pass also handles devices that were added or removed.
+    // Does the work of update(). Devices that were added or removed are only handled if `updateDevices` is true.
     ZIRK_RESULT updateInternal(bool updateDevices);
     ZIRK_RESULT update3DReverbs() override;
     // Refills the ring buffers of all streams. If other threads are working on a stream, this function waits for them
@@ -280,7 +280,7 @@ private:
     ZIRK_RESULT closeInternal(bool hasInitFailed);
     ZIRK_RESULT releaseHostUnits();
     void freeChannels();
-    ZIRK_RESULT closePools();
+    ZIRK_RESULT closePools(); // frees the memory pools and lists of the mixer
     ZIRK_RESULT closePool(MemPool &pool, const char *name);
     ZIRK_RESULT releasePlugins();
 
@@ -291,8 +291,8 @@ private:
     void updateMetering();
     void passPendingParametersToMixer();
     static ZIRK_RESULT streamThread(void *system);
-    static ZIRK_RESULT streamHelper(void *system);
-    ZIRK_RESULT refillStreamsAndMeasureTime(); // measures the time with mStreamMeter
+    static ZIRK_RESULT streamHelper(void *system); // the function of the threads in mStreamHelper
+    ZIRK_RESULT refillStreamsAndMeasureTime();     // measures the time with mStreamMeter
     void markFinishedStreams();
     void waitForStreamSeeks();
     void waitForFileRead();
@@ -302,6 +302,8 @@ private:
     // When the host chooses an output, setRequestedOutput() stores the choice and calls setOutputInternal(). After
     // init, setOutputInternal() calls switchToOutput(), which opens the new output while the current one still plays.
     // replaceOutput() then closes the current output and starts the new one.
+    //
+    // `type` is a ZIRK_OUTPUTTYPE, and `handle` the handle of a plugin. If `handle` is not 0, `type` is ignored.
     //
     // In the following functions, `blockCount` is the number of blocks that are mixed ahead in the output's ring
     // buffer. `additionalBlocks` says by how many blocks this buffer may grow after underruns.
@@ -316,12 +318,12 @@ private:
     void releaseOutput();
     static ZIRK_RESULT checkOutputFormat(const Output &output);
     ZIRK_RESULT connectOutput(int blockCount, int additionalBlocks);
-    ZIRK_RESULT disconnectOutput();
+    ZIRK_RESULT disconnectOutput(); // frees what connectOutput() has created between the mixer and the output
     ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
     void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);
-    ZIRK_RESULT startOpenedDriver(int blockCount, int additionalBlocks);
+    ZIRK_RESULT startOpenedDriver(int blockCount, int additionalBlocks); // the second half of startDriver()
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);
@@ -329,7 +331,7 @@ private:
     ZIRK_RESULT readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     static void setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE defaultMode);
-    // updateDriver(true) runs in each update pass, and may change the driver. Before the host reads the list of
+    // updateDriver(true) runs in each System::update, and may change the driver. Before the host reads the list of
     // drivers, updateDriverList() calls updateDriver(false), which only refreshes this list.
     ZIRK_RESULT updateDriverList();
     ZIRK_RESULT updateDriver(bool isInUpdate);
@@ -363,7 +365,7 @@ private:
     ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
     // Called in each update: stops finished recordings. `updateDevices` also tells the host of new and lost devices.
     ZIRK_RESULT finishRecordings(bool updateDevices);
-    ZIRK_RESULT setRecordingsSuspended(bool suspend);
+    ZIRK_RESULT setRecordingsSuspended(bool suspend); // tells the output to pause or continue all recordings
     // Called before and after a restart of the driver. saveRecordings() stops all recordings. restartRecordings()
     // continues those whose device still exists.
     ZIRK_RESULT saveRecordings();
@@ -390,7 +392,8 @@ private:
 
     int mSelectedDriver = 0;
     ZIRK_GUID mSelectedDriverGuid; // all bytes are 0xFF while the GUID is not known
-    // The output that the host has chosen; while no device exists, the silent output plays instead.
+    // Type and plugin handle of the output that the host has chosen. While no device exists, the silent output plays
+    // instead.
     int mRequestedOutputType = 0;
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
@@ -399,8 +402,8 @@ private:
     uint32_t mSearchIntervalMs = 0;       // time between two searches while the silent output plays
     bool mMustReportDeviceChange = false; // the host must be told of changed devices when the search has ended
     bool mNeedsRecordSearch = false;      // the next update must search for recording devices
-    // stopDriver() runs one more update pass before it closes the output. This flag is true during that pass. If a
-    // callback in the pass calls stopDriver() again, the inner call runs no further update pass.
+    // stopDriver() runs one more update before it closes the output. This flag is true during that update. If a
+    // callback in the update calls stopDriver() again, the inner call runs no further update.
     bool mIsStoppingDriver = false;
 
     float mMaxWorldSize = 1000;
@@ -416,8 +419,8 @@ private:
 
     // Guarded by CRIT_RECORD, which the mixer also takes.
     DynamicArray<RecordDriver> mRecordDrivers;
-    int mNumRecordDriversConnected = 0;
-    bool mHasRecordListChanged = false;
+    int mNumRecordDriversConnected = 0;      // the other devices in mRecordDrivers have been removed
+    bool mHasRecordListChanged = false;      // the host must be told that recording devices were added or removed
     bool mHasWaitedForRecordDrivers = false; // only the first updateRecordCache(true) waits for the output's search
     uint32_t mLastRecordPollMs = 0;          // time when the devices were last queried; 0: must query them again
 };

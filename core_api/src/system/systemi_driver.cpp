@@ -469,7 +469,7 @@ ZIRK_RESULT SystemI::refreshDevicesWithoutAPILock()
 }
 
 // Asks the operating system whether the device list has changed, and if so, sets the flags of all systems. An
-// update pass only asks once a second, unless the device has failed.
+// update only asks once a second, unless the device has failed.
 ZIRK_RESULT SystemI::detectDeviceListChange(bool isInUpdate)
 {
     const uint32_t now = nowMs();
