@@ -33,7 +33,7 @@ EventLimit EventContainer::limitFor(double start, double end)
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (countsForLimit(*event) && event->samplesToEnd() > start && event->samplesToStart() < end)
+                if (countsForLimit(*event) && event->samplesUntilEnd() > start && event->samplesUntilStart() < end)
                     step(*event);
             });
     };
@@ -62,7 +62,7 @@ ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
     if (isFull())
         ZIRK_TRY(makeRoom(
-            1, [&] { return limitFor(event); }, event.samplesToStart()));
+            1, [&] { return limitFor(event); }, event.samplesUntilStart()));
     const MemoryTracking::ThreadOwnerScope owner(nullptr); // memory tracking counts the lists below for no event
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));
@@ -117,7 +117,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         [&](EventInstance *event)
         {
             if (countsForLimit(*event))
-                spans.pushBack({event, event->samplesToStart(), 0});
+                spans.pushBack({event, event->samplesUntilStart(), 0});
         });
     // The list is sorted into four parts: instances that play and are heard, those that play and become virtual, those
     // that wait for their start and will be heard, and those that wait and become virtual.
@@ -125,7 +125,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         std::partition(spans.begin(), spans.end(), [](const EventSpan &span) { return span.start <= 0; });
     if (firstWaiting != spans.end())
         for (EventSpan &span : spans)
-            span.end = span.event->samplesToEnd();
+            span.end = span.event->samplesUntilEnd();
     EventSpan *const firstUnheard = spans.begin() + std::min<ptrdiff_t>(maxInstances, firstWaiting - spans.begin());
     std::nth_element(spans.begin(), firstUnheard, firstWaiting,
                      [&](const EventSpan &a, const EventSpan &b)

@@ -4,7 +4,7 @@
 #include "event/eventlimit.h"
 
 // The time span in which an instance is heard, in mixer samples from now. The values are kept here, because
-// samplesToStart and samplesToEnd are slow: they walk through all parent groups of the event.
+// samplesUntilStart and samplesUntilEnd are slow: they walk through all parent groups of the event.
 struct EventSpan
 {
     EventInstance *event;
@@ -43,7 +43,7 @@ private:
     static bool countsForLimit(EventInstance &event);
     // Counts the instances that play between `start` and `end`, in mixer samples from now.
     EventLimit limitFor(double start, double end);
-    EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesToStart(), event.samplesToEnd()); }
+    EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesUntilStart(), event.samplesUntilEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
     uint32_t mStopCount = 0; // how many instances have been removed from mPlaying so far

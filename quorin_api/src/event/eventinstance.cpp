@@ -13,8 +13,8 @@
 #include "runtime/formatarg.h"
 #include "runtime/os.h"
 
-constexpr int kHead = ZIRK_CHANNELCONTROL_DSP_HEAD;
-constexpr int kTail = ZIRK_CHANNELCONTROL_DSP_TAIL;
+constexpr int kOutputUnit = ZIRK_CHANNELCONTROL_DSP_HEAD;
+constexpr int kInputUnit = ZIRK_CHANNELCONTROL_DSP_TAIL;
 
 // --- State.
 
@@ -68,7 +68,7 @@ ClockTime EventInstance::horizon()
     if (!hasPlannedCut() || !(speed > 0))
         return horizonClock;
     // Sounds after the cut are not scheduled: they would never be heard, but could take the place of other sounds.
-    const double clocksToCut = (samplesToEnd() - samplesToStart()) * speed;
+    const double clocksToCut = (samplesUntilEnd() - samplesUntilStart()) * speed;
     return std::min(horizonClock, saturate<ClockTime>(double(clock()) + clocksToCut));
 }
 
@@ -108,33 +108,34 @@ bool EventInstance::isPausedAfterPass() const
     return mIsPaused || (mInputBus && mInputBus->isPaused());
 }
 
-EventInstance::BusyScope::BusyScope(EventInstance &event) : mEvent(event)
+EventInstance::DeferHostCallsScope::DeferHostCallsScope(EventInstance &event) : mEvent(event)
 {
-    if (!event.mSystem.mStartBudget.busyScopes) // the limit on instrument starts applies to each outermost scope
+    if (!event.mSystem.mStartBudget.hostCallDeferrals) // this is the outermost scope
         event.mSystem.mStartBudget.instrumentStarts = 0;
     changeCounts(1);
 }
 
-EventInstance::BusyScope::~BusyScope()
+EventInstance::DeferHostCallsScope::~DeferHostCallsScope()
 {
     changeCounts(-1);
 }
 
-void EventInstance::BusyScope::changeCounts(int change)
+void EventInstance::DeferHostCallsScope::changeCounts(int change)
 {
-    mEvent.mSystem.mStartBudget.busyScopes += change;
+    mEvent.mSystem.mStartBudget.hostCallDeferrals += change;
     for (EventInstance *event = &mEvent; event; event = event->mParent)
-        event->mBusyScopes += change;
+        event->mHostCallDeferrals += change;
 }
 
 // --- Starting.
 
-// The start waits until all host calls of the frame are known. So neither the settings with which the event begins nor
-// the decisions of limits depend on the order of the calls. If the host calls start in a callback, only a busy event
-// has to wait.
+// In one frame, the game may call start before or after functions that change the event or other events. The start
+// waits until all calls of the frame are known. So the order of the calls doesn't matter, neither for the settings with
+// which the event begins, nor for the limits on how many events play. If the host calls start in a callback, the start
+// only has to wait while a DeferHostCallsScope exists.
 ZIRK_RESULT EventInstance::startForHost()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls && mBusyScopes == 0)
+    if (mSystem.mPhase != PlaybackCore::HostCalls && mHostCallDeferrals == 0)
         return start();
     // A seek or key-off that still waits was meant for the event as it plays now, before the restart.
     if (mSystem.removeDeferredTimelineCalls(*this))
@@ -150,7 +151,7 @@ ZIRK_RESULT EventInstance::start()
     mIsHostStartPending = false;
     FirstFailure result;
     {
-        const BusyScope busy(*this);
+        const DeferHostCallsScope deferHostCalls(*this);
         result.note(startNow());
     }
     result.note(applyDeferredTimelineCalls());
@@ -263,7 +264,7 @@ bool EventInstance::isCoolingDown() const
 
 ClockTime EventInstance::nextStartClock() const
 {
-    return mSystem.mMasterClock + saturate<uint32_t>(samplesToStart() + 0.5);
+    return mSystem.mMasterClock + saturate<uint32_t>(samplesUntilStart() + 0.5);
 }
 
 bool EventInstance::mayStart(FullBus &fullBus)
@@ -375,7 +376,7 @@ ZIRK_RESULT EventInstance::update()
     const MemoryTracking::ThreadOwnerScope owner(this);
     FirstFailure result;
     {
-        const BusyScope busy(*this);
+        const DeferHostCallsScope deferHostCalls(*this);
         // Positions change even while the event waits for its sample data.
         if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
             result.note(update3DAttributes());
@@ -455,11 +456,11 @@ ZIRK_RESULT EventInstance::updatePlaying()
     if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isClockStopped())) // no snapshot begins in a pause
     {
         const bool mustEnd = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound to fade out
-        result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !mustEnd));
+        result.note(mSnapshot->setActive((!mInstrument || samplesUntilStart() <= 0) && !mustEnd));
     }
-    if (mPlannedCutClock)
+    if (mCutOnParentClock)
     {
-        bool isHeard = mParentClock < mPlannedCutClock;
+        bool isHeard = mParentClock < mCutOnParentClock;
         // The parent's clock may stop a little before the cut. So the group is asked whether it has ended.
         if (isHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
@@ -485,7 +486,7 @@ bool EventInstance::isScheduling() const
 bool EventInstance::hasEnded() const
 {
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
-                        (mEarliestEndClock && mParentClock >= mEarliestEndClock);
+                        (mEarliestEndOnParentClock && mParentClock >= mEarliestEndOnParentClock);
     return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
            !mTimeLockedInstruments.hasStoppingInstrument() && mTimeline.isStopPending();
 }
@@ -514,7 +515,7 @@ void EventInstance::updateInputBusList()
         return;
     if (mInputBus)
         mInputBus->mPlayingEvents.pushBack(this);
-    applyMuteOfOutput();
+    updateMuteOfSends();
 }
 
 bool EventInstance::isOutputMuted() const
@@ -524,12 +525,12 @@ bool EventInstance::isOutputMuted() const
     return mInputBus && mInputBus->isMuted();
 }
 
-ZIRK_RESULT EventInstance::applyMuteOfOutput()
+ZIRK_RESULT EventInstance::updateMuteOfSends()
 {
     FirstFailure result;
     result.note(mMasterTrack->applyMute());
     for (EventInstance *nested : mNestedEvents)
-        result.note(nested->applyMuteOfOutput());
+        result.note(nested->updateMuteOfSends());
     return result;
 }
 
@@ -547,7 +548,7 @@ void EventInstance::detachInputBus()
 
 ZIRK_RESULT EventInstance::connectMissingParts()
 {
-    const BusyScope busy(*this); // keeps nested events alive until this function returns
+    const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event in this loop
     FirstFailure result;
     for (ParameterLayoutInstance *layout : mLayouts)
         if (mSystem.reconnectParameter(*layout) && mState != State::Stopped)
@@ -573,11 +574,11 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
 
 ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
 {
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event
     mTriggeredInstruments.destroyInstrumentsReadingFrom(memory);
     mTimeLockedInstruments.destroyInstrumentsReadingFrom(memory);
     FirstFailure result;
-    for (EventInstance *nested : mNestedEvents) // nested events exist as long as this event is busy
+    for (EventInstance *nested : mNestedEvents)
         result.note(nested->returnProgrammerSoundsFrom(memory));
     result.note(returnQueuedSounds(true));
     return result;
@@ -624,9 +625,9 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
         return ZIRK_OK;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
     ZIRK::DSP *groupHead, *parentTail;
-    ZIRK_TRY(group->getDSP(kHead, &groupHead));
+    ZIRK_TRY(group->getDSP(kOutputUnit, &groupHead));
     ZIRK_TRY(group->getParentGroup(&parent));
-    ZIRK_TRY(parent->getDSP(kTail, &parentTail));
+    ZIRK_TRY(parent->getDSP(kInputUnit, &parentTail));
     ZIRK_TRY(connected ? addBranch(parentTail, groupHead, &mOutputConnection)
                        : parentTail->disconnectFrom(groupHead, mOutputConnection));
     mOutputConnection = connected ? mOutputConnection : nullptr;

@@ -136,13 +136,13 @@ public:
     bool hasSuccessorBegun() const;
     // The clock of the parent group from which on this event may end by itself, even if its model says that it never
     // ends. 0 if not set.
-    ClockTime earliestEndClock() const { return mEarliestEndClock; }
+    ClockTime earliestEndOnParentClock() const { return mEarliestEndOnParentClock; }
     // Whether the event, or a parent of it, will be cut off at a clock that is known already.
-    bool hasPlannedCut() const { return mPlannedCutClock || (mParent && mParent->hasPlannedCut()); }
+    bool hasPlannedCut() const { return mCutOnParentClock || (mParent && mParent->hasPlannedCut()); }
     // Start and end of the event, in mixer samples from now. Nested events are scheduled ahead, so their start may lie
     // in the future. An unknown end counts as infinitely far away.
-    double samplesToStart() const;
-    double samplesToEnd();
+    double samplesUntilStart() const;
+    double samplesUntilEnd();
     // Schedules a nested event far enough ahead to know whether it ends within `samples` mixer samples. May call the
     // host.
     ZIRK_RESULT scheduleAheadBySamples(double samples);
@@ -162,7 +162,7 @@ public:
     // the end lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime overlap = 0);
     // Sets the fade-out that ends at the planned cut. Call this again when the volume has changed.
-    ZIRK_RESULT fadeOutAtStop();
+    ZIRK_RESULT scheduleFadeBeforeCut();
     bool cancelStop(ClockTime clock);     // cancels an end that is planned after `clock`; false if this isn't possible
     ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it
     ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
@@ -189,7 +189,7 @@ public:
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; } // the bus that the event plays into; may be null
     bool isOutputMuted() const override;
-    ZIRK_RESULT applyMuteOfOutput() override;
+    ZIRK_RESULT updateMuteOfSends() override;
     bool isClockStopped() const override;
     bool hasRelease() const;    // whether a release envelope of the event or of its instruments plays after a stop
     bool isReleaseOver() const; // in State::Releasing: whether the event no longer has to wait for release envelopes
@@ -294,14 +294,14 @@ public:
     EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null for other events
 
 private:
-    // While a BusyScope exists, the event and all its parents are busy: starts, stops, seeks and key-offs that the host
-    // calls in a callback wait until the scope ends. Otherwise such calls could destroy objects that are in use.
-    class BusyScope
+    // Defers what the host calls in a callback for this event or its parents: starts, immediate stops, seeks and
+    // key-offs wait while the scope exists. Otherwise such calls could destroy objects that are in use.
+    class DeferHostCallsScope
     {
     public:
-        explicit BusyScope(EventInstance &event);
-        ~BusyScope();
-        BusyScope(const BusyScope &) = delete;
+        explicit DeferHostCallsScope(EventInstance &event);
+        ~DeferHostCallsScope();
+        DeferHostCallsScope(const DeferHostCallsScope &) = delete;
 
     private:
         void changeCounts(int change);
@@ -441,7 +441,7 @@ private:
     ZIRK::DSPConnection *mOutputConnection = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
-    int mBusyScopes = 0; // number of BusyScopes that exist for this event and the events nested in it
+    int mHostCallDeferrals = 0; // number of DeferHostCallsScopes that exist for this event and the events nested in it
     struct SeekInPass
     {
         uint32_t pass;
@@ -467,16 +467,17 @@ private:
     bool mHasReportedLongTail = false;
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard
 
-    uint32_t mStartCounter = 0;                            // number of the last start among all starts in the runtime
-    uint32_t mStartPass = 0;                               // 0: never started
-    uint32_t mKeyOffPass = 0;                              // pass of the last key-off
-    uint32_t mSampleDataWaitStart = 0;                     // time at which the wait for sample data began, in ms
-    ClockTime mParentClock = 0;                            // clock of the parent group, as cacheClocks has read it
-    ClockTime mStartClock = 0;                             // the event's own clock at its last start
-    ClockTime mFadedOutClock = 0;                          // mixer clock at which the fade-out is over
-    ClockTime mPlannedCutClock = 0, mEarliestEndClock = 0; // end of a nested event on its parent's clock; see setDelay
+    uint32_t mStartCounter = 0;        // number of the last start among all starts in the runtime
+    uint32_t mStartPass = 0;           // 0: never started
+    uint32_t mKeyOffPass = 0;          // pass of the last key-off
+    uint32_t mSampleDataWaitStart = 0; // time at which the wait for sample data began, in ms
+    ClockTime mParentClock = 0;        // clock of the parent group, as cacheClocks has read it
+    ClockTime mStartClock = 0;         // the event's own clock at its last start
+    ClockTime mFadedOutClock = 0;      // mixer clock at which the fade-out is over
+    // The end of a nested event on the clock of its parent group; see setDelay. 0: not set.
+    ClockTime mCutOnParentClock = 0, mEarliestEndOnParentClock = 0;
     ClockTime mReplacementClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
-    ClockTime mOverlap = 0;          // by how many clocks mPlannedCutClock lies after the start of the successor
+    ClockTime mSuccessorOverlap = 0; // by how many clocks mCutOnParentClock lies after the start of the successor
 
     TimeUsage mTimeUsage;
     uint32_t mMixerTimeInclusive = 0; // microseconds for the last mixer block, including nested events

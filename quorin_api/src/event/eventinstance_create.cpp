@@ -157,9 +157,9 @@ void EventInstance::assignShadow(EventShadow *shadow)
 
 EventInstance::~EventInstance()
 {
-    // The destructor makes callbacks, in which the host may call anything. While the event is busy, such calls destroy
-    // neither this event nor its parents.
-    const BusyScope busy(*this);
+    // The destructor makes callbacks, in which the host may call anything. Calls that would destroy this event or its
+    // parents wait until the destructor returns.
+    const DeferHostCallsScope deferHostCalls(*this);
     mSystem.mHostEventCount -= mIsHostEvent;
     if (mShadow)
         mShadow->unlink();

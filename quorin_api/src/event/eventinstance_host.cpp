@@ -1,8 +1,7 @@
 // Programmer sounds, which the host lends to an event, and the callbacks that tell the host what happens.
 //
-// All calls to the host go through `callOwner`. During such a call the event and its parents are busy: if the host
-// wants to start or immediately stop one of them, the start or stop is postponed. So these events still exist when the
-// call returns.
+// All calls to the host go through `callOwner`. If the host wants to start or immediately stop the event or one of its
+// parents during such a call, the start or stop is deferred. So these events still exist when the call returns.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
@@ -13,7 +12,7 @@ template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
 {
     if (!mOwner)
         return ZIRK_OK;
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this);
     // Events that the host starts in the call don't count for this event's limit on instrument starts.
     const PlaybackCore::StartBudget budget = std::exchange(mSystem.mStartBudget, {});
     const ZIRK_RESULT result = call(*mOwner);

@@ -38,7 +38,7 @@ Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, co
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this);
     const EventModel *oldModel = lookup.oldVersion(mModel);
     FirstFailure result;
     result.note(cacheClocks());

@@ -42,10 +42,10 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
 {
     if (std::exchange(mIsVirtual, isVirtual) == isVirtual)
         return ZIRK_OK;
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this);
     ZIRK_TRY(mMasterTrack->setVirtualMute(isVirtual));
     for (EventInstance *nested : mNestedEvents)
-        ZIRK_TRY(nested->applyMuteOfOutput());
+        ZIRK_TRY(nested->updateMuteOfSends());
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }
 
@@ -83,7 +83,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
 {
     if (isAudibilityCurrent())
         return ZIRK_OK;
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this);
     if (hasMoved())
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
@@ -111,35 +111,35 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime overlap)
 {
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    mOverlap = overlap;
+    mSuccessorOverlap = overlap;
     if (end && cutsAtEnd)
     {
         constexpr double kRounding = 2; // samples; the event's clock and its parent's are rounded differently
         mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRounding);
-        mPlannedCutClock = end;
-        ZIRK_TRY(fadeOutAtStop());
+        mCutOnParentClock = end;
+        ZIRK_TRY(scheduleFadeBeforeCut());
     }
     else if (end)
     {
-        mEarliestEndClock = end; // the event may end by itself from that clock on
+        mEarliestEndOnParentClock = end; // the event may end by itself from that clock on
         end = 0;
     }
     return group->setDelay(start, end, true);
 }
 
-ZIRK_RESULT EventInstance::fadeOutAtStop()
+ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
 {
-    return mPlannedCutClock && !willEndBefore(mPlannedCutClock)
-               ? mMasterTrack->channelGroup()->setFadePointRamp(mPlannedCutClock, 0)
+    return mCutOnParentClock && !willEndBefore(mCutOnParentClock)
+               ? mMasterTrack->channelGroup()->setFadePointRamp(mCutOnParentClock, 0)
                : ZIRK_OK;
 }
 
 bool EventInstance::cancelStop(ClockTime clock)
 {
-    const ClockTime cutClock = mPlannedCutClock;
-    if (mIsStopping || std::max(cutClock, mEarliestEndClock) <= clock)
+    const ClockTime cutClock = mCutOnParentClock;
+    if (mIsStopping || std::max(cutClock, mEarliestEndOnParentClock) <= clock)
         return false;
-    mPlannedCutClock = mEarliestEndClock = 0;
+    mCutOnParentClock = mEarliestEndOnParentClock = 0;
     mTimeline.mCutClock = TimelineInstance::kNeverCut;
     if (!cutClock)
         return true;
@@ -151,7 +151,7 @@ bool EventInstance::cancelStop(ClockTime clock)
 
 ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
 {
-    const ClockTime cutClock = mPlannedCutClock;
+    const ClockTime cutClock = mCutOnParentClock;
     if (!cutClock)
         return ZIRK_OK;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
@@ -176,7 +176,7 @@ double EventInstance::toOwnClock(ClockTime parentClock)
 
 ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
 {
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this);
     constexpr ClockTime kRoundingMargin = 2; // a little later, so that an end at exactly that clock is found
     const ClockTime ownClock = saturate<ClockTime>(toOwnClock(parentClock)) + kRoundingMargin;
     if (!isTimelineActive())
@@ -394,7 +394,7 @@ ZIRK_RESULT EventInstance::updateDoppler()
     if (mDopplerLevel != 0 && !hasParentDoppler())
     {
         constexpr float kMaxShift = 4; // factor of the pitch: two octaves
-        constexpr float kMinRelativeSpeed = kSpeedOfSound / kMaxShift;
+        constexpr float kMinRelativeSpeedOfSound = kSpeedOfSound / kMaxShift;
         float dopplerScale, distanceFactor;
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));
         const float strength = dopplerScale / distanceFactor * mDopplerLevel;
@@ -407,7 +407,7 @@ ZIRK_RESULT EventInstance::updateDoppler()
             const float distance = length(offset);
             const ZIRK_VECTOR direction = distance > 0 ? offset * (1 / distance) : ZIRK_VECTOR{};
             const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity)
-            { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kMinRelativeSpeed); };
+            { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kMinRelativeSpeedOfSound); };
             const float shift = relativeSpeedOfSound(listeners[i].attributes.velocity) /
                                 relativeSpeedOfSound(mState3D.attributes.velocity);
             sumOfWeightedShifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);

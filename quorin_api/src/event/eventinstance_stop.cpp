@@ -67,9 +67,9 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
-    if (mBusyScopes > 0 && mode == StopMode_Immediate) // a function of the event is using its instruments now
+    if (mHostCallDeferrals > 0 && mode == StopMode_Immediate) // a function of the event is using its instruments now
         mode = StopMode_AtNextUpdate;
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this);
     switch (mode)
     {
     case StopMode_AllowFadeOut:
@@ -230,7 +230,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mIsStopping = mWasFadedOut = false;
     mDeferredSeek.reset();
     mDeferredKeyOffs = 0;
-    mPlannedCutClock = mEarliestEndClock = mReplacementClock = 0;
+    mCutOnParentClock = mEarliestEndOnParentClock = mReplacementClock = 0;
     if (!isRestarting)
         mIsVirtual = false; // the next start tells the host again if the event is virtual
     setState(State::Stopped);

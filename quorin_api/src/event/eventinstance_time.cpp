@@ -13,7 +13,7 @@
 // until that update is done; see applyDeferredTimelineCalls.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if ((mBusyScopes > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
+    if ((mHostCallDeferrals > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
     {
         ++mDeferredKeyOffs;
         return ZIRK_OK;
@@ -21,14 +21,14 @@ ZIRK_RESULT EventInstance::keyOff()
     mKeyOffPass = mSystem.mUpdateCounter;
     if (isTimelineActive() && !isScheduling())
         return ZIRK_OK;
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this);
     return mTimeline.keyOff(horizon());
 }
 
 ZIRK_RESULT EventInstance::seekTo(Ticks position)
 {
     mLastSeek = {mSystem.mUpdateCounter, position};
-    if (mBusyScopes > 0 && isTimelineActive())
+    if (mHostCallDeferrals > 0 && isTimelineActive())
     {
         mDeferredSeek = position;
         publishValues();
@@ -39,7 +39,7 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
         mLastSeek->isForNextStart = true;
         return ZIRK_OK;
     }
-    const BusyScope busy(*this);
+    const DeferHostCallsScope deferHostCalls(*this);
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
     publishValues();
     return result;
@@ -49,7 +49,7 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
 // where the timeline continues. Returns false if the caller must carry out the seek or key-off immediately.
 bool EventInstance::tryDeferTimelineCalls()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusyScopes > 0 || !isTimelineActive() ||
+    if (mSystem.mPhase != PlaybackCore::HostCalls || mHostCallDeferrals > 0 || !isTimelineActive() ||
         mSystem.isStartDeferred(*this))
         return false;
     mSystem.deferTimelineCalls(*this);
@@ -115,14 +115,14 @@ bool EventInstance::hasPlayedOut()
 
 bool EventInstance::isAboutToEnd() const
 {
-    return mReplacementClock || (mPlannedCutClock && mParentClock + kFadeClocks >= mPlannedCutClock) ||
+    return mReplacementClock || (mCutOnParentClock && mParentClock + kFadeClocks >= mCutOnParentClock) ||
            (mParent && mParent->isAboutToEnd());
 }
 
 bool EventInstance::hasBeenCut() const
 {
-    const ClockTime overlap = isClockStopped() ? 0 : mOverlap; // no successor begins in a pause
-    return (mPlannedCutClock && mParentClock + overlap >= mPlannedCutClock) || (overlap && hasSuccessorBegun()) ||
+    const ClockTime overlap = isClockStopped() ? 0 : mSuccessorOverlap; // no successor begins in a pause
+    return (mCutOnParentClock && mParentClock + overlap >= mCutOnParentClock) || (overlap && hasSuccessorBegun()) ||
            (mParent && mParent->hasBeenCut());
 }
 
@@ -135,18 +135,19 @@ bool EventInstance::hasSuccessorBegun() const
     for (const EventInstance *nested : mParent->mNestedEvents)
     {
         if (isAfterThisEvent && nested->mInstrument && mInstrument && nested->mState >= State::Playing &&
-            nested->samplesToStart() <= 0 && &nested->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
+            nested->samplesUntilStart() <= 0 &&
+            &nested->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
             return true;
         isAfterThisEvent = isAfterThisEvent || nested == this;
     }
     return false;
 }
 
-// The start and the end of a group are given on the clock of its parent group. ParentClock converts times on that clock
-// to mixer samples from now, and back. The parent groups may be waiting for their own start, too.
-struct ParentClock
+// The start and the end of a group are given on the clock of its parent group. ParentClockConverter converts times on
+// that clock to mixer samples from now, and back. The parent groups may be waiting for their own start, too.
+struct ParentClockConverter
 {
-    explicit ParentClock(ZIRK::ChannelGroup *group)
+    explicit ParentClockConverter(ZIRK::ChannelGroup *group)
     {
         ClockTime parentStart = 0;
         ZIRK::ChannelGroup *parent = nullptr;
@@ -162,7 +163,7 @@ struct ParentClock
                 break;
         }
         parent->getDelay(&parentStart, nullptr);
-        startDelay = ParentClock(parent).samplesUntil(parentStart);
+        startDelay = ParentClockConverter(parent).samplesUntil(parentStart);
     }
     double samplesUntil(ClockTime clock) const
     {
@@ -178,7 +179,7 @@ struct ParentClock
     double speed = 1;      // speed of the parent's clock, relative to the mixer's
 };
 
-double EventInstance::samplesToStart() const
+double EventInstance::samplesUntilStart() const
 {
     if (!mInstrument) // a root event is heard after its schedule delay, which is long for streams
     {
@@ -190,34 +191,33 @@ double EventInstance::samplesToStart() const
     ClockTime start = 0;
     if (hasClockMoved() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
-    return ParentClock(mMasterTrack->channelGroup()).samplesUntil(start);
+    return ParentClockConverter(mMasterTrack->channelGroup()).samplesUntil(start);
 }
 
 // The earliest end of this event and its parents. The last samples of an event that is cut off don't count: the event
 // fades out there, maybe while its successor is already playing.
-double EventInstance::samplesToEnd()
+double EventInstance::samplesUntilEnd()
 {
     constexpr ClockTime kFinalFade = kFadeClocks + 8; // 8 samples more, because conversions between clocks round them
-    double samplesLeft = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
+    double samplesLeft = mParent ? mParent->samplesUntilEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)
-        samplesLeft = std::min(
-            samplesLeft,
-            ParentClock(mMasterTrack->channelGroup()).samplesUntil(end.clock - std::min(end.clock, kFinalFade)));
+        samplesLeft = std::min(samplesLeft, ParentClockConverter(mMasterTrack->channelGroup())
+                                                .samplesUntil(end.clock - std::min(end.clock, kFinalFade)));
     return samplesLeft;
 }
 
 ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
 {
-    return mInstrument ? scheduleUpTo(ParentClock(mMasterTrack->channelGroup()).clockAfter(samples)) : ZIRK_OK;
+    return mInstrument ? scheduleUpTo(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples)) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::stopForOtherEvent(double samples)
 {
-    if (samples <= samplesToStart() || isClockStopped())
+    if (samples <= samplesUntilStart() || isClockStopped())
         return stopPlaying(StopMode_Quick);
     if (mInstrument)
-        return mInstrument->setStopTime(ParentClock(mMasterTrack->channelGroup()).clockAfter(samples), true);
+        return mInstrument->setStopTime(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples), true);
     mReplacementClock = mSystem.mMasterClock + saturate<uint32_t>(samples);
     return ZIRK_OK;
 }

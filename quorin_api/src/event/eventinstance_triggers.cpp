@@ -261,7 +261,8 @@ bool EventInstance::mayStartInstruments() const
 // at `clock`.
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
 {
-    const BusyScope busy(*this); // instruments that begin may end other events through a limit, maybe also this one
+    // An instrument that begins may end events through a limit, maybe even this event.
+    const DeferHostCallsScope deferHostCalls(*this);
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
     if (!trigger->hasConditions)

@@ -268,7 +268,7 @@ ZIRK_RESULT EventInstrumentInstance::applyVolume()
         return ZIRK_OK;
     ZIRK_TRY(mInnerEvent->masterTrack()->setAutomationVolumeFromEvent(volume()));
     ZIRK_TRY(addVolumePoint(*innerEventGroup(), mVolumeClock, volume()));
-    return mInnerEvent->fadeOutAtStop();
+    return mInnerEvent->scheduleFadeBeforeCut();
 }
 
 ZIRK_RESULT EventInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
@@ -334,7 +334,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 // The new event begins where the old one is cut off, and ends where the old one was to end.
 ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
 {
-    const ClockTime cutClock = getStopTime(), earliestEnd = mInnerEvent ? mInnerEvent->earliestEndClock() : 0;
+    const ClockTime cutClock = getStopTime(), earliestEnd = mInnerEvent ? mInnerEvent->earliestEndOnParentClock() : 0;
     if (mInnerEvent)
     {
         mInnerEvent->mInstrument = nullptr;

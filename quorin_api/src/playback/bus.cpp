@@ -370,7 +370,7 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inheritsMute)
     for (BusInstance *input : mInputs)
         result.note(input->applyMuteState(isMuted));
     for (PlayingEvent *event : mPlayingEvents)
-        result.note(event->applyMuteOfOutput());
+        result.note(event->updateMuteOfSends());
     return result;
 }
 

@@ -123,7 +123,8 @@ public:
     // Counts the starts that kMaxStarts limits.
     struct StartBudget
     {
-        int busyScopes = 0; // how many EventInstance::BusyScopes are open; the first one resets instrumentStarts
+        // How many EventInstance::DeferHostCallsScopes exist. The outermost one resets instrumentStarts.
+        int hostCallDeferrals = 0;
         int instrumentStarts = 0;
     };
     StartBudget mStartBudget;

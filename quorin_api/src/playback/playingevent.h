@@ -86,7 +86,7 @@ public:
     virtual bool isOutputMuted() const = 0;
     // Called when isOutputMuted has changed: mutes or unmutes the sends of the event's tracks, because their signal
     // doesn't pass through the muted bus.
-    virtual ZIRK_RESULT applyMuteOfOutput() = 0;
+    virtual ZIRK_RESULT updateMuteOfSends() = 0;
 
     // --- The event's effects. They are created and destroyed together with their buses.
 
