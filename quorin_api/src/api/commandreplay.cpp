@@ -76,7 +76,7 @@ ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLA
     ZIRK_TRY(lock.result());
     ZIRK_TRY(manager.mHandles.add(*playback));
     const uint32_t handle = playback->mHandle;
-    ZIRK_TRY(commands.addSource(std::move(playback)));
+    ZIRK_TRY(commands.addCommandSource(std::move(playback)));
     replay = hostPointerOf<Quorin::CommandReplay>(handle);
     return ZIRK_OK;
 }

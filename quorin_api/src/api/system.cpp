@@ -172,7 +172,7 @@ ZIRK_RESULT release(Manager &manager)
         logFailure("stopRecordCommands", system->stopCommandCapture());
         // Stops the sounds that the host has started itself, too: their data may be in a bank that is unloaded below.
         logFailure("stop", fadeOut(manager));
-        manager.mAsyncManager->removeSources(); // ends all replays of captures
+        manager.mAsyncManager->removeCommandSources(); // ends all replays of captures
         logFailure("unloadAll", system->unloadAll());
         logFailure("flushCommands", manager.mAsyncManager->flush(/*waitForSamples*/ false));
     }

@@ -54,12 +54,13 @@ template <class R>
 requires std::is_class_v<R> && std::is_aggregate_v<R>
 int ZIRK_FormatArg(char *buffer, int capacity, const R &record)
 {
-    int used = 0;
-    const auto put = [&](const auto &value) { used += ZIRK_FormatArg(buffer + used, capacity - used, value); };
+    int usedLength = 0;
+    const auto put = [&](const auto &value)
+    { usedLength += ZIRK_FormatArg(buffer + usedLength, capacity - usedLength, value); };
     const char *separator = "{";
     std::apply([&](const auto &...fields) { ((put(separator), put(fields), separator = ","), ...); }, fieldsOf(record));
     put("}");
-    return used;
+    return usedLength;
 }
 template <class R>
 requires std::is_class_v<R> && std::is_aggregate_v<R> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, R &record)
@@ -158,8 +159,9 @@ template <class Key> struct ParameterList
 };
 template <class Key> int ZIRK_FormatArg(char *buffer, int capacity, const ParameterList<Key> &list)
 {
-    int used = ZIRK_FormatArg(buffer, capacity, list.count);
-    const auto put = [&](const auto &value) { used += ZIRK_FormatArg(buffer + used, capacity - used, value); };
+    int usedLength = ZIRK_FormatArg(buffer, capacity, list.count);
+    const auto put = [&](const auto &value)
+    { usedLength += ZIRK_FormatArg(buffer + usedLength, capacity - usedLength, value); };
     const auto putAll = [&](auto member) // `member`: &Item::key or &Item::value
     {
         put(", {");
@@ -172,7 +174,7 @@ template <class Key> int ZIRK_FormatArg(char *buffer, int capacity, const Parame
     };
     putAll(&ParameterList<Key>::Item::key);
     putAll(&ParameterList<Key>::Item::value);
-    return used;
+    return usedLength;
 }
 
 template <class Key> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ParameterList<Key> &list)

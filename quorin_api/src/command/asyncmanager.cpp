@@ -14,7 +14,7 @@ static constinit thread_local uint32_t gMustNotWait = 0;
 
 // Usually the mixer wakes the update thread. If the mixer hasn't finished a block for this many milliseconds, the
 // host's System::update wakes the thread.
-constexpr uint32_t kIdleMs = 50;
+constexpr uint32_t kMixerIdleMs = 50;
 
 // --- Creation and release
 
@@ -158,7 +158,7 @@ void AsyncManager::onBlockMixed()
 void AsyncManager::wakeIfMixerIsIdle()
 {
     const uint32_t now = nowMs();
-    if (now - mLastWakeMs <= kIdleMs)
+    if (now - mLastWakeMs <= kMixerIdleMs)
         return;
     mLastWakeMs = now;
     ZIRK_OS_Semaphore_Signal(mWakeSignal);
@@ -294,15 +294,15 @@ ZIRK_RESULT AsyncManager::runPass()
 ZIRK_RESULT AsyncManager::processCommands()
 {
     ZIRK_OS_CriticalSection_Enter(mLock.get());
-    const uint32_t bytes = mQueue.beginRead();
+    const uint32_t queuedBytes = mQueue.beginRead();
     ZIRK_QUORIN_BUFFER_INFO &usage = mRuntime.mBufferUsage.commandqueue;
-    usage.currentusage = int(0.9f * float(bytes) + 0.1f * float(usage.currentusage)); // slightly smoothed
-    usage.peakusage = std::max(usage.peakusage, int(bytes));
+    usage.currentusage = int(0.9f * float(queuedBytes) + 0.1f * float(usage.currentusage)); // slightly smoothed
+    usage.peakusage = std::max(usage.peakusage, int(queuedBytes));
     usage.capacity = int(mQueue.capacity());
     leaveLock();
     for (int i = 0; i < mPrinters.count(); ++i) // by index: a callback may add a printer
-        mPrinters[i]->startFrame(bytes > 0);
-    if (bytes > 0)
+        mPrinters[i]->startFrame(queuedBytes > 0);
+    if (queuedBytes > 0)
     {
         while (QueuedCommand *command = mQueue.next())
             execute(*command);
@@ -311,35 +311,35 @@ ZIRK_RESULT AsyncManager::processCommands()
         leaveLock();
     }
     FirstFailure result;
-    result.note(mSources.isEmpty() ? ZIRK_OK : updateSources());
+    result.note(mCommandSources.isEmpty() ? ZIRK_OK : updateCommandSources());
     for (int i = 0; i < mPrinters.count(); ++i)
         mPrinters[i]->finishFrame();
     result.note(mRuntime.applyDeferredCalls());
     return result;
 }
 
-ZIRK_RESULT AsyncManager::updateSources()
+ZIRK_RESULT AsyncManager::updateCommandSources()
 {
     const HostLockScope lock(*this);
     ZIRK_TRY(lock.result());
     FirstFailure result;
-    for (int i = 0; i < mSources.count(); ++i)
-        result.note(mSources[i]->update());
-    for (int i = mSources.count() - 1; i >= 0; --i)
-        if (mSources[i]->isReleased())
-            mSources.removeAt(i);
+    for (int i = 0; i < mCommandSources.count(); ++i)
+        result.note(mCommandSources[i]->update());
+    for (int i = mCommandSources.count() - 1; i >= 0; --i)
+        if (mCommandSources[i]->isReleased())
+            mCommandSources.removeAt(i);
     return result;
 }
 
 ZIRK_RESULT AsyncManager::notifyPhaseEnd()
 {
-    if (mSources.isEmpty())
+    if (mCommandSources.isEmpty())
         return ZIRK_OK;
     const HostLockScope lock(*this);
     ZIRK_TRY(lock.result());
     FirstFailure result;
-    for (int i = 0; i < mSources.count(); ++i)
-        result.note(mSources[i]->onPhaseEnd());
+    for (int i = 0; i < mCommandSources.count(); ++i)
+        result.note(mCommandSources[i]->onPhaseEnd());
     return result;
 }
 
@@ -403,15 +403,15 @@ Owned<CommandPrinter> AsyncManager::removePrinter(const CommandPrinter *printer)
     return removed;
 }
 
-ZIRK_RESULT AsyncManager::addSource(Owned<CommandSource> source)
+ZIRK_RESULT AsyncManager::addCommandSource(Owned<CommandSource> source)
 {
-    ZIRK_TRY(mSources.pushBack());
-    mSources.last() = std::move(source);
+    ZIRK_TRY(mCommandSources.pushBack());
+    mCommandSources.last() = std::move(source);
     return ZIRK_OK;
 }
 
-void AsyncManager::removeSources()
+void AsyncManager::removeCommandSources()
 {
     const PassLockScope lock(*this);
-    mSources.clear();
+    mCommandSources.clear();
 }

@@ -111,9 +111,9 @@ public:
     ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
     CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null; tools may add others
-    ZIRK_RESULT addSource(Owned<CommandSource> source);
+    ZIRK_RESULT addCommandSource(Owned<CommandSource> source);
     ZIRK_RESULT notifyPhaseEnd(); // calls onPhaseEnd of all sources
-    void removeSources();         // removes all sources
+    void removeCommandSources();  // removes all sources
 
     // --- The pass.
     // Stores an event callback, which the host's next System::update will execute.
@@ -184,11 +184,11 @@ private:
                                       void *manager);
     static ZIRK_RESULT threadLoop(void *manager);
     void onBlockMixed();
-    void wakeIfMixerIsIdle(); // wakes the update thread if the mixer hasn't finished a block for kIdleMs
+    void wakeIfMixerIsIdle(); // wakes the update thread if the mixer hasn't finished a block for kMixerIdleMs
     void wakeUpdateThread();
     ZIRK_RESULT runPass();
     ZIRK_RESULT processCommands(); // executes the queued commands, and those of the sources
-    ZIRK_RESULT updateSources();
+    ZIRK_RESULT updateCommandSources();
     void executeDeferredCallbacks();
 
     Runtime &mRuntime;
@@ -212,8 +212,8 @@ private:
     std::atomic<ZIRK_RESULT> mLastPassResult = ZIRK_OK;
     TimeStamp mTimer; // measures the processor time of the passes
 
-    DynamicArray<Owned<CommandPrinter>> mPrinters; // the running captures
-    DynamicArray<Owned<CommandSource>> mSources;   // the running replays
+    DynamicArray<Owned<CommandPrinter>> mPrinters;      // the running captures
+    DynamicArray<Owned<CommandSource>> mCommandSources; // the running replays
 
     OwnedCrit mCallbackLock;                                  // guards mDeferredCallbacks
     DynamicArray<Owned<DeferredCallback>> mDeferredCallbacks; // the oldest first

@@ -172,13 +172,13 @@ template <class C> struct Queued : QueuedCommand
     {
         Queued &command = *new (memory) Queued(0);
         command.fields = C();
-        int32_t writtenSize = 0; // see oldCommandSize
+        int32_t sizeInLine = 0; // see oldCommandSize
         if constexpr (kHasList)
-            ZIRK_TRY(ZIRK_ParseArg(line, writtenSize));
+            ZIRK_TRY(ZIRK_ParseArg(line, sizeInLine));
         if (C::kKind > Kind::System)
             ZIRK_TRY(ZIRK_ParseArg(line, command.object));
         ZIRK_TRY(parseArguments(command.fields, line, version));
-        ZIRK_REQUIRE(writtenSize >= oldCommandSize(command), ZIRK_ERR_FORMAT);
+        ZIRK_REQUIRE(sizeInLine >= oldCommandSize(command), ZIRK_ERR_FORMAT);
         command.trim();
         return ZIRK_OK;
     }

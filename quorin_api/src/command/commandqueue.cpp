@@ -39,8 +39,8 @@ ZIRK_RESULT CommandQueue::init(uint32_t size)
 bool CommandQueue::hasRoom(uint32_t size) const
 {
     const uint32_t offset = mNewest->offsetOf(mNewest->written);
-    const uint32_t skipped = offset + size > mNewest->size ? mNewest->size - offset : 0;
-    return uint64_t(mNewest->written - mNewest->read) + skipped + size <= mNewest->size;
+    const uint32_t padding = offset + size > mNewest->size ? mNewest->size - offset : 0;
+    return uint64_t(mNewest->written - mNewest->read) + padding + size <= mNewest->size;
 }
 
 ZIRK_RESULT CommandQueue::makeRoom(uint32_t size, ZIRK_QUORIN_BUFFER_INFO *usage)
@@ -81,9 +81,9 @@ void CommandQueue::add(const QueuedCommand &command)
     uint32_t offset = mNewest->offsetOf(mNewest->written);
     if (offset + size > mNewest->size)
     {
-        const uint32_t gap = mNewest->size - offset;
-        *reinterpret_cast<QueuedCommand *>(mNewest->data() + offset) = {nullptr, gap, 0};
-        mNewest->written += gap;
+        const uint32_t padding = mNewest->size - offset;
+        *reinterpret_cast<QueuedCommand *>(mNewest->data() + offset) = {nullptr, padding, 0};
+        mNewest->written += padding;
         offset = 0;
     }
     std::memcpy(mNewest->data() + offset, &command, command.size);
@@ -99,29 +99,29 @@ void CommandQueue::commit()
 uint32_t CommandQueue::beginRead()
 {
     mReadRing = mOldest;
-    mRead = mOldest->read;
+    mReadBytes = mOldest->read;
     mReadEndRing = mCommittedRing;
-    mReadEnd = mCommitted;
-    uint32_t bytes = mReadEnd;
+    mReadEndBytes = mCommitted;
+    uint32_t bytes = mReadEndBytes;
     for (const Ring *ring = mOldest; ring != mReadEndRing; ring = ring->newer)
         bytes += ring->written;
-    return bytes - mRead;
+    return bytes - mReadBytes;
 }
 
 QueuedCommand *CommandQueue::next()
 {
     for (;;)
     {
-        if (mReadRing == mReadEndRing ? mRead == mReadEnd : mRead == mReadRing->written)
+        if (mReadRing == mReadEndRing ? mReadBytes == mReadEndBytes : mReadBytes == mReadRing->written)
         {
             if (mReadRing == mReadEndRing)
                 return nullptr;
             mReadRing = mReadRing->newer;
-            mRead = mReadRing->read;
+            mReadBytes = mReadRing->read;
             continue;
         }
-        auto *command = reinterpret_cast<QueuedCommand *>(mReadRing->data() + mReadRing->offsetOf(mRead));
-        mRead += roundUp(command->size);
+        auto *command = reinterpret_cast<QueuedCommand *>(mReadRing->data() + mReadRing->offsetOf(mReadBytes));
+        mReadBytes += roundUp(command->size);
         if (command->type)
             return command;
     }
@@ -135,5 +135,5 @@ void CommandQueue::endRead()
         mOldest = ring->newer;
         MemPool::global().freeAligned(ring);
     }
-    mOldest->read = mRead;
+    mOldest->read = mReadBytes;
 }

@@ -59,9 +59,9 @@ private:
     Ring *mNewest = nullptr; // being written
 
     // A position in the queue is a ring and the total bytes before that position in the ring. The next pass may read up
-    // to the committed position. The current pass reads from mRead to mReadEnd.
+    // to the committed position. The current pass reads from mReadBytes to mReadEndBytes.
     Ring *mCommittedRing = nullptr, *mReadEndRing = nullptr;
-    uint32_t mCommitted = 0, mReadEnd = 0;
+    uint32_t mCommitted = 0, mReadEndBytes = 0;
     Ring *mReadRing = nullptr;
-    uint32_t mRead = 0;
+    uint32_t mReadBytes = 0;
 };

@@ -29,23 +29,23 @@ static uint64_t nextGeneration(uint64_t generation)
     return generation % kMaxGeneration + 1;
 }
 
-ZIRK_RESULT HandleTable::open(int runtime, int bytes)
+ZIRK_RESULT HandleTable::open(int runtimeIndex, int initialBytes)
 {
-    mRuntime = uint32_t(runtime);
-    mFirstGeneration = gNextGenerations[runtime];
+    mRuntimeIndex = uint32_t(runtimeIndex);
+    mFirstGeneration = gNextGenerations[runtimeIndex];
     mMaxReuseCount = 0;
     mPageCount = mLiveCount = mPeakCount = 0;
     mFirstFree = mLastFree = 0;
     do
         ZIRK_TRY(addPage());
-    while ((bytes -= int(sizeof(HandlePage))) > 0);
+    while ((initialBytes -= int(sizeof(HandlePage))) > 0);
     return ZIRK_OK;
 }
 
 void HandleTable::close()
 {
     if (mPageCount > 0)
-        gNextGenerations[mRuntime] = nextGeneration(mFirstGeneration + mMaxReuseCount);
+        gNextGenerations[mRuntimeIndex] = nextGeneration(mFirstGeneration + mMaxReuseCount);
     while (mPageCount > 0)
         MemPool::global().free(page(uint32_t(--mPageCount)).exchange(nullptr));
 }
@@ -81,7 +81,7 @@ ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
     mFirstFree = uint32_t(freeEntry) - 1;
     mPeakCount = std::max(mPeakCount, ++mLiveCount);
     object.mHandle =
-        uint32_t(generation << 21) | entryNumber % kPageEntries << 8 | mRuntime << 5 | entryNumber / kPageEntries;
+        uint32_t(generation << 21) | entryNumber % kPageEntries << 8 | mRuntimeIndex << 5 | entryNumber / kPageEntries;
     entry(entryNumber) = (generation << 5 | uint64_t(kind)) << 48 | uintptr_t(&object);
     return ZIRK_OK;
 }
@@ -91,13 +91,13 @@ static uint32_t entryNumberOf(uint32_t handle)
     return (handle & 31) * kPageEntries + (handle >> 8 & (kPageEntries - 1));
 }
 
-void HandleTable::move(HandleTarget &from, HandleTarget &to)
+void HandleTable::move(HandleTarget &oldObject, HandleTarget &newObject)
 {
-    if (!from.mHandle || mPageCount == 0)
+    if (!oldObject.mHandle || mPageCount == 0)
         return;
-    std::atomic<uint64_t> &tableEntry = entry(entryNumberOf(from.mHandle));
-    tableEntry = tableEntry >> 48 << 48 | uintptr_t(&to); // keeps the generation and kind, replaces the address
-    to.mHandle = std::exchange(from.mHandle, 0);
+    std::atomic<uint64_t> &tableEntry = entry(entryNumberOf(oldObject.mHandle));
+    tableEntry = tableEntry >> 48 << 48 | uintptr_t(&newObject); // keeps the generation and kind, replaces the address
+    newObject.mHandle = std::exchange(oldObject.mHandle, 0);
 }
 
 void HandleTable::remove(HandleTarget &object)

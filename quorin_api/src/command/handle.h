@@ -84,13 +84,13 @@ class HandleTable
 {
 public:
     ~HandleTable() { close(); }
-    ZIRK_RESULT open(int runtime, int bytes); // index of the runtime, and initial size of the table
-    void close();                             // makes all handles invalid
+    ZIRK_RESULT open(int runtimeIndex, int initialBytes);
+    void close(); // makes all handles invalid
 
     // Gives the object a new handle, and stores the handle in the object.
     template <class Object> ZIRK_RESULT add(Object &object) { return add(object, Object::kKind); }
-    void remove(HandleTarget &object);               // makes the object's handle invalid
-    void move(HandleTarget &from, HandleTarget &to); // the handle of the object `from` becomes the handle of `to`
+    void remove(HandleTarget &object);                           // makes the object's handle invalid
+    void move(HandleTarget &oldObject, HandleTarget &newObject); // the handle then belongs to the new object
 
     // Size of the entries in use, the highest such size since resetPeak(), and size of the whole table; in bytes.
     int currentUsage() const { return mLiveCount * int(sizeof(uint64_t)); }
@@ -102,14 +102,14 @@ private:
     ZIRK_RESULT add(HandleTarget &object, Kind kind);
     ZIRK_RESULT addPage();
     void addFreeEntry(uint32_t entryNumber, uint64_t generation); // `generation`: that of the entry's next handle
-    std::atomic<HandlePage *> &page(uint32_t index) const { return gHandlePages[mRuntime << 5 | index]; }
+    std::atomic<HandlePage *> &page(uint32_t index) const { return gHandlePages[mRuntimeIndex << 5 | index]; }
     // `entryNumber` counts the entries of all pages.
     std::atomic<uint64_t> &entry(uint32_t entryNumber) const
     {
         return page(entryNumber / kPageEntries).load()->entries[entryNumber % kPageEntries];
     }
 
-    uint32_t mRuntime = 0; // index of the runtime
+    uint32_t mRuntimeIndex = 0; // index of the runtime
     int mPageCount = 0;
     int mLiveCount = 0;            // how many objects have a handle
     int mPeakCount = 0;            // the highest mLiveCount since resetPeak()

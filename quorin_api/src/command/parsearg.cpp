@@ -88,10 +88,10 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value)
 // Some captures contain negative numbers for unsigned values, such as -1 for a stop mode.
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, uint32_t &value)
 {
-    int64_t wide;
-    ZIRK_TRY(parseNumber(cursor, wide));
-    ZIRK_ASSERT_TEXT(wide >= INT32_MIN && wide <= UINT32_MAX, "ret == 1", ZIRK_ERR_FORMAT);
-    value = uint32_t(wide);
+    int64_t number;
+    ZIRK_TRY(parseNumber(cursor, number));
+    ZIRK_ASSERT_TEXT(number >= INT32_MIN && number <= UINT32_MAX, "ret == 1", ZIRK_ERR_FORMAT);
+    value = uint32_t(number);
     return ZIRK_OK;
 }
 
@@ -138,9 +138,9 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value)
     if (read.ec == std::errc::result_out_of_range)
     {
         // The number is too large or too small for a float. So `value` becomes infinity or 0.
-        double wide = 0;
-        ZIRK_REQUIRE(std::from_chars(field, end, wide).ec == std::errc(), ZIRK_ERR_FORMAT);
-        value = float(wide);
+        double doubleValue = 0;
+        ZIRK_REQUIRE(std::from_chars(field, end, doubleValue).ec == std::errc(), ZIRK_ERR_FORMAT);
+        value = float(doubleValue);
     }
     else if (read.ec != std::errc())
         value = 0;
@@ -172,9 +172,9 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ZIRK_GUID &value)
     uint32_t numbers[11];
     for (int i = 0; i < 11; ++i)
     {
-        const int digits = i == 0 ? 8 : i < 3 ? 4 : 2;
+        const int maxDigits = i == 0 ? 8 : i < 3 ? 4 : 2;
         const bool hasDash = i < 3 || i == 4;
-        const std::from_chars_result read = std::from_chars(next, std::min(next + digits, end), numbers[i], 16);
+        const std::from_chars_result read = std::from_chars(next, std::min(next + maxDigits, end), numbers[i], 16);
         next = read.ptr;
         ZIRK_ASSERT_TEXT(read.ec == std::errc() && (!hasDash || *next++ == '-'), "ret == 11", ZIRK_ERR_FORMAT);
     }

@@ -9,13 +9,13 @@ constinit RuntimeScope::Gate RuntimeScope::gGates[kMaxRuntimes];
 void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *method, const char *arguments)
 {
     // The error callback's instance types are in the order of Kind.
-    constexpr uint32_t kFirstType = ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_SYSTEM - uint32_t(Kind::System);
-    invokeErrorCallback(result, kFirstType + uint32_t(kind), hostPointerOf<void>(object), method, arguments);
+    constexpr uint32_t kTypeOffset = ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_SYSTEM - uint32_t(Kind::System);
+    invokeErrorCallback(result, kTypeOffset + uint32_t(kind), hostPointerOf<void>(object), method, arguments);
 }
 
-bool RuntimeScope::close(int runtime)
+bool RuntimeScope::close(int runtimeIndex)
 {
-    Gate &gate = gGates[runtime];
+    Gate &gate = gGates[runtimeIndex];
     if (gate.isClosed.exchange(true))
         return false;
     while (gate.calls > 1) // the caller itself counts as one

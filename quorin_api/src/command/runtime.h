@@ -89,8 +89,8 @@ public:
 
     // Called by the thread that releases the runtime, from inside a scope of its own. Waits until all other calls have
     // ended. Returns false if another thread is already releasing the runtime.
-    static bool close(int runtime);
-    static void open(int runtime) { gGates[runtime].isClosed = false; }
+    static bool close(int runtimeIndex);
+    static void open(int runtimeIndex) { gGates[runtimeIndex].isClosed = false; }
 
 private:
     // Counts the calls of one runtime.
