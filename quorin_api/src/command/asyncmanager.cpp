@@ -1,3 +1,6 @@
+// Runs the update passes. A pass executes the queued commands of the host, and then updates all playing events. A
+// CommandPrinter writes the commands into a capture, and a CommandSource gives the commands of a replay. The API lock
+// (mLock) protects what the host's threads and the pass both use.
 #include "command/asyncmanager.h"
 
 #include "command/command.h"
@@ -66,7 +69,7 @@ AsyncManager::~AsyncManager()
         ZIRK_OS_Semaphore_Free(mWakeSignal);
 }
 
-// --- The lock
+// --- The API lock
 
 ZIRK_RESULT AsyncManager::enterLock()
 {
@@ -88,7 +91,7 @@ bool AsyncManager::isInPass() const
 
 bool AsyncManager::mayWait() const
 {
-    return !isInPass() && !mRuntime.mEngine->isInsideCall();
+    return !isInPass() && !mRuntime.mEngine->isInsideCall(); // isInsideCall: in a call or a callback of the engine
 }
 
 bool AsyncManager::isInHostCallback() const
@@ -214,7 +217,7 @@ ZIRK_RESULT AsyncManager::update()
 
 AsyncManager::OfflineMixerPause::OfflineMixerPause(AsyncManager &manager) : mManager(manager)
 {
-    ++mManager.mRuntime.mEngine->mWaitingCalls;
+    ++mManager.mRuntime.mEngine->mWaitingCalls; // an offline mixer renders nothing until this is 0 again
 }
 
 AsyncManager::OfflineMixerPause::~OfflineMixerPause()
@@ -256,7 +259,9 @@ void AsyncManager::executeDeferredCallbacks()
         }
         const HostLockScope scope(*this);
         CallbackTarget *target = scope.result() == ZIRK_OK ? findObject<CallbackTarget>(callback->instance) : nullptr;
-        if (target) // null if the instance was released meanwhile
+        // `target` is null if the instance was released meanwhile. The callback's marker, beat and nested beat share
+        // one address, because they are members of a union.
+        if (target)
             target->executeCallback(callback->type, &callback->marker);
     }
 }
@@ -372,6 +377,7 @@ ZIRK_RESULT runCommand(QueuedCommand &command)
     if (isQueued)
         ZIRK_TRY(manager.makeRoom(command.size)); // fails before onCall has changed anything
     const ZIRK_RESULT result = command.type->onCall(command);
+    // kSkipUpdate means that onCall has succeeded, and that onUpdate would have nothing to do.
     if (result != ZIRK_OK || !isQueued)
         return result == kSkipUpdate ? ZIRK_OK : result;
     if (manager.isInPass())

@@ -113,7 +113,7 @@ public:
     CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null; tools may add others
     ZIRK_RESULT addCommandSource(Owned<CommandSource> source);
     ZIRK_RESULT notifyPhaseEnd(); // calls onPhaseEnd of all sources
-    void removeCommandSources();  // removes all sources
+    void removeCommandSources();  // removes all of them
 
     // --- The pass.
     // Stores an event callback, which the host's next System::update will execute.
@@ -202,7 +202,7 @@ private:
     ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // the update thread waits for this before each pass
     std::atomic<bool> mIsStopping = false;
     std::atomic<bool> mIsThreadWaiting = false; // the update thread waits for mWakeSignal
-    // When the mixer last finished a block, or the host's System::update last woke the update thread.
+    // The time at which the mixer last finished a block, or the host's System::update last woke the update thread.
     std::atomic<uint32_t> mLastWakeMs = 0;
     int mBlockCount = 0;      // blocks mixed since the thread was last woken
     int mBlocksPerUpdate = 1; // the mixer wakes the update thread after this many blocks

@@ -1,3 +1,5 @@
+// The queue is a list of ring buffers. Commands are only written into the newest ring. When that is full, a larger ring
+// is added, and the update pass deletes the old one after reading its last command.
 #include "command/commandqueue.h"
 
 #include "runtime/debug.h"
@@ -112,6 +114,7 @@ QueuedCommand *CommandQueue::next()
 {
     for (;;)
     {
+        // At the end of a ring, the next command is in the newer ring.
         if (mReadRing == mReadEndRing ? mReadBytes == mReadEndBytes : mReadBytes == mReadRing->written)
         {
             if (mReadRing == mReadEndRing)
@@ -122,7 +125,7 @@ QueuedCommand *CommandQueue::next()
         }
         auto *command = reinterpret_cast<QueuedCommand *>(mReadRing->data() + mReadRing->offsetOf(mReadBytes));
         mReadBytes += roundUp(command->size);
-        if (command->type)
+        if (command->type) // null for padding
             return command;
     }
 }

@@ -26,7 +26,8 @@ public:
     ZIRK_RESULT init(uint32_t size); // a power of two, at least 1024
 
     // --- For the host's threads, which must hold the API lock. After makeRoom, `add` of a command of `size` bytes
-    // can't fail. If makeRoom has to make a new ring buffer, it counts this in `usage` as a stall.
+    // can't fail. If makeRoom has to make a new ring buffer, it adds 1 to the stall count in `usage`, and the time that
+    // the allocation took to the stall time.
     ZIRK_RESULT makeRoom(uint32_t size, ZIRK_QUORIN_BUFFER_INFO *usage);
     void add(const QueuedCommand &command); // copies the command
     void commit();                          // lets the next pass read all commands that were added until now
@@ -58,8 +59,9 @@ private:
     Ring *mOldest = nullptr; // being read
     Ring *mNewest = nullptr; // being written
 
-    // A position in the queue is a ring and the total bytes before that position in the ring. The next pass may read up
-    // to the committed position. The current pass reads from mReadBytes to mReadEndBytes.
+    // A position in the queue consists of a ring and a byte count, which has the same meaning as Ring::written. The
+    // next pass may read up to the committed position. The current pass reads from mReadBytes in mReadRing to
+    // mReadEndBytes in mReadEndRing.
     Ring *mCommittedRing = nullptr, *mReadEndRing = nullptr;
     uint32_t mCommitted = 0, mReadEndBytes = 0;
     Ring *mReadRing = nullptr;

@@ -84,8 +84,8 @@ class HandleTable
 {
 public:
     ~HandleTable() { close(); }
-    ZIRK_RESULT open(int runtimeIndex, int initialBytes);
-    void close(); // makes all handles invalid
+    ZIRK_RESULT open(int runtimeIndex, int initialBytes); // `initialBytes`: initial size of the table
+    void close();                                         // makes all handles invalid
 
     // Gives the object a new handle, and stores the handle in the object.
     template <class Object> ZIRK_RESULT add(Object &object) { return add(object, Object::kKind); }
@@ -109,7 +109,7 @@ private:
         return page(entryNumber / kPageEntries).load()->entries[entryNumber % kPageEntries];
     }
 
-    uint32_t mRuntimeIndex = 0; // index of the runtime
+    uint32_t mRuntimeIndex = 0; // in gRuntimes
     int mPageCount = 0;
     int mLiveCount = 0;            // how many objects have a handle
     int mPeakCount = 0;            // the highest mLiveCount since resetPeak()

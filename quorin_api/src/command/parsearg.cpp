@@ -1,3 +1,4 @@
+// A field is the text of one argument in a line of a capture. It ends at the next comma outside of quotes and braces.
 #include "command/parsearg.h"
 
 #include "runtime/debug.h"
@@ -44,7 +45,7 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
     cursor = c;
     ZIRK_REQUIRE(!isInsideQuotes && depth == 0, ZIRK_ERR_FORMAT);
     if (*c && *c != '}')
-        *cursor++ = 0;
+        *cursor++ = 0; // ends the text of the field, in place of the comma or line break
     if (*field == '{' && lastBrace)
     {
         ++field;
@@ -59,7 +60,7 @@ ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsAfter, char *&field)
     char *end = field + std::strcspn(field, "\r\n");
     *end = 0;
     cursor = end;
-    for (; fieldsAfter > 0; --fieldsAfter)
+    for (; fieldsAfter > 0; --fieldsAfter) // each step moves `end` back to the previous comma
     {
         do
             ZIRK_REQUIRE(end-- != field, ZIRK_ERR_FORMAT);
@@ -143,7 +144,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value)
         value = float(doubleValue);
     }
     else if (read.ec != std::errc())
-        value = 0;
+        value = 0; // the field is empty, or doesn't start with a number
     if (read.ptr == end)
         return ZIRK_OK;
     if (*read.ptr == ' ') // the text after the space is ignored
@@ -169,7 +170,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ZIRK_GUID &value)
     char *field;
     ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
     const char *next = field, *end = field + std::strlen(field);
-    uint32_t numbers[11];
+    uint32_t numbers[11]; // Data1, Data2, Data3, and the eight bytes of Data4
     for (int i = 0; i < 11; ++i)
     {
         const int maxDigits = i == 0 ? 8 : i < 3 ? 4 : 2;
