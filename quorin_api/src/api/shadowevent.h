@@ -13,8 +13,8 @@ class ShadowEventInstance;
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr; // the instance that has this parameter
-    SharedPtr<const ParameterModel>
-        model;       // shared, because the parameter's bank may be unloaded before the event's bank
+    // Shared, because the parameter's bank may be unloaded before the event's bank.
+    SharedPtr<const ParameterModel> model;
     float value = 0; // what the host has set, or the default value
 };
 
@@ -163,8 +163,8 @@ public:
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
-    float
-        mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1 until the host sets the property: the authored value is used
+    // The overrides of authored values. A property is -1 until the host sets it.
+    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX];
     ZIRK_3D_ATTRIBUTES m3DAttributes = kDefaultPosition;
     uint32_t mListenerMask = UINT32_MAX;       // one bit for each listener that can hear the event
     DynamicArray<ShadowParameter> mParameters; // in the event's order
