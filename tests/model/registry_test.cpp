@@ -34,9 +34,9 @@ struct Sample final : SampleReference
         return ZIRK_OK;
     }
     LoadingState getLoadingState() override { return mState; }
-    void retry() override {}
+    void retryFailedLoad() override {}
     BankTag bankTag() const override { return mBank; }
-    const ZIRK_GUID &waveform() const override { return mID; }
+    const ZIRK_GUID &waveformID() const override { return mID; }
 
     const ZIRK_GUID mID;
     const BankTag mBank;

@@ -23,11 +23,11 @@ ZIRK_RESULT BankLoader::init(ZIRK::System *system, bool asynchronous)
     mSystem = system;
     if (!asynchronous)
         return ZIRK_OK;
-    SystemI *owner;
-    ZIRK_TRY(SystemI::validate(system, &owner, nullptr));
+    SystemI *engine;
+    ZIRK_TRY(SystemI::validate(system, &engine, nullptr));
     ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeSignal));
     ZIRK_TRY(mThread.initThread("ZIRK Quorin bank load thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_LOAD_BANK,
-                                false, 1, owner, false));
+                                false, 1, engine, false));
     mIsAsynchronous = true;
     return ZIRK_OK;
 }
@@ -185,7 +185,7 @@ static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint
 
 // Stores the file that is being read, so that other threads can cancel the read. `file` is null when the read is done.
 // Returns ZIRK_ERR_NOT_YET_READY if the load was cancelled.
-ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
+ZIRK_RESULT BankLoader::setFileBeingRead(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);
     const bool isCancelled = mIsCancellingAll || bank.mIsLoadCancelled;
@@ -200,7 +200,7 @@ ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *syst
     ZIRK_RESULT result = bank.mFile.createFile(system, &file);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     if (loader)
-        ZIRK_REQUIRE(loader->setFile(bank, file.get()) == ZIRK_OK, ZIRK_ERR_NOT_YET_READY);
+        ZIRK_REQUIRE(loader->setFileBeingRead(bank, file.get()) == ZIRK_OK, ZIRK_ERR_NOT_YET_READY);
     result = bank.mFile.openFile(*file);
     file->setFileCategory(FILE_CATEGORY_OTHER);
     uint32_t size = 0;
@@ -210,7 +210,7 @@ ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *syst
         result = checkFormat(*file, size);
     if (result == ZIRK_OK)
         result = readVersionAndModels(bank, *file, size);
-    if (loader && loader->setFile(bank, nullptr) != ZIRK_OK)
+    if (loader && loader->setFileBeingRead(bank, nullptr) != ZIRK_OK)
         result = ZIRK_ERR_NOT_YET_READY;
     file->close();
     return result;

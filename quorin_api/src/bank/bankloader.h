@@ -51,8 +51,8 @@ private:
     {
     };
     static ZIRK_RESULT threadLoop(void *loader);
-    bool processNextEntry();                                 // processes the next request; returns false if it is Quit
-    ZIRK_RESULT setFile(RuntimeBankModel &bank, File *file); // sets mFile and mBankBeingRead
+    bool processNextEntry(); // processes the next request; returns false if it is Quit
+    ZIRK_RESULT setFileBeingRead(RuntimeBankModel &bank, File *file); // sets mFile and mBankBeingRead
 
     ZIRK::System *mSystem = nullptr;
     bool mIsAsynchronous = false; // whether the loader has a thread

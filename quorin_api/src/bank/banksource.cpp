@@ -221,9 +221,9 @@ ZIRK_RESULT BankFile::openFile(ZIRK::System *engine, Owned<::File> *file) const
 ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
                                    Opener opener, SoundInfo *info) const
 {
-    ZIRK_ASSERT_TEXT(soundBankIndex < uint32_t(mOffsets.count()), "bankIndex < mSoundBankOffsets.count()",
+    ZIRK_ASSERT_TEXT(soundBankIndex < uint32_t(mSoundBankOffsets.count()), "bankIndex < mSoundBankOffsets.count()",
                      ZIRK_ERR_INTERNAL_FAULT);
-    const SoundBankOffset &soundBank = mOffsets[int(soundBankIndex)];
+    const SoundBankOffset &soundBank = mSoundBankOffsets[int(soundBankIndex)];
     *info = {};
     info->mode = mode;
     ZIRK_CREATESOUNDEXINFO &exinfo = info->exinfo;
@@ -263,8 +263,8 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
     }
 }
 
-void BankFile::serializeOffsets(BankStream &s)
+void BankFile::serializeSoundBankOffsets(BankStream &s)
 {
-    s.serialize(mOffsets);
-    s.require(mSampleBankIDs.resize(mOffsets.count() * OpenerCount) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    s.serialize(mSoundBankOffsets);
+    s.require(mSampleBankIDs.resize(mSoundBankOffsets.count() * OpenerCount) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
 }

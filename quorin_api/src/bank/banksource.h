@@ -102,16 +102,16 @@ public:
     ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
                              Opener opener, SoundInfo *info) const;
 
-    void serializeOffsets(BankStream &s); // reads where the sample banks are in the file
+    void serializeSoundBankOffsets(BankStream &s); // reads where the sample banks are in the file
 
 private:
     class Callbacks;
     void setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const; // lets a sound read through the host's callbacks
 
     BankSource mSource;
-    String mPath;                                   // copy of the host's path; empty unless the bank is on disk
-    Callbacks *mCallbacks = nullptr;                // null unless the bank owns a copy of the host's user data
-    const char *mEncryptionKey = nullptr;           // key of the sample banks; null if they are not encrypted
-    DynamicArray<SoundBankOffset> mOffsets;         // positions of the sample banks
-    mutable DynamicArray<ZIRK_GUID> mSampleBankIDs; // for each sample bank, one copy for each opener
+    String mPath;                                    // copy of the host's path; empty unless the bank is on disk
+    Callbacks *mCallbacks = nullptr;                 // null unless the bank owns a copy of the host's user data
+    const char *mEncryptionKey = nullptr;            // key of the sample banks; null if they are not encrypted
+    DynamicArray<SoundBankOffset> mSoundBankOffsets; // positions of the sample banks
+    mutable DynamicArray<ZIRK_GUID> mSampleBankIDs;  // for each sample bank, one copy for each opener
 };

@@ -27,12 +27,12 @@ ZIRK_RESULT ResourceLoader::init(ZIRK::System *system, SoundLoader *soundLoader,
     ZIRK_TRY(mLock.create());
     if (!asynchronous)
         return ZIRK_OK;
-    SystemI *owner;
-    ZIRK_TRY(SystemI::validate(system, &owner, nullptr));
+    SystemI *engine;
+    ZIRK_TRY(SystemI::validate(system, &engine, nullptr));
     ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeSignal));
     ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mBatchDoneSignal));
     ZIRK_TRY(mThread.initThread("ZIRK Quorin sample load thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_LOAD_SAMPLE,
-                                false, 1, owner, false));
+                                false, 1, engine, false));
     mIsAsynchronous = true;
     return ZIRK_OK;
 }
@@ -53,20 +53,21 @@ ZIRK_RESULT ResourceLoader::close()
 
 // --- In the update pass
 
-ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample)
+ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &waveformSamples, const WaveformSource *source,
+                                       SampleInstance **sample)
 {
-    const MemoryTracking::ThreadOwnerScope memoryOwner(&owner);
+    const MemoryTracking::ThreadOwnerScope memoryOwner(&waveformSamples);
     // If the waveform has a sample for this bank already, for example one whose data was unloaded, uses that object.
-    const BankTag tag = source ? getSourceBankTag(*source) : 0;
+    const BankTag bankTag = source ? getSourceBankTag(*source) : 0;
     SampleInstance *found = nullptr;
-    for (SampleInstance *each : owner.mSamples)
-        if (!found && each->mBankTag == tag)
+    for (SampleInstance *each : waveformSamples.mSamples)
+        if (!found && each->mBankTag == bankTag)
             found = each;
     if (!found)
     {
-        found = make<SampleInstance>(owner, source).release();
+        found = make<SampleInstance>(waveformSamples, source).release();
         ZIRK_ASSERT_TEXT(found, "_memory", ZIRK_ERR_NO_MEMORY);
-        owner.mSamples.pushBack(found);
+        waveformSamples.mSamples.pushBack(found);
     }
     ++found->mReferences;
     *sample = found;
@@ -76,10 +77,10 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSou
 ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSource *source)
 {
     sample.mSource = source ? *source : WaveformSource{};
-    if (const WaveformResourceModel *waveform = sample.mOwner.mModel)
+    if (const WaveformResourceModel *waveform = sample.mWaveformSamples.mModel)
     {
-        const auto *loose = modelAs<const LooseWaveformResourceModel>(waveform);
-        ZIRK_TRY(sample.mWaveformCopy.mPath.set(loose ? loose->mPath.text() : nullptr));
+        const auto *looseWaveform = modelAs<const LooseWaveformResourceModel>(waveform);
+        ZIRK_TRY(sample.mWaveformCopy.mPath.set(looseWaveform ? looseWaveform->mPath.text() : nullptr));
         sample.mWaveformCopy.mID = waveform->mID;
         sample.mWaveformCopy.mLoadingMode = waveform->mLoadingMode;
     }
@@ -87,7 +88,7 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
     if (source && !source->isInBank())
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "loadSample", "Failed to load waveform %s (not in bank)\n",
-                 IDText(sample.mOwner.mID).text);
+                 IDText(sample.mWaveformSamples.mID).text);
         sample.mState = LoadState::Error;
         return ZIRK_OK;
     }
@@ -142,7 +143,7 @@ ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
 // caller may hold locks that this thread needs.
 ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
 {
-    WaveformSamples *owner = &sample.mOwner;
+    WaveformSamples *waveformSamples = &sample.mWaveformSamples;
     ZIRK_RESULT result = ZIRK_OK;
     CritScope lock(mLock);
     if (sample.mState == LoadState::Loading || sample.mState == LoadState::FreeWhenLoaded)
@@ -156,8 +157,8 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
         result = freeData(sample, lock);
         PoolDelete()(&sample);
     }
-    if (owner->mSamples.isEmpty())
-        PoolDelete()(owner);
+    if (waveformSamples->mSamples.isEmpty())
+        PoolDelete()(waveformSamples);
     return result;
 }
 
@@ -291,7 +292,7 @@ bool ResourceLoader::loadNextBatch()
             if (!sample)
                 break;
             mBatch.unlink(sample);
-            sample->mState = LoadState::Loading; // from now on, the update pass may delete sample->mOwner
+            sample->mState = LoadState::Loading; // from now on, the update pass may delete sample->mWaveformSamples
         }
         loadData(*sample, file.get(), openResult);
     }
@@ -319,7 +320,7 @@ static uint32_t bytesOf(ZIRK::Sound *sound)
 
 void ResourceLoader::loadData(SampleInstance &sample, File *file, ZIRK_RESULT result)
 {
-    const MemoryTracking::ThreadOwnerScope memoryOwner(&sample.mOwner);
+    const MemoryTracking::ThreadOwnerScope memoryOwner(&sample.mWaveformSamples);
     ZIRK::Sound *sound = nullptr;
     ZIRK::Sound *subsound = nullptr;
     int subsoundCount = 0;

@@ -41,7 +41,7 @@ private:
     friend WaveformSamples;
 
     // Adds a reference to the sample of this waveform and bank, and requests its load.
-    ZIRK_RESULT loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample);
+    ZIRK_RESULT loadSample(WaveformSamples &waveformSamples, const WaveformSource *source, SampleInstance **sample);
     ZIRK_RESULT queueSample(SampleInstance &sample, const WaveformSource *source); // requests the load of the data
     void acquireIdleSample(SampleInstance &sample); // adds a reference, so that the sample isn't idle any more
     // Called when a sample has lost its last reference: makes it idle if allowed, or deletes it.

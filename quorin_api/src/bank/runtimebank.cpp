@@ -81,7 +81,7 @@ void RuntimeBankModel::readInstruments(BankStream &s)
 void RuntimeBankModel::readTables(BankStream &s)
 {
     if (const BankScope chunk{s, "SNDH"}; chunk && chunk.size())
-        mFile.serializeOffsets(s);
+        mFile.serializeSoundBankOffsets(s);
     if (const BankScope chunk{s, "STDT"}; chunk && chunk.size())
     {
         mStringTable = make<RadixTree>();

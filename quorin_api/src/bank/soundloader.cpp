@@ -51,9 +51,9 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
     }
     else
     {
-        const auto *loose = modelAs<const LooseWaveformResourceModel>(&waveform);
-        ZIRK_REQUIRE(loose, ZIRK_ERR_NOT_SUPPORTED);
-        info.nameOrData = loose->mPath.text();
+        const auto *looseWaveform = modelAs<const LooseWaveformResourceModel>(&waveform);
+        ZIRK_REQUIRE(looseWaveform, ZIRK_ERR_NOT_SUPPORTED);
+        info.nameOrData = looseWaveform->mPath.text();
         info.mode = mode | ZIRK_MPEG_SEARCH | ZIRK_ACCURATE_LENGTH;
         info.exinfo.cbsize = sizeof(info.exinfo);
     }
@@ -62,7 +62,7 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
     return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
 }
 
-ZIRK_RESULT SoundLoader::copyBankData(ZIRK::Sound *sound) const
+ZIRK_RESULT SoundLoader::copyDataOutOfBank(ZIRK::Sound *sound) const
 {
     SystemLockScope scope;
     SystemI *system;

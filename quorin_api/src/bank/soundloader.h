@@ -17,7 +17,7 @@ public:
 
     // Copies the data of a playing sound out of the memory of its bank, which is about to be freed, so that the sound
     // can continue. (Another bank may contain the same sound, but a switch to that one would be audible.)
-    ZIRK_RESULT copyBankData(ZIRK::Sound *sound) const;
+    ZIRK_RESULT copyDataOutOfBank(ZIRK::Sound *sound) const;
     // Only the update pass may call this function. While another thread opens the sound or reads its file, the release
     // is postponed.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);

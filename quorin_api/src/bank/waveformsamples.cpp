@@ -12,24 +12,24 @@ using LoadState = SampleInstance::LoadState;
 
 // --- One sample
 
-SampleInstance::SampleInstance(WaveformSamples &owner, const WaveformSource *source)
-    : mOwner(owner),
+SampleInstance::SampleInstance(WaveformSamples &waveformSamples, const WaveformSource *source)
+    : mWaveformSamples(waveformSamples),
       mBankTag(source ? getSourceBankTag(*source) : 0),
       mIsInBank(source),
       mBankLocation(source && source->mBank ? source->mBank->mFile.location() : BankSource::File)
 {
 }
 
-const ZIRK_GUID &SampleInstance::waveform() const
+const ZIRK_GUID &SampleInstance::waveformID() const
 {
-    return mOwner.mID;
+    return mWaveformSamples.mID;
 }
 
 ZIRK_RESULT SampleInstance::removeReference(bool allowIdle)
 {
     ZIRK_ASSERT_TEXT(mReferences > 0, "mRefCount > 0", ZIRK_ERR_INTERNAL_FAULT);
     if (--mReferences == 0)
-        ZIRK_TRY(mOwner.mLoader.releaseSample(*this, allowIdle));
+        ZIRK_TRY(mWaveformSamples.mLoader.releaseSample(*this, allowIdle));
     return ZIRK_OK;
 }
 
@@ -59,14 +59,14 @@ ZIRK_RESULT SampleInstance::isLoaded(bool *loaded) const
     return *loaded || isPending ? ZIRK_OK : ZIRK_ERR_RESOURCE_NOT_LOADED;
 }
 
-void SampleInstance::retry()
+void SampleInstance::retryFailedLoad()
 {
-    if (mState != LoadState::Error || !mOwner.mModel)
+    if (mState != LoadState::Error || !mWaveformSamples.mModel)
         return;
-    const WaveformSource *source = mIsInBank ? mOwner.mModel->findBankSource(mBankTag) : nullptr;
+    const WaveformSource *source = mIsInBank ? mWaveformSamples.mModel->findBankSource(mBankTag) : nullptr;
     if (mIsInBank && (!source || getSourceBankTag(*source) != mBankTag || !source->isInBank()))
         return;
-    ZIRK_CHECK(mOwner.mLoader.queueSample(*this, source) == ZIRK_OK);
+    ZIRK_CHECK(mWaveformSamples.mLoader.queueSample(*this, source) == ZIRK_OK);
 }
 
 // A sample from a bank on disk has its own memory. For other banks, the host may free the bank's memory, or the user
@@ -84,10 +84,10 @@ bool SampleInstance::canSurviveBankUnload() const
 
 bool SampleInstance::copyDataIfPlaying() const
 {
-    const MemoryTracking::ThreadOwnerScope memoryOwner(&mOwner);
+    const MemoryTracking::ThreadOwnerScope memoryOwner(&mWaveformSamples);
     SoundI *soundObject;
     return SoundI::validate(sound(), &soundObject, nullptr) == ZIRK_OK && soundObject->mNumPlaying &&
-           mOwner.mLoader.mSoundLoader->copyBankData(mSound) == ZIRK_OK;
+           mWaveformSamples.mLoader.mSoundLoader->copyDataOutOfBank(mSound) == ZIRK_OK;
 }
 
 // --- All samples of a waveform
@@ -162,7 +162,7 @@ SampleInstance *WaveformSamples::acquireRequestedSample(BankTag bank)
         mLoader.acquireIdleSample(*sample);
     else
         ++sample->mReferences;
-    sample->retry();
+    sample->retryFailedLoad();
     return sample;
 }
 

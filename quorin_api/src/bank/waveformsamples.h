@@ -2,7 +2,7 @@
 //
 // A load can fail, for example because there is not enough memory. The load is repeated when the data is needed again:
 // when the host requests the data, when an event starts that plays the waveform, or when a sound that waits for the
-// data calls SampleInstance::retry.
+// data calls SampleInstance::retryFailedLoad.
 #pragma once
 #include "bank/soundloader.h"
 #include "model/eventapidata.h"
@@ -33,12 +33,12 @@ public:
         DeleteWhenLoaded // deleted while it was being loaded: the loader deletes the object
     };
 
-    SampleInstance(WaveformSamples &owner, const WaveformSource *source);
+    SampleInstance(WaveformSamples &waveformSamples, const WaveformSource *source);
 
     ZIRK_RESULT removeReference(bool allowIdle) override;
     LoadingState getLoadingState() override;
     BankTag bankTag() const override { return mBankTag; }
-    const ZIRK_GUID &waveform() const override; // the ID of the waveform
+    const ZIRK_GUID &waveformID() const override; // the ID of the waveform
 
     // The sound to play. Null until the data is loaded, and after it was freed because its bank was unloaded.
     ZIRK::Sound *sound() const { return mState.load() == LoadState::Completed ? mSubsound : nullptr; }
@@ -46,18 +46,18 @@ public:
     // neither loaded nor requested.
     ZIRK_RESULT isLoaded(bool *loaded) const;
     // Tries again to load the sample if the last load has failed. Does nothing if the waveform was unloaded or deleted.
-    void retry() override;
+    void retryFailedLoad() override;
     bool canSurviveBankUnload() const; // whether the sample can still be played after its bank was unloaded
     // If the sample is playing, copies its data out of the memory of its bank, which is about to be freed. Returns
     // false if the sample isn't playing.
     bool copyDataIfPlaying() const;
-    const WaveformSamples &samples() const { return mOwner; } // all samples of the same waveform
+    const WaveformSamples &samples() const { return mWaveformSamples; } // all samples of the same waveform
 
 private:
     friend ResourceLoader;
     friend WaveformSamples;
 
-    WaveformSamples &mOwner;                  // all samples of the waveform
+    WaveformSamples &mWaveformSamples;        // all samples of the waveform
     const BankTag mBankTag;                   // the bank that contains the data; 0 for a separate file
     const bool mIsInBank;                     // false for a waveform in a separate file
     const BankSource::Location mBankLocation; // whether the bank is on disk or in memory

@@ -44,7 +44,7 @@ constexpr struct
     const char *name;
     const char *currentName; // null if the command no longer exists; its lines are ignored
 } kOldNames[] = {
-    // The host asked for a cue only to trigger it, which is keyOff now. See CaptureParser::mCueOwners.
+    // The host asked for a cue only to trigger it, which is keyOff now. See CaptureParser::mEventInstanceOfCue.
     {"EventInstance::getCue", "EventInstance::keyOff"},
     {"EventInstance::getCueByIndex", "EventInstance::keyOff"},
     {"CueInstance::trigger", "EventInstance::keyOff"},
@@ -148,7 +148,7 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
     ZIRK_TRY(found->commandType->parse(mCommand, line, mVersion));
     QueuedCommand &parsed = *reinterpret_cast<QueuedCommand *>(mCommand);
     if (found->role == ParseRole::TriggerCue)
-        parsed.object = mCueOwners.get(parsed.object);
+        parsed.object = mEventInstanceOfCue.get(parsed.object);
     if (found->role == ParseRole::Version)
         mVersion = Queued<VersionMarker>::commandIn(parsed).libraryVersion;
     *entry = found;
@@ -165,5 +165,5 @@ ZIRK_RESULT CaptureParser::parseCue(char *line)
     ZIRK_TRY(ZIRK_ParseArg(line, instance));
     ZIRK_TRY(ZIRK_ParseNextField(line, nameOrIndex));
     ZIRK_TRY(ZIRK_ParseArg(line, cue));
-    return mCueOwners.forceInsert(cue, instance);
+    return mEventInstanceOfCue.forceInsert(cue, instance);
 }

@@ -58,6 +58,6 @@ private:
     // In older versions, an event instance had cues with handles of their own, and a command triggered a cue by its
     // handle. The parser turns such a command into EventInstance::keyOff, which needs the handle of the event instance.
     // Key: the handle of a cue; value: the handle of its event instance.
-    Map<uint32_t, uint32_t> mCueOwners;
+    Map<uint32_t, uint32_t> mEventInstanceOfCue;
     alignas(QueuedCommand) char mCommand[kMaxCommandSize]; // memory for the command that parse() returns
 };

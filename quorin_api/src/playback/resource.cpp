@@ -207,7 +207,7 @@ public:
         if (ZIRK::Sound *sound = std::exchange(mSound, nullptr))
             ZIRK_CHECK(mCore.mSoundLoader->releaseSound(sound) == ZIRK_OK);
     }
-    ZIRK_RESULT copyBankData() { return mCore.mSoundLoader->copyBankData(mSound); }
+    ZIRK_RESULT copyDataOutOfBank() { return mCore.mSoundLoader->copyDataOutOfBank(mSound); }
     bool isOpening() const { return ::isOpening(mSound); }
     void waitUntilOpen() { ::waitUntilOpen(mSound); }
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mSound); }
@@ -250,7 +250,7 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
                      "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
                      bankID.text);
         stream->waitUntilOpen();
-        if (isBankInFile || stream->copyBankData() == ZIRK_OK)
+        if (isBankInFile || stream->copyDataOutOfBank() == ZIRK_OK)
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
                  "Force unload stream data %s due to bank %s unload\n", id.text, bankID.text);
