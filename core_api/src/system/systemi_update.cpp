@@ -203,7 +203,8 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
         }
 
         // mMuteFadeSpeed is the length of a full fade in seconds.
-        const float step = group->mutesWithoutFade() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
+        const float maxGainChange =
+            group->mutesWithoutFade() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
         if (group->mMaxAudible >= 0)
             group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)
                                   { return a.mAudibilityKey < b.mAudibilityKey; });
@@ -212,13 +213,13 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
         {
             if (channel->mAudibilityKey == SoundGroupChannel::kNotStarted)
                 continue;
-            const bool isHeard = group->mMaxAudible < 0 || audibleCount < group->mMaxAudible;
+            const bool mustBeHeard = group->mMaxAudible < 0 || audibleCount < group->mMaxAudible;
             audibleCount += channel->countsForLimit();
-            const float target = isHeard ? 1.0f : 0.0f;
+            const float targetGain = mustBeHeard ? 1.0f : 0.0f;
             const float gain = channel->mSoundGroupGain;
-            if (gain == target)
+            if (gain == targetGain)
                 continue;
-            channel->mSoundGroupGain = std::clamp(target, gain - step, gain + step);
+            channel->mSoundGroupGain = std::clamp(targetGain, gain - maxGainChange, gain + maxGainChange);
             channel->applyVolume();
             channel->updateSortKey();
         }
