@@ -369,8 +369,8 @@ ZIRK_RESULT SystemI::stopDriver()
     return disconnectOutput();
 }
 
-// Selects the first driver if the selected one does not exist: the host may have selected it for another output, or the
-// device may have disappeared. Then stores the GUID of the selected driver.
+// Selects the first driver if the selected one does not exist: another output may have fewer drivers, or a device may
+// have disappeared. Then stores the GUID of the selected driver.
 void SystemI::ensureSelectedDriverExists()
 {
     int count = 0;
@@ -468,8 +468,8 @@ ZIRK_RESULT SystemI::refreshDevicesWithoutAPILock()
     return ZIRK_OK;
 }
 
-// Asks the operating system whether the device list has changed, and if so, sets the flags of all systems. An
-// update only asks once a second, unless the device has failed.
+// Asks the operating system whether the device list has changed, and if so, sets the flags of all systems. An update
+// only asks once a second, unless the device has failed.
 ZIRK_RESULT SystemI::detectDeviceListChange(bool isInUpdate)
 {
     const uint32_t now = nowMs();
@@ -526,9 +526,9 @@ ZIRK_RESULT SystemI::handleDeviceListChange()
     return ZIRK_OK;
 }
 
-// Closes the device and opens it again, for example after it has failed. If no device can be opened, the silent
-// output plays. Driver 0 is always the default device, whichever that is now. Other drivers are found by their GUID,
-// because their number may have changed.
+// Closes the device and opens it again, for example after it has failed. If no device can be opened, the silent output
+// plays. Driver 0 is always the default device, whichever that is now. Other drivers are found by their GUID, because
+// their number may have changed.
 ZIRK_RESULT SystemI::restartDriver()
 {
     ZIRK_TRY(stopDriver());

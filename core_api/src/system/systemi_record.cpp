@@ -187,7 +187,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     driver.mStartingRecordInfo = info.get();
     const OutputDescription recordingOutput = mOutput->mDescription;
     const ZIRK_RESULT result = mOutput->openRecording(info.get());
-    // The recording was stopped while the device was being opened, and its sound may have been released.
+    // Another thread may have stopped the recording while the device was being opened, and then released the sound.
     if (info->finished)
         return ZIRK_OK;
     RecordDriver &startedDriver = mRecordDrivers[id];
