@@ -1,5 +1,6 @@
 // Live update: a sound designer changes an instrument while it plays, or the track or playlist into which it plays.
-// Each hotswapModels continues with the changed models.
+// hotswapModels is then called for each playing object, which continues with the changed models. `lookup` knows which
+// models the update has changed, and their old versions.
 #include "instrument/playlist.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"
@@ -60,9 +61,9 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
         mAutoPitchMultiplier = 1;
         result.note(autoPitchParameter ? attachAutoPitchParameter() : applyPitch());
     }
-    const ModelBase &parent =
+    const ModelBase &parentModel =
         mParent.track ? static_cast<const ModelBase &>(mParent.track->busModel()) : mParent.playlist->instrumentModel();
-    if (isChanged || lookup.contains(parent))
+    if (isChanged || lookup.contains(parentModel))
         result.note(setupChannelFormat());
     return result;
 }
@@ -146,7 +147,7 @@ ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
     for (int *entry : {&mPreviousEntry, &mPreviousAudibleEntry})
         if (*entry >= 0)
             *entry = mPlaylist.findEntry(oldModel->mEntries[*entry].instrument);
-    mCards.removeAll(); // init() creates a card for each entry of the new playlist
+    mCards.removeAll(); // the cards of a shuffled playlist; init() creates one for each entry of the new model
     return init();
 }
 

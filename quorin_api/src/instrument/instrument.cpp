@@ -1,6 +1,12 @@
 // What all instruments share while they play, and the list of instruments that each event and each playlist has. An
 // instrument's clip is the span of the timeline in which it plays. Its parent is the track or playlist that it plays
 // into.
+//
+// An event schedules the starts and stops of its instruments ahead of time; scheduleDelay() is the smallest number of
+// samples between the present clock and such a change. Until its time comes, the event may cancel a start or stop
+// again, for example because the timeline jumps. A halt is a stop of the timeline at a sustain point, until a key-off.
+// During a transition, an event has two slots: kSourceSlot for the instruments of the section that the timeline leaves,
+// and kMainSlot for all others.
 #include "instrument/instrument.h"
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
@@ -29,8 +35,8 @@ EndTime EndTime::at(double exactClock)
 // --- One instrument.
 
 // If the game hangs for a while, the next update pass finds all clips that the timeline should have played by then.
-// Most of these instruments are not played any more, because too many would begin at the same time. Only those whose
-// clip has ended in the last half second still are.
+// If all these instruments played now, too many would begin at the same time. So an instrument is not played if its
+// clip ended more than half a second ago.
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
     const ClockTime maxLateness = rate.hz / 2;
@@ -59,16 +65,16 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
 
     // `start.offset` is a time on the timeline. An instrument that plays faster must begin at a later position in its
     // sound.
-    InstrumentStart scaled = start;
+    InstrumentStart adjusted = start;
     if (playbackSpeed() != 1)
-        scaled.offset = saturate<uint32_t>(double(start.offset) * playbackSpeed());
-    scaled.offset = addTicks(scaled.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
-    scaled.offset = addTicks(scaled.offset, mModel.mStartOffset);
-    scaled.percent += startOffsetPercent();
+        adjusted.offset = saturate<uint32_t>(double(start.offset) * playbackSpeed());
+    adjusted.offset = addTicks(adjusted.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
+    adjusted.offset = addTicks(adjusted.offset, mModel.mStartOffset);
+    adjusted.percent += startOffsetPercent();
     // An instrument with a release begins its release at the end of its clip, so the sound must not be cut off there.
     if (track() && mModulators.anyModulatorHasRelease())
-        scaled.stop = 0;
-    return startHook(scaled);
+        adjusted.stop = 0;
+    return startHook(adjusted);
 }
 
 InstrumentStart InstrumentInstance::adjustLateStart(const InstrumentStart &start)
@@ -84,9 +90,10 @@ InstrumentStart InstrumentInstance::adjustLateStart(const InstrumentStart &start
     return adjusted;
 }
 
-ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
+ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCancelled)
 {
-    *isOver = false;
+    *isCutOrCancelled = false;
+    // Only nested events have a release of their own, or conditions that decide when they end.
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasOwnRelease();
     const bool cutsOff = how.cutsOff && !(how.mayRelease && (hasRelease || stopsByConditions()));
     const bool wasCut = mState == State::Cut;
@@ -111,7 +118,7 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
         ZIRK_TRY(setStopTime(std::max(mStart, end), cutsOff));
         mState = cutsOff ? State::Cut : State::Stopping;
     }
-    *isOver = !wasCut && (mState == State::Cut || mState == State::Idle);
+    *isCutOrCancelled = !wasCut && (mState == State::Cut || mState == State::Idle);
     return ZIRK_OK;
 }
 
@@ -119,8 +126,8 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
 // is stopped.
 ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool cutsOff)
 {
-    bool isOver;
-    return !cutsOff && (hasOwnRelease() || stopsByConditions()) ? stop({.clock = clock}, &isOver)
+    bool isCutOrCancelled;
+    return !cutsOff && (hasOwnRelease() || stopsByConditions()) ? stop({.clock = clock}, &isCutOrCancelled)
                                                                 : setStopTime(clock, cutsOff);
 }
 
@@ -140,7 +147,7 @@ void InstrumentInstance::cancel()
 
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
-    // The cut was planned because the timeline was to jump. This jump won't happen any more.
+    // The cut was planned because the timeline was to jump. The event ends, so this jump won't happen any more.
     if (mState == State::Cut && hasReleaseAtEnd())
         cancelStop(mParentClock + mEvent.scheduleDelay(Change::Seek) + kFadeClocks);
     if (mState > State::Releasing || mStart > mParentClock || !mModulators.anyModulatorHasRelease())
@@ -174,6 +181,7 @@ ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
     return ZIRK_OK;
 }
 
+// The transition that begins at `clock` fades out this instrument.
 void InstrumentInstance::enterTransition(ClockTime clock)
 {
     if (!std::exchange(mIsInTransitionSource, true))
@@ -292,11 +300,11 @@ void InstrumentInstanceManager::cancelInstance(InstrumentInstance &instance)
 
 ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, const InstrumentStop &how)
 {
-    bool isOver;
+    bool isCutOrCancelled;
     InstrumentStop adjusted = how;
     adjusted.clock = toInstrumentClock(instance, how.clock);
-    ZIRK_TRY(instance.stop(adjusted, &isOver));
-    if (isOver)
+    ZIRK_TRY(instance.stop(adjusted, &isCutOrCancelled));
+    if (isCutOrCancelled)
         onEnded(instance);
     return ZIRK_OK;
 }

@@ -108,8 +108,8 @@ public:
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &startPoint);
     // Called after a live update: the instrument continues with the changed models.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // `isOver` becomes true if this call has cut off or cancelled the instrument.
-    ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
+    // `isCutOrCancelled` becomes true if this call has planned a cut, or cancelled the instrument.
+    ZIRK_RESULT stop(const InstrumentStop &how, bool *isCutOrCancelled);
     // Called by a playlist that is being stopped, for each of its entries.
     ZIRK_RESULT stopEntry(ClockTime clock, bool cutsOff);
     void cancel(); // ends the instrument immediately, with a short fade if it is heard already
@@ -219,7 +219,7 @@ protected:
     // If the instrument is late and has to stay in sync, moves its start to the first clock at which it can surely be
     // heard, and skips what should have been heard by then.
     InstrumentStart adjustLateStart(const InstrumentStart &start);
-    bool hasBeenHeard() const { return mParentClock > mFirstAudibleClock; } // the mixer has played its first sample
+    bool hasBeenHeard() const { return mParentClock > mFirstAudibleClock; } // the mixer has played the first sample
     // The first clock at which the instrument can be heard. This is later than its start if the instrument was created
     // late, or if its sound was loaded late.
     ClockTime firstAudibleClock() const { return std::max(mStart, mFirstAudibleClock); }

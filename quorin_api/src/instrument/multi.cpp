@@ -1,5 +1,9 @@
 // A playlist that plays one entry after the other. Its children are the instruments that play its entries. "Local"
 // clocks are those of the playlist's own channel group.
+//
+// The next entry can be scheduled as soon as the end of the latest one (mChildrenEnd) is known. This end is a clock and
+// `samplesAfterClock`, which is how much later the exact end is. If the playlist starts late, or in its middle, an
+// entry may be over before it begins. `samplesAfterClock` is then below 0, and the next entry skips as many samples.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "runtime/convert.h"
@@ -14,7 +18,7 @@ ZIRK_RESULT MultiInstrumentInstance::resetOwnProperties()
 ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &request)
 {
     ZIRK_TRY(resetOwnProperties());
-    mEntriesLeft = request.loopCount;
+    mEntriesLeft = request.loopCount; // the first entry is not counted
     mStaysInSync = request.staysInSync;
 
     const double samplesAfterStart = request.samplesAfterStart + double(request.startFraction) / kTicksPerSecond;
@@ -24,7 +28,8 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     const PlaylistPosition savedPosition = positions.get(mModel.mID);
     if (savedPosition.entry >= 0 && savedPosition.entry < playlist().mEntries.count())
     {
-        // After a halt of the timeline, the same entry continues where it was. The saved position is used only once.
+        // The timeline has halted at a sustain point, and now continues. So the same entry continues where it was. The
+        // saved position is used only once.
         ZIRK_TRY(positions.remove(mModel.mID));
         mLatestEntryIndex = savedPosition.entry;
         mEntriesLeft = savedPosition.entriesLeft;
@@ -54,8 +59,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime localClock, C
 }
 
 // Reads the end of the latest entry again, because the entry ends earlier or later if its pitch has changed. If the
-// entry is itself a playlist, its end is not read again, because the end of a scatterer changes with every sound that
-// the scatterer starts.
+// entry is itself a playlist, its end is not read again: a scatterer is a playlist that starts sounds at random times,
+// and each new sound would change the end.
 void MultiInstrumentInstance::refreshLatestEntryEnd()
 {
     if (InstrumentInstance *latestChild = mChildren.instances().last())
@@ -78,7 +83,7 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
 ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHorizon)
 {
     InstrumentInstance *latestChild = mChildren.instances().last();
-    // The first call may schedule only a part of an inner playlist, so there may be a second one.
+    // If the entry is a playlist, one call may schedule only a part of it. So the call may be repeated once.
     for (int i = 0; i < 2 && latestChild && mChildrenEnd.state == EndTime::Unknown; ++i)
     {
         ZIRK_TRY(latestChild->scheduleUpTo(localHorizon));
@@ -175,7 +180,8 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime localClock, bool cut
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, PlaylistPositions &positions)
 {
-    // The timeline may halt after the last entry that is scheduled so far, or exactly where the next entry begins.
+    // The timeline halts at `clock`. Schedules all entries up to this clock, also one that begins exactly there,
+    // because the position is saved for the entry that was scheduled last.
     ZIRK_TRY(scheduleUpTo(clock + 1));
     if (mLatestEntryIndex < 0)
         return ZIRK_OK;

@@ -1,5 +1,6 @@
 // What all playlists share. A playlist's children are the instruments that play its entries. "Local" clocks are those
-// of the playlist's own channel group. "Parent" clocks are those of the group that the playlist plays in.
+// of the playlist's own channel group, and the children's clocks are local clocks. "Parent" clocks are those of the
+// group that the playlist plays in. mOrder chooses which entry plays next.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
@@ -31,13 +32,13 @@ PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 
 ClockTime PlaylistInstrumentInstance::toLocalClock(ClockTime parentClock) const
 {
-    const double parentNow = double(std::max(mStart, mParentClock)); // the local clock is mLocalClock then
+    const double parentNow = double(std::max(mStart, mParentClock)); // the parent clock that belongs to mLocalClock
     return saturate<uint64_t>((double(parentClock) - parentNow) * getPitch() + double(mLocalClock));
 }
 
 double PlaylistInstrumentInstance::toParentTime(double localClock) const
 {
-    const double parentNow = double(std::max(mStart, mParentClock)); // the local clock is mLocalClock then
+    const double parentNow = double(std::max(mStart, mParentClock)); // the parent clock that belongs to mLocalClock
     const float pitch = getPitch();
     return pitch > 0 ? std::max((localClock - double(mLocalClock)) / pitch + parentNow, 0.0) : 0;
 }
@@ -100,7 +101,7 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime localClock)
         return;
     const int entryCount = playlist().mEntries.count();
     // If no entry of the playlist was heard, the order returns to its state before the playlist began. This also undoes
-    // the selection of entries that were skipped before the first scheduled one.
+    // the selection of entries that a late start has skipped.
     mOrder.undoSelections(localClock == 0 ? mEntryChosenBeforeStart : (firstEntry + entryCount - 1) % entryCount,
                           playlist().findEntry(lastCancelled->instrumentModel().mID));
 }
@@ -109,6 +110,7 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime localClock)
 
 ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &requested)
 {
+    // `delay` is how far ahead the event schedules its instruments.
     if (const ClockTime delay = mEvent.scheduleDelay(); delay && mParentClock > mStart)
     {
         ZIRK_LOG(
@@ -149,7 +151,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     if (mChildrenEnd.state == EndTime::Unknown)
     {
         refreshChildrenEnd();
-        // The file of the latest entry is open by now, so its end is known, and the next entry can be scheduled.
+        // The update of the children has opened the file of the latest entry. So the end of this entry is known, and
+        // the next entry can be scheduled.
         if (mChildrenEnd.state == EndTime::Known && !isOver)
             scheduleAhead();
     }
@@ -213,8 +216,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
     return lastChild ? lastChild->endWhereSuccessorBegins(toLocalClock(clock)) : ZIRK_OK;
 }
 
-// --- Stops. After a stop that isn't a cut, entries play to their own ends. If an entry would never end, the whole
-// group fades out.
+// --- Stops. A stop is a cut, or it lets the entries that have begun play to their own ends. If an entry would never
+// end, the whole group fades out.
+//
+// The requested stop is pending (mPendingStop) until the ends of the entries are known. mEffectiveStop is then the
+// parent clock at which the whole playlist is over. No further entry is scheduled for the local clock mLocalStop or
+// later.
 
 ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {
@@ -238,8 +245,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOf
     if (!mIsCutAtStop && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = earliestPossibleCut(clock);
-    // Usually each entry fades out by itself. In a slow playlist there may be no time left for that, so the whole group
-    // fades out.
+    // Usually each entry fades out by itself, within kFadeClocks of the local clock. If the playlist's pitch is low,
+    // the local clock may not advance that far before the stop. In this case, the whole group fades out.
     mFadesGroupAtStop = !mIsCutAtStop || (hasBeenHeard() && toLocalClock(mEffectiveStop) < mLocalClock + kFadeClocks);
     ZIRK_TRY(fadeOutGroupAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
@@ -274,8 +281,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
     return fadeOutGroupAtStop();
 }
 
-// If a cut is planned, each entry already has a fade-out that ends there. With the new pitch, the entries' clock has
-// another speed, so these fade-outs would be too early or too late. Therefore the whole group fades out.
+// If a cut is planned, each entry already has a fade-out that ends at the cut. With the new pitch, the entries' clock
+// has another speed, so these fade-outs would be too early or too late. Therefore the whole group fades out.
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
@@ -285,12 +292,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
     return fadeOutGroupAtStop();
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset)
+ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks successorOffset)
 {
-    if (offset == 0 || !mIsCutAtStop || mFadesGroupAtStop)
+    if (successorOffset == 0 || !mIsCutAtStop || mFadesGroupAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, offset));
+        ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, successorOffset));
     mEffectiveStop = toParentClock(toLocalClock(mEffectiveStop) + kFadeClocks);
     return mGroup->setDelay(mStart, mEffectiveStop, true);
 }
@@ -308,8 +315,8 @@ void PlaylistInstrumentInstance::resolvePendingStop()
     mPendingStop = 0;
 }
 
-// --- The end of the event. Entries may have releases, too. When one of them begins its release, no further entry
-// begins.
+// --- The end of the event. The playlist may have a release, and so may each entry. When an entry begins its release,
+// no further entry begins.
 
 bool PlaylistInstrumentInstance::hasReleaseAtEnd() const
 {
@@ -340,6 +347,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool exceptReleasing)
 
 // --- Sound.
 
+// Called when mIs3D has changed: whether the playlist has a 3D position of its own.
 ZIRK_RESULT PlaylistInstrumentInstance::onPositionedChanged()
 {
     mChildren.setPositioned(mIs3D);

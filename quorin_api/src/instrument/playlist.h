@@ -19,7 +19,7 @@ public:
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
-    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks offset) override;
+    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks successorOffset) override;
     EndTime getEndTime() override;
     ZIRK_RESULT endWhereSuccessorBegins(ClockTime clock) override;
     bool hasReleaseAtEnd() const override;
@@ -44,7 +44,7 @@ protected:
     // Schedules all entries that begin before a certain time. Both arguments are this same time, on the local and on
     // the parent's clock.
     virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) = 0;
-    // Schedules the entries that begin before `localClock`, and stops the playlist there.
+    // Schedules the entries that begin before `localClock`, and stops the playlist at this clock.
     virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) = 0;
     // When the last entry ends, on the local clock. getEndTime returns this end on the parent's clock.
     virtual EndTime childrenEnd() { return mChildrenEnd; }
@@ -66,7 +66,7 @@ protected:
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;                                   // chooses the next entry
     const SharedPtr<SequentialPlaylistOrder> mOrderReference{&mOrder}; // keeps mOrder alive
-    // Index of the entry that was chosen last before this playlist was created; -1: none.
+    // Index of the entry that mOrder had chosen last when this playlist was created; -1: none.
     const int mEntryChosenBeforeStart = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0;                    // present local clock
@@ -152,9 +152,9 @@ private:
     template <class Add> void findSpawnTimesByInterval(ClockTime until, Add addSpawnTime);
     template <class Add> ZIRK_RESULT findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime);
     ZIRK_RESULT makeRoomForEntry(ClockTime localClock, bool *hasRoom);
-    ZIRK_RESULT spawn(ClockTime parentClock);
+    ZIRK_RESULT spawn(ClockTime parentClock); // chooses an entry, and starts it at `parentClock` if there is room
     bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kEndlessCount; }
-    bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; }
+    bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; } // no further entry may start
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
 
     ClockTime mSpawnedUpTo = 0;     // parent clock up to which entries are scheduled

@@ -1,4 +1,6 @@
-// Chooses the next entry of a playlist. Shuffled playlists use cards, which playlistorder.h explains.
+// Chooses the next entry of a playlist. A shuffled playlist plays in rounds. Each entry has a card with the weight that
+// the entry still has in the present round. Each time the entry plays, its card loses the smallest weight of all
+// entries. A new round begins when no card has any weight left, except perhaps the card that was drawn last.
 #include "instrument/playlistorder.h"
 #include "model/registry.h"
 #include "playback/playbackcore.h"
@@ -26,6 +28,7 @@ int SequentialPlaylistOrder::chooseNextEntry()
     const int count = mPlaylist.mEntries.count();
     if (count == 0)
         return -1;
+    // With the mode Once, an entry is chosen only one time, and always plays from then on.
     if (mPlaylist.mSelectionMode == PlaylistSelectionMode::Once && mPreviousEntry >= 0)
         return mPreviousEntry < count ? mPreviousEntry : -1;
     int index = -1;
@@ -58,12 +61,12 @@ void SequentialPlaylistOrder::recordSelection(int index)
         mPreviousAudibleEntry = index;
 }
 
-void SequentialPlaylistOrder::undoSelections(int previous, int last)
+void SequentialPlaylistOrder::undoSelections(int continueAfter, int lastCancelled)
 {
     const PlaylistPlayMode mode = mPlaylist.mPlayMode;
     const bool playsInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
-    if (playsInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && last == mPreviousEntry)
-        mPreviousEntry = previous;
+    if (playsInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && lastCancelled == mPreviousEntry)
+        mPreviousEntry = continueAfter;
 }
 
 template <class Entries> static float totalWeight(const Entries &entries)
@@ -107,12 +110,13 @@ void SequentialPlaylistOrder::beginRound()
         card.weight = std::min(card.weight + entries[i].weight, kMaxRoundsKept * entries[i].weight);
         if (i == mPreviousEntry && haveEqualWeights && mCards.count() > 1)
             card.weight -= mSmallestWeight;
-        else if (i == mPreviousAudibleEntry && haveEqualWeights && audibleCards > 1)
+        else if (i == mPreviousAudibleEntry && haveEqualWeights && audibleCards > 1) // only silence has played since
             card.postponedWeight = std::exchange(card.weight, 0.0f);
     }
 }
 
-// Draws a random card, but not the card that was drawn last, unless no other card has any weight left.
+// Returns the index of a random card. The card that was drawn last is only drawn again if no other card has any weight
+// left.
 int SequentialPlaylistOrder::drawCard()
 {
     for (int i = 0; i < mCards.count(); ++i)

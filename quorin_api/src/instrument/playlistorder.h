@@ -29,10 +29,10 @@ public:
     int chooseNextEntry();
     // Called by chooseNextEntry, and when an entry continues after a halt without a new choice.
     void recordSelection(int index);
-    // Called when entries that were chosen will not be heard: those after the entry `previous`, up to the entry `last`.
-    // A playlist that plays in order then continues after `previous`. Does nothing for other playlists, or if another
-    // entry has been chosen after `last`.
-    void undoSelections(int previous, int last);
+    // Called when entries that were chosen will not be heard: those after the entry `continueAfter`, up to the entry
+    // `lastCancelled`. The next choice of a playlist that plays in order is then the entry after `continueAfter`. Does
+    // nothing for other playlists, or if another entry has been chosen after `lastCancelled`.
+    void undoSelections(int continueAfter, int lastCancelled);
     int previousEntry() const { return mPreviousEntry; } // index of the entry that was chosen last; -1: none
     void onEventStopped()
     {

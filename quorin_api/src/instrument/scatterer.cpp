@@ -42,7 +42,8 @@ template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(
     constexpr double kDefaultInterval = 0.005; // seconds; used if the interval has no length
     const auto [minInterval, maxInterval] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double hz = mCore.mRate.hz, spawnRate = mSpawnRate * 0.01;
-    // The time for which this call finds entries, in seconds at a spawn rate of 100 %.
+    // The length of the time span in which this call places entries. It is counted in seconds at a spawn rate of 100 %:
+    // at 200 %, one second counts as two.
     const double secondsToSchedule = double(until - mSpawnedUpTo) / hz * spawnRate;
     // After a long pause, most of the entries since the last pass are too old to be heard. They are skipped in one
     // step, instead of choosing a random interval for each of them.
@@ -79,6 +80,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnTimesOnGr
             return ZIRK_OK;
         if (timeline.quantizeTime(gridPoint + 1, grid) == gridPoint + 1)
             return ZIRK_OK; // every clock is a grid point, so there is no real grid
+        // The sum decides how many entries start at this grid point. At 50 %, one starts at every second grid point.
         for (mSpawnRateSum += std::min(mSpawnRate * 0.01, double(kMaxPerGridPoint)); mSpawnRateSum >= 1;
              mSpawnRateSum -= 1)
             addSpawnTime(until -

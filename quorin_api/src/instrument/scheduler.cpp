@@ -1,5 +1,10 @@
 // Decides whether an instrument plays, and on which sample it starts. The instrument's clip is the span of the timeline
-// in which it plays.
+// in which it plays. A trigger (TriggerState) starts the instances of one instrument, for example when the timeline
+// enters its clip. mWindow is the part of the timeline that is being scheduled, and mAnchor converts positions on the
+// timeline to clocks. A halt is a stop of the timeline at a sustain point, until a key-off.
+//
+// Quantization delays a start to the next point of a musical grid. The grid always belongs to the timeline of the root
+// event, which is the outermost event if events are nested.
 #include "instrument/scheduler.h"
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
@@ -10,7 +15,7 @@
 
 #include <cmath>
 
-constexpr ClockTime kRounding = 8; // largest rounding error between the clocks of nested events, in samples
+constexpr ClockTime kMaxRoundingError = 8; // largest rounding error between the clocks of nested events, in samples
 
 InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) const
 {
@@ -44,23 +49,23 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     // The timeline may have entered the instrument's clip twice before this grid point. Only one instance may start
     // there.
     if (trigger.model->mQuantization)
-        managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kRounding),
-                                                    start + kRounding);
+        managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kMaxRoundingError),
+                                                    start + kMaxRoundingError);
     return isRefusedByLimit(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
 }
 
 ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
 {
-    const ClockTime earliest = mEvent.clock() + mEvent.scheduleDelay() + 1;
+    const ClockTime earliestStart = mEvent.clock() + mEvent.scheduleDelay() + 1;
     for (const InstrumentInstance *instance : trigger.instances)
     {
-        if (!instance->isActive() || instance->mEventStart < earliest)
+        if (!instance->isActive() || instance->mEventStart < earliestStart)
             continue;
         ClockTime start = trigger.unquantizedStart;
         ZIRK_TRY(applyQuantization(trigger, &start));
-        if (std::max(start, instance->mEventStart) - std::min(start, instance->mEventStart) <= kRounding)
+        if (std::max(start, instance->mEventStart) - std::min(start, instance->mEventStart) <= kMaxRoundingError)
             return ZIRK_OK;
-        managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliest);
+        managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliestStart);
         return startInstrument(trigger, kMainSlot, start, 0);
     }
     return ZIRK_OK;
@@ -115,7 +120,8 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *cl
     return ZIRK_OK;
 }
 
-// Moves `clock` to the next point of the root event's grid. If `grid` is empty, moves it only if it has already passed.
+// Moves `clock` to the next point of the root event's grid. If `grid` is empty, `clock` only changes if a sound can no
+// longer begin at that time. It then becomes the earliest clock at which a sound can begin.
 ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
 {
     float relativeSpeed, clocksUntilStart;
@@ -162,6 +168,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         // the clip in its middle, the sound starts in its middle, too.
         request.start = ClockTime(std::max(int64_t(start), mClipStart));
         const ClockTime clocksIntoClip = ClockTime(int64_t(request.start) - mClipStart);
+        // An empty anchor only converts clocks to ticks. Unlike toTicks, it rounds up.
         request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mEvent.timeline().core().mRate);
         request.staysInSync = true;
     }

@@ -18,8 +18,8 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     const float pitch = getPitch();
     if (mLengthMs < 0 || pitch <= 0)
         return ZIRK_OK;
-    const double length = double(mLengthMs) * kTicksPerMs;
-    const double ticksLeft = (length * (1 - start.percent * 0.01) - start.offset) / pitch;
+    const double lengthTicks = double(mLengthMs) * kTicksPerMs;
+    const double ticksLeft = (lengthTicks * (1 - start.percent * 0.01) - start.offset) / pitch;
     mNaturalEnd = double(mStart) + start.samplesAfterStart + ticksLeft * mCore.mRate.hz / kTicksPerSecond;
     return ZIRK_OK;
 }
@@ -28,7 +28,7 @@ EndTime SilenceInstrumentInstance::getEndTime()
 {
     if (!mNaturalEnd)
         return mStop ? EndTime{EndTime::Known, mStop} : EndTime{EndTime::Never, 0};
-    if (mNaturalEnd < double(mStart))
+    if (mNaturalEnd < double(mStart)) // the start offset is longer than the silence
         return {EndTime::Known, mStart, mNaturalEnd - double(mStart)};
     return EndTime::at(mIsCutAtStop && mStop ? std::min(double(mStop), mNaturalEnd) : mNaturalEnd);
 }
