@@ -22,10 +22,10 @@ static bool isUnitVector(const ZIRK_VECTOR &v)
 ZIRK_RESULT checkAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
     const ZIRK_VECTOR &forward = attributes.forward, &up = attributes.up;
-    for (const ZIRK_VECTOR *each : {&attributes.position, &attributes.velocity, &forward, &up})
-        ZIRK_REQUIRE(isFinite(*each), ZIRK_ERR_BAD_ARGUMENT);
-    for (const ZIRK_VECTOR *each : {&forward, &up})
-        ZIRK_REQUIRE(each->x != 0 || each->y != 0 || each->z != 0, ZIRK_ERR_BAD_ARGUMENT);
+    for (const ZIRK_VECTOR *vector : {&attributes.position, &attributes.velocity, &forward, &up})
+        ZIRK_REQUIRE(isFinite(*vector), ZIRK_ERR_BAD_ARGUMENT);
+    for (const ZIRK_VECTOR *direction : {&forward, &up})
+        ZIRK_REQUIRE(direction->x != 0 || direction->y != 0 || direction->z != 0, ZIRK_ERR_BAD_ARGUMENT);
     if (!isPositionInRange(attributes.position))
         WARN("Position vector { %g, %g, %g } is out of range.\n", COMPONENTS(attributes.position));
     if (!isUnitVector(forward))

@@ -377,7 +377,7 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
         Items::each(shadow.mBank->mModels, addItem);
     if (result == ZIRK_OK && manager.mAsyncManager->isCapturing())
         result = captureList<Items>(shadow, array, capacity, writtenCount);
-    finishList(array, capacity, result == ZIRK_OK ? writtenCount : 0, count);
+    giveItemCount(array, capacity, result == ZIRK_OK ? writtenCount : 0, count);
     return result;
 }
 
@@ -542,7 +542,7 @@ ZIRK_RESULT Quorin::Bank::unload()
 ZIRK_RESULT Quorin::Bank::getLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
     const ZIRK_RESULT result = CALL(::getLoadingState, state);
-    return correctLoadingState(result, state);
+    return setUnloadedIfFailed(result, state);
 }
 ZIRK_RESULT Quorin::Bank::loadSampleData()
 {
@@ -555,7 +555,7 @@ ZIRK_RESULT Quorin::Bank::unloadSampleData()
 ZIRK_RESULT Quorin::Bank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
     const ZIRK_RESULT result = CALL(::getSampleLoadingState, state);
-    return correctLoadingState(result, state);
+    return setUnloadedIfFailed(result, state);
 }
 ZIRK_RESULT Quorin::Bank::getEventCount(int *count)
 {

@@ -1,16 +1,16 @@
 #include "api/call.h"
 
-// Finds the argument's name in `call.argumentNames`, a list such as "name, value".
-ZIRK_RESULT refuseArgument(const HostCall &call, int argumentIndex)
+// Finds the argument's name in `hostCall.argumentNames`, a list such as "name, value".
+ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
 {
-    const char *name = call.argumentNames;
+    const char *name = hostCall.argumentNames;
     for (; argumentIndex > 0 && std::strchr(name, ','); --argumentIndex)
         name = std::strchr(name, ',') + 1;
     while (*name == ' ')
         ++name;
     char text[64] = {};
     std::memcpy(text, name, std::min(std::strcspn(name, ","), sizeof(text) - 1));
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, call.method, "assertion: '%s' failed\n", text);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, hostCall.method, "assertion: '%s' failed\n", text);
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
@@ -21,9 +21,9 @@ ZIRK_RESULT checkBuffer(const char *buffer, int size)
     return ZIRK_OK;
 }
 
-void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *argumentValues)
+void report(ZIRK_RESULT result, Kind kind, const HostCall &hostCall, const char *argumentValues)
 {
     char name[96];
-    snprintf(name, sizeof(name), "%s::%s", kindName(kind), call.method);
-    reportFailure(result, kind, call.handle, name, argumentValues);
+    snprintf(name, sizeof(name), "%s::%s", kindName(kind), hostCall.method);
+    reportFailure(result, kind, hostCall.handle, name, argumentValues);
 }

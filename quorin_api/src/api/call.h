@@ -76,9 +76,9 @@ template <class Object> bool isValidHandle(const void *object)
 // --- Failures
 
 // Logs the name of an argument that is missing or invalid, and returns ZIRK_ERR_BAD_ARGUMENT.
-ZIRK_RESULT refuseArgument(const HostCall &call, int argumentIndex);
+ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex);
 // Passes a failure to the host's error callback.
-void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *argumentValues);
+void report(ZIRK_RESULT result, Kind kind, const HostCall &hostCall, const char *argumentValues);
 
 // Appends the values of a call's arguments to `text`.
 inline void formatArguments(ArgumentText &) {}
@@ -104,14 +104,15 @@ void formatArguments(ArgumentText &text, char *const &buffer, const int &length,
 
 // Logs a failed call, reports it to the host's error callback if there is one, and returns `result`.
 template <class... Args>
-[[gnu::noinline, gnu::cold]] ZIRK_RESULT fail(ZIRK_RESULT result, Kind kind, const HostCall &call, const Args &...args)
+[[gnu::noinline, gnu::cold]] ZIRK_RESULT fail(ZIRK_RESULT result, Kind kind, const HostCall &hostCall,
+                                              const Args &...args)
 {
-    trace(result, call.file, call.line);
+    trace(result, hostCall.file, hostCall.line);
     if (isErrorReportWanted())
     {
         ArgumentText text;
         formatArguments(text, args...);
-        report(result, kind, call, text.text());
+        report(result, kind, hostCall, text.text());
     }
     return result;
 }
@@ -178,50 +179,50 @@ template <class... Given> int findMissingArgument(Given... isGiven)
 // Calls a method of the object to which the host's handle belongs. `P` are the types of the method's parameters, and
 // `args` are the arguments of the host.
 template <class Object, class... P, class Method, class... Args>
-ZIRK_RESULT callObject(bool usesAPILock, Method method, const HostCall &call, const Args &...args)
+ZIRK_RESULT callObject(bool usesAPILock, Method method, const HostCall &hostCall, const Args &...args)
 {
     const int missingIndex = findMissingArgument(clearResult<P>(args)...);
     clearText(args...);
     const auto work = [&]
     {
-        Object *object = findObject<Object>(call.handle);
+        Object *object = findObject<Object>(hostCall.handle);
         return object ? std::invoke(method, *object, convertArgument<P>(args)...) : ZIRK_ERR_BAD_HANDLE;
     };
     ZIRK_RESULT result;
     if (missingIndex >= 0)
-        result = refuseArgument(call, missingIndex);
+        result = refuseArgument(hostCall, missingIndex);
     else if (usesAPILock)
-        result = withAPILock(call.handle, work);
+        result = withAPILock(hostCall.handle, work);
     else
-        result = withoutAPILock(call.handle, work);
-    return result == ZIRK_OK ? ZIRK_OK : fail(result, Object::kKind, call, args...);
+        result = withoutAPILock(hostCall.handle, work);
+    return result == ZIRK_OK ? ZIRK_OK : fail(result, Object::kKind, hostCall, args...);
 }
 // These overloads deduce the class of the object and the parameter types of the method.
 template <class Object, class... P, class... Args>
-ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (Object::*method)(P...), const HostCall &call,
+ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (Object::*method)(P...), const HostCall &hostCall,
                                  const Args &...args)
 {
-    return callObject<Object, P...>(usesAPILock, method, call, args...);
+    return callObject<Object, P...>(usesAPILock, method, hostCall, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &call,
+ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &hostCall,
                                  const Args &...args)
 {
-    return callObject<Object, P...>(usesAPILock, method, call, args...);
+    return callObject<Object, P...>(usesAPILock, method, hostCall, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (*function)(Object &, P...), const HostCall &call,
+ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (*function)(Object &, P...), const HostCall &hostCall,
                                  const Args &...args)
 {
-    return callObject<Object, P...>(usesAPILock, function, call, args...);
+    return callObject<Object, P...>(usesAPILock, function, hostCall, args...);
 }
-template <auto Method, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
+template <auto Method, class... Args> ZIRK_RESULT call(const HostCall &hostCall, const Args &...args)
 {
-    return callMethodOrFunction(true, Method, call, args...);
+    return callMethodOrFunction(true, Method, hostCall, args...);
 }
-template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &call, const Args &...args)
+template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &hostCall, const Args &...args)
 {
-    return callMethodOrFunction(false, Method, call, args...);
+    return callMethodOrFunction(false, Method, hostCall, args...);
 }
 
 // --- Commands
@@ -252,35 +253,35 @@ template <class T> void returnHandle(uint32_t handle, T **returned)
 
 // Runs a command for the host. A command may define beforeCall() for preparations that take long: it runs without the
 // API lock, so that it blocks no other thread. If the command fails after that, undoBeforeCall() is called.
-template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
+template <class C, class... Args> ZIRK_RESULT call(const HostCall &hostCall, const Args &...args)
 {
     constexpr bool hasBeforeCall = requires(C fields)
     {
         fields.beforeCall();
     };
-    Queued<C> command(call.handle);
+    Queued<C> command(hostCall.handle);
     const auto fields = argumentsOf(command.fields);
     const int missingIndex =
         std::apply([&](auto &...each) { return findMissingArgument(setField(each, args)...); }, fields);
     const auto work = [&] { return runCommand(command.trim()); };
-    ZIRK_RESULT result = missingIndex < 0 ? ZIRK_OK : refuseArgument(call, missingIndex);
+    ZIRK_RESULT result = missingIndex < 0 ? ZIRK_OK : refuseArgument(hostCall, missingIndex);
     if constexpr (hasBeforeCall)
     {
         if (result == ZIRK_OK) // fails early if the runtime isn't ready
-            result = withAPILock(call.handle, [] { return ZIRK_OK; });
+            result = withAPILock(hostCall.handle, [] { return ZIRK_OK; });
         if (result == ZIRK_OK)
             result = command.fields.beforeCall();
         if (result == ZIRK_OK)
         {
-            result = withAPILock(call.handle, work);
+            result = withAPILock(hostCall.handle, work);
             if (result != ZIRK_OK)
                 command.fields.undoBeforeCall();
         }
     }
     else if (result == ZIRK_OK)
-        result = withAPILock(call.handle, work);
+        result = withAPILock(hostCall.handle, work);
     if (result != ZIRK_OK)
-        return fail(result, C::kKind, call, args...);
+        return fail(result, C::kKind, hostCall, args...);
     std::apply([&](auto &...each) { (returnHandle(each, args), ...); }, fields);
     return ZIRK_OK;
 }

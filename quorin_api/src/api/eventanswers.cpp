@@ -78,9 +78,9 @@ int intParameterOf(DSPEffectModel &effect, int index)
 }
 
 // Calls `step` for each unit on a bus. Each track of an event is a bus.
-template <class Step> void eachEffect(const ModelRegistry &models, const Ref<BusModel> &id, Step step)
+template <class Step> void eachEffect(const ModelRegistry &models, const Ref<BusModel> &busID, Step step)
 {
-    const BusModel *bus = models.get(id);
+    const BusModel *bus = models.get(busID);
     if (!bus)
         return;
     for (const auto *effects : {&bus->mPreFaderEffects, &bus->mPostFaderEffects})
@@ -108,10 +108,10 @@ bool is3DEffect(DSPEffectModel &effect)
 bool is3DEvent(const ModelRegistry &models, const EventModel &event)
 {
     bool isSpatial = false;
-    const auto check = [&](DSPEffectModel &effect) { isSpatial |= is3DEffect(effect); };
-    eachEffect(models, Ref<BusModel>(event.mMasterTrack), check);
+    const auto checkEffect = [&](DSPEffectModel &effect) { isSpatial |= is3DEffect(effect); };
+    eachEffect(models, Ref<BusModel>(event.mMasterTrack), checkEffect);
     for (const Ref<BusModel> &track : event.mTrackBuses)
-        eachEffect(models, track, check);
+        eachEffect(models, track, checkEffect);
     for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
         if (const ParameterLayoutModel *layout = models.get(id))
             if (const ParameterModel *parameter = models.get(layout->mParameter))

@@ -8,16 +8,16 @@ struct CreateInstance : Command<"EventDescription::createInstance", Kind::EventI
 {
     uint32_t instance;
 
-    ZIRK_RESULT onCall(ShadowEventDescription &event) { return event.addInstanceShadow(&instance); }
-    ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.createPlayingInstance(instance); }
+    ZIRK_RESULT onCall(ShadowEventDescription &shadow) { return shadow.addInstanceShadow(&instance); }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &shadow) { return shadow.createPlayingInstance(instance); }
 };
 
 struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
 {
-    ZIRK_RESULT onUpdate(ShadowEventDescription &event)
+    ZIRK_RESULT onUpdate(ShadowEventDescription &shadow)
     {
-        const AsyncManager::HostLockScope lock(*event.manager().mAsyncManager); // the host may be creating instances
-        for (ShadowEventInstance *instance : event.mInstances)
+        const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager); // the host may be creating instances
+        for (ShadowEventInstance *instance : shadow.mInstances)
             if (instance->playingInstance())
                 instance->playingInstance()->release();
         return ZIRK_OK;
@@ -28,21 +28,21 @@ struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
 // one in the next update pass, which loads or unloads the data.
 struct LoadSampleData : Command<"EventDescription::loadSampleData">
 {
-    ZIRK_RESULT onCall(ShadowEventDescription &event)
+    ZIRK_RESULT onCall(ShadowEventDescription &shadow)
     {
-        event.event().mAPIData->incrementEventLoadCountShadow();
+        shadow.event().mAPIData->incrementEventLoadCountShadow();
         return ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.event().mAPIData->incrementEventLoadCount(); }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &shadow) { return shadow.event().mAPIData->incrementEventLoadCount(); }
 };
 
 struct UnloadSampleData : Command<"EventDescription::unloadSampleData">
 {
-    ZIRK_RESULT onCall(ShadowEventDescription &event)
+    ZIRK_RESULT onCall(ShadowEventDescription &shadow)
     {
-        return event.event().mAPIData->decrementEventLoadCountShadow();
+        return shadow.event().mAPIData->decrementEventLoadCountShadow();
     }
-    ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.event().mAPIData->decrementEventLoadCount(); }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &shadow) { return shadow.event().mAPIData->decrementEventLoadCount(); }
 };
 
 // --- Getters
@@ -57,42 +57,42 @@ struct GetSampleLoadingState : Command<"EventDescription::getSampleLoadingState"
 
 using Shadow = ShadowEventDescription;
 
-ZIRK_RESULT getInstanceCount(Shadow &event, int &count)
+ZIRK_RESULT getInstanceCount(Shadow &shadow, int &count)
 {
-    count = event.mInstanceCount;
-    return addToCaptures<GetInstanceCount>(event.mHandle, count);
+    count = shadow.mInstanceCount;
+    return addToCaptures<GetInstanceCount>(shadow.mHandle, count);
 }
 
-ZIRK_RESULT getInstanceList(Shadow &event, Quorin::EventInstance **array, int capacity, int *count)
+ZIRK_RESULT getInstanceList(Shadow &shadow, Quorin::EventInstance **array, int capacity, int *count)
 {
     const auto eachInstance = [&](auto step)
     {
-        for (const ShadowEventInstance *instance : event.mInstances)
+        for (const ShadowEventInstance *instance : shadow.mInstances)
             step(*instance);
     };
-    return giveList<GetInstanceList, GetInstanceListItem>(event.mHandle, array, capacity, count, eachInstance);
+    return giveList<GetInstanceList, GetInstanceListItem>(shadow.mHandle, array, capacity, count, eachInstance);
 }
 
-ZIRK_RESULT getSampleLoadingState(Shadow &event, ZIRK_QUORIN_LOADING_STATE &state)
+ZIRK_RESULT getSampleLoadingState(Shadow &shadow, ZIRK_QUORIN_LOADING_STATE &state)
 {
-    ZIRK_TRY(event.getSampleLoadingState(state));
-    return addToCaptures<GetSampleLoadingState>(event.mHandle, int(state));
+    ZIRK_TRY(shadow.getSampleLoadingState(state));
+    return addToCaptures<GetSampleLoadingState>(shadow.mHandle, int(state));
 }
 } // namespace
 
-void printState(CommandPrinter &printer, const Shadow &event)
+void printState(CommandPrinter &printer, const Shadow &shadow)
 {
-    for (int i = 0; i < event.event().mAPIData->eventLoadCount(); ++i)
-        print<LoadSampleData>(printer, event.mHandle);
+    for (int i = 0; i < shadow.event().mAPIData->eventLoadCount(); ++i)
+        print<LoadSampleData>(printer, shadow.mHandle);
 }
 
-void printInstances(CommandPrinter &printer, const Shadow &event)
+void printInstances(CommandPrinter &printer, const Shadow &shadow)
 {
-    for (ShadowEventInstance *instance : event.mInstances)
+    for (ShadowEventInstance *instance : shadow.mInstances)
         // If there is no playing instance yet, the command that creates it is still queued, and will be captured.
         if (instance->playingInstance())
         {
-            print<CreateInstance>(printer, event.mHandle, instance->mHandle);
+            print<CreateInstance>(printer, shadow.mHandle, instance->mHandle);
             printState(printer, *instance);
         }
 }
@@ -137,7 +137,7 @@ ZIRK_RESULT Quorin::EventDescription::unloadSampleData()
 ZIRK_RESULT Quorin::EventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
     const ZIRK_RESULT result = CALL(::getSampleLoadingState, state);
-    return correctLoadingState(result, state);
+    return setUnloadedIfFailed(result, state);
 }
 ZIRK_RESULT Quorin::EventDescription::getLength(int *length)
 {

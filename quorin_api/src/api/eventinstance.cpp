@@ -235,7 +235,7 @@ struct EventParameters
     using ID = ZIRK_QUORIN_PARAMETER_ID;
 
     static uint32_t handleOf(const Shadow &shadow) { return shadow.mHandle; }
-    static ZIRK_RESULT find(Shadow &shadow, const char *name, ID *id)
+    static ZIRK_RESULT findID(Shadow &shadow, const char *name, ID *id)
     {
         const int index = shadow.description().findParameter(name);
         ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
@@ -247,11 +247,11 @@ struct EventParameters
         const int index = shadow.description().findParameter(id);
         return index < 0 ? ZIRK_ERR_NOT_FOUND : shadow.mParameters[index].model->getLabelIndex(label, value);
     }
-    static ZIRK_RESULT check(Shadow &shadow, ID id, float value)
+    static ZIRK_RESULT checkValue(Shadow &shadow, ID id, float value)
     {
         return shadow.checkParameterChange(shadow.description().findParameter(id), value);
     }
-    static ZIRK_RESULT store(Shadow &shadow, ID id, float &value)
+    static ZIRK_RESULT storeValue(Shadow &shadow, ID id, float &value)
     {
         return shadow.storeParameter(shadow.description().findParameter(id), value);
     }

@@ -53,7 +53,7 @@ struct GlobalParameters
     using ID = ZIRK_QUORIN_PARAMETER_ID;
 
     static uint32_t handleOf(const Manager &manager) { return manager.handle(); }
-    static ZIRK_RESULT find(Manager &manager, const char *name, ID *id)
+    static ZIRK_RESULT findID(Manager &manager, const char *name, ID *id)
     {
         const ParameterInstance *parameter = findGlobalParameter(manager, name);
         ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
@@ -65,7 +65,7 @@ struct GlobalParameters
         const ParameterInstance *parameter = findGlobalParameter(manager, id);
         return parameter ? parameter->parameterModel().getLabelIndex(label, value) : ZIRK_ERR_NOT_FOUND;
     }
-    static ZIRK_RESULT check(Manager &manager, ID id, float value)
+    static ZIRK_RESULT checkValue(Manager &manager, ID id, float value)
     {
         ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
         const ParameterInstance *parameter = findGlobalParameter(manager, id);
@@ -76,9 +76,9 @@ struct GlobalParameters
                  "Parameter '%s' is readonly\n", parameter->parameterModel().mName.text());
         return ZIRK_ERR_BAD_ARGUMENT;
     }
-    static ZIRK_RESULT store(Manager &manager, ID id, float &value)
+    static ZIRK_RESULT storeValue(Manager &manager, ID id, float &value)
     {
-        ZIRK_TRY(check(manager, id, value));
+        ZIRK_TRY(checkValue(manager, id, value));
         ParameterModel &model = modelOf(*findGlobalParameter(manager, id));
         model.mAPIValue = value = model.clampValue(value);
         return ZIRK_OK;

@@ -19,16 +19,17 @@ ZIRK_RESULT parseGUID(const char *text, ZIRK_GUID *id)
     if (!text || std::strlen(text) != 38 || text[0] != '{' || text[37] != '}')
         return ZIRK_ERR_BAD_ARGUMENT;
     unsigned char bytes[16];
-    int offset = 1;
+    int textIndex = 1;
     for (unsigned char &byte : bytes)
     {
-        if (offset == 9 || offset == 14 || offset == 19 || offset == 24) // skips the '-' between two groups of digits
-            ++offset;
-        const int high = digitOf(text[offset]), low = digitOf(text[offset + 1]);
+        if (textIndex == 9 || textIndex == 14 || textIndex == 19 ||
+            textIndex == 24) // skips the '-' between two groups of digits
+            ++textIndex;
+        const int high = digitOf(text[textIndex]), low = digitOf(text[textIndex + 1]);
         if (high < 0 || low < 0)
             return ZIRK_ERR_BAD_ARGUMENT;
         byte = static_cast<unsigned char>(high << 4 | low);
-        offset += 2;
+        textIndex += 2;
     }
     id->Data1 = uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
     id->Data2 = static_cast<unsigned short>(bytes[4] << 8 | bytes[5]);

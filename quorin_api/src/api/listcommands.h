@@ -20,7 +20,7 @@ template <CommandName Name> struct ListItemCommand : Command<Name>
 
 // Tells the host how many items its array now has: in `count` or, if `count` is null, by null pointers in the rest of
 // the array.
-template <class Handle> void finishList(Handle **array, int capacity, int writtenCount, int *count)
+template <class Handle> void giveItemCount(Handle **array, int capacity, int writtenCount, int *count)
 {
     if (count)
         *count = writtenCount;
@@ -43,7 +43,7 @@ ZIRK_RESULT giveList(uint32_t owner, Handle **array, int capacity, int *count, E
             if (writtenCount < capacity)
                 array[writtenCount++] = hostPointerOf<Handle>(object.mHandle);
         });
-    finishList(array, capacity, writtenCount, count);
+    giveItemCount(array, capacity, writtenCount, count);
     ZIRK_TRY(addToCaptures<List>(owner, capacity, writtenCount));
     for (int i = 0; i < writtenCount; ++i)
         ZIRK_TRY(addToCaptures<Item>(owner, i, handleOf(array[i])));

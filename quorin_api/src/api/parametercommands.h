@@ -3,13 +3,13 @@
 //
 //     using Owner = Manager; // the object that has the parameters
 //     static uint32_t handleOf(const Owner &);
-//     static ZIRK_RESULT find(Owner &, const char *name, ID *id);
+//     static ZIRK_RESULT findID(Owner &, const char *name, ID *id);
 //     // Returns the value that has this label.
 //     static ZIRK_RESULT getLabelValue(Owner &, ID, const char *label, float *value);
 //     // Fails if the host must not set the parameter.
-//     static ZIRK_RESULT check(Owner &, ID, float value);
+//     static ZIRK_RESULT checkValue(Owner &, ID, float value);
 //     // Clamps the value, and stores it for getters.
-//     static ZIRK_RESULT store(Owner &, ID, float &value);
+//     static ZIRK_RESULT storeValue(Owner &, ID, float &value);
 //     // Changes the parameter that is playing.
 //     static ZIRK_RESULT applyInUpdatePass(Owner &, ID, float value, bool ignoreSeekSpeed);
 //
@@ -23,7 +23,7 @@ template <CommandName Name, class Parameters> struct SetParameterByID : Command<
     float value;
     bool ignoreSeekSpeed;
 
-    ZIRK_RESULT onCall(typename Parameters::Owner &owner) { return Parameters::store(owner, id, value); }
+    ZIRK_RESULT onCall(typename Parameters::Owner &owner) { return Parameters::storeValue(owner, id, value); }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
         return Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed);
@@ -41,7 +41,7 @@ template <CommandName Name, class Parameters> struct SetParameterByIDWithLabel :
     ZIRK_RESULT onCall(typename Parameters::Owner &owner)
     {
         ZIRK_TRY(Parameters::getLabelValue(owner, id, label, &value));
-        return Parameters::store(owner, id, value);
+        return Parameters::storeValue(owner, id, value);
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
@@ -64,8 +64,8 @@ template <CommandName Name, class Parameters> struct SetParameterByName : Comman
     }
     ZIRK_RESULT onCall(typename Parameters::Owner &owner)
     {
-        ZIRK_TRY(Parameters::find(owner, name, &id));
-        return Parameters::store(owner, id, value);
+        ZIRK_TRY(Parameters::findID(owner, name, &id));
+        return Parameters::storeValue(owner, id, value);
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
@@ -84,9 +84,9 @@ template <CommandName Name, class Parameters> struct SetParameterByNameWithLabel
     auto arguments() { return std::tie(name, label, ignoreSeekSpeed); }
     ZIRK_RESULT onCall(typename Parameters::Owner &owner)
     {
-        ZIRK_TRY(Parameters::find(owner, name, &id));
+        ZIRK_TRY(Parameters::findID(owner, name, &id));
         ZIRK_TRY(Parameters::getLabelValue(owner, id, label, &value));
-        return Parameters::store(owner, id, value);
+        return Parameters::storeValue(owner, id, value);
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
@@ -108,7 +108,8 @@ template <CommandName Name, class Parameters> struct SetParametersByIDs : Comman
         for (const bool isStoring : {false, true})
             for (auto &[id, value] : parameters)
                 if (id.data1 != 0 || id.data2 != 0) // an ID of zeros means: skip this value
-                    ZIRK_TRY(isStoring ? Parameters::store(owner, id, value) : Parameters::check(owner, id, value));
+                    ZIRK_TRY(isStoring ? Parameters::storeValue(owner, id, value)
+                                       : Parameters::checkValue(owner, id, value));
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Owner &owner)

@@ -198,7 +198,7 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
 
 // A getter that fails sets its result to 0. For a loading state, 0 means "unloading". This function replaces it by
 // "unloaded".
-inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
+inline ZIRK_RESULT setUnloadedIfFailed(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
         *state = ZIRK_QUORIN_LOADING_STATE_UNLOADED;
