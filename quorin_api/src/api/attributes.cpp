@@ -26,6 +26,7 @@ ZIRK_RESULT checkAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
         ZIRK_REQUIRE(isFinite(*vector), ZIRK_ERR_BAD_ARGUMENT);
     for (const ZIRK_VECTOR *direction : {&forward, &up})
         ZIRK_REQUIRE(direction->x != 0 || direction->y != 0 || direction->z != 0, ZIRK_ERR_BAD_ARGUMENT);
+    // The other checks only log a warning.
     if (!isPositionInRange(attributes.position))
         WARN("Position vector { %g, %g, %g } is out of range.\n", COMPONENTS(attributes.position));
     if (!isUnitVector(forward))

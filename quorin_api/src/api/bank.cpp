@@ -1,4 +1,8 @@
 // The functions with which a host loads and unloads banks and lists their contents.
+//
+// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
+// CALL sets the results to 0 before a getter runs. A command without onCall and onUpdate, such as GetLoadingState, only
+// records the call of a getter in a capture (a file with the host's calls).
 #include "api/finditem.h"
 #include "api/initialstate.h"
 #include "api/listcommands.h"
@@ -8,6 +12,8 @@
 namespace
 {
 // --- Loading. The host's call creates the handle of the bank. The next update pass starts to load the bank.
+// beforeCall() runs first, without the API lock, because copying the host's data can take long. If the call fails after
+// that, undoBeforeCall() frees the copy.
 
 // Called in the update pass. If the handle has become invalid since the host's call, frees the data that the call
 // copied.
@@ -21,8 +27,8 @@ ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
 
 struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 {
-    uint32_t flags;
-    uint32_t bank;
+    uint32_t flags; // a set of ZIRK_QUORIN_LOAD_BANK_FLAGS
+    uint32_t bank;  // handle of the new bank
     Text<512> filename;
 
     auto arguments() { return std::tie(filename, flags, bank); }
@@ -33,13 +39,12 @@ struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
 {
     static constexpr bool kIsReplayable = false; // a capture doesn't contain the host's memory
-    const void *buffer;
-    int length;
-    uint32_t mode;
+    const void *buffer; // the host's memory. With ZIRK_QUORIN_LOAD_MEMORY, beforeCall() replaces it by a copy
+    int length;         // in bytes
+    uint32_t mode;      // a ZIRK_QUORIN_LOAD_MEMORY_MODE
     uint32_t flags;
-    uint32_t bank;
+    uint32_t bank; // handle of the new bank
 
-    // Copies the host's memory without the API lock, because copying a large bank takes long.
     ZIRK_RESULT beforeCall()
     {
         ZIRK_ASSERT(buffer, ZIRK_ERR_BAD_ARGUMENT);
@@ -94,7 +99,7 @@ struct BankInfo : ZIRK_QUORIN_BANK_INFO
         return true;
     }
 };
-// A capture doesn't contain the struct, because its addresses mean nothing outside the process.
+// A capture contains "{}" instead of the struct, because its addresses mean nothing outside the process.
 int ZIRK_FormatArg(char *buffer, int capacity, const BankInfo &)
 {
     return ::ZIRK_FormatArg(buffer, capacity, "{}");
@@ -110,7 +115,7 @@ struct LoadBankCustom : Command<"System::loadBankCustom", Kind::Bank>
     static constexpr bool kIsReplayable = false; // a capture doesn't contain the host's callbacks
     BankInfo info;
     uint32_t flags;
-    uint32_t bank;
+    uint32_t bank; // handle of the new bank
 
     ZIRK_RESULT beforeCall()
     {
@@ -207,10 +212,11 @@ template <class Load, class... Args>
 ZIRK_RESULT loadBank(const HostCall &hostCall, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank,
                      const Args &...args)
 {
-    give(bank, nullptr);
+    give(bank, nullptr); // the host gets null if the call fails
     const auto failWith = [&](ZIRK_RESULT failure)
     { return fail(failure, Kind::System, hostCall, args..., flags, bank); };
-    const RuntimeScope scope(hostCall.handle); // keeps the runtime alive until this call returns
+    // Keeps the runtime alive until this call returns. Outside of the scope, the runtime has already been released.
+    const RuntimeScope scope(hostCall.handle);
     if (!scope.isInside())
         return failWith(ZIRK_ERR_BAD_HANDLE);
     const Runtime *runtime = runtimeOf(hostCall.handle);
@@ -227,9 +233,10 @@ ZIRK_RESULT loadBank(const HostCall &hostCall, ZIRK_QUORIN_LOAD_BANK_FLAGS flags
     return failWith(result);
 }
 
-// --- Sample data. Loads and unloads are counted. Only the first load and the last unload are queued. Commands that the
-// host gives in a callback are executed before those that are already queued. The order must not matter, so each
-// command only looks at the current count, and then loads or unloads the data.
+// --- Sample data. Loads and unloads are counted. Only the first load and the last unload are queued; for all others,
+// onCall returns kSkipUpdate. Commands that the host gives in a callback are executed before those that are already
+// queued. The order must not matter, so each command only looks at the current count, and then loads or unloads the
+// data.
 
 ZIRK_RESULT applySampleLoadCount(ShadowBank &shadow)
 {
@@ -276,8 +283,9 @@ ZIRK_RESULT getPath(ShadowBank &shadow, char *path, int size, int *retrieved)
     return managerOf(shadow.mHandle).lookupPath(shadow.mBank->mID, path, size, retrieved);
 }
 
-// The command for an item in a captured list. It contains the item's ID, so that a replay finds the item even if the
-// banks have changed.
+// In a capture, a list that the host has requested consists of one command for the list and one command for each item.
+// This is the command for an item. It contains the item's ID, so that a replay finds the item even if the banks have
+// changed.
 template <CommandName Name, class Items> struct ListItemByID : Command<Name, Items::Shadow::kKind>
 {
     int index;
@@ -297,7 +305,7 @@ struct Events
     template <class Step> static void each(const BankModels &models, Step step)
     {
         for (EventModel *event : models.all<EventModel>())
-            if (event->mFlags & EventModel::TopLevel)
+            if (event->mFlags & EventModel::TopLevel) // only other events can play the rest
                 step(*event);
     }
 };
@@ -312,7 +320,7 @@ struct Buses
         const auto visitBuses = [&](auto buses)
         {
             for (BusModel *bus : buses)
-                if (bus->isGlobal())
+                if (bus->isGlobal()) // the rest are tracks of events
                     step(*bus);
         };
         visitBuses(models.all<GroupBusModel>());
@@ -424,7 +432,7 @@ struct GetSampleLoadingState : Command<"Bank::getSampleLoadingState">
 
 ZIRK_RESULT getLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE &state)
 {
-    const ZIRK_RESULT loadResult = shadow.getLoadingState(state);
+    const ZIRK_RESULT loadResult = shadow.getLoadingState(state); // if the load has failed, the reason
     ZIRK_TRY(addToCaptures<GetLoadingState>(shadow.mHandle, int(state)));
     return loadResult;
 }
@@ -457,8 +465,8 @@ static void printLoad(CommandPrinter &printer, const ShadowBank &bank)
     print<BankLoadedMarker>(printer, runtime, bank.isLoaded() ? bank.mBank->mID : ZIRK_GUID{}, bank.mHandle, ZIRK_OK);
 }
 
-// Writes those items for which the host has a handle. `index` counts them. `shadowOf` returns the shadow of a model, or
-// null if the host has no handle.
+// Writes those items for which the host has a handle. `index` is the index of the next item in the capture's list.
+// `shadowOf` returns the shadow of a model, or null if the host has no handle.
 template <class Items, class Models, class ShadowOf>
 static void printItems(CommandPrinter &printer, const ShadowBank &bank, int &index, const Models &models,
                        ShadowOf shadowOf)

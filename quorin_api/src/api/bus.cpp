@@ -1,4 +1,6 @@
 // The functions of buses and VCAs that a host can call.
+//
+// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
 #include "api/initialstate.h"
 #include "capture/asynccommandplayback.h"
 
@@ -75,7 +77,7 @@ struct SetMute : Command<"Bus::setMute">
 
 struct SetPortIndex : Command<"Bus::setPortIndex">
 {
-    uint64_t index;
+    uint64_t index; // of the device that the port plays on, such as the speaker of a game controller
 
     ZIRK_RESULT onCall(ShadowBus &shadow)
     {
@@ -96,9 +98,10 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
     }
 };
 
-// Locks or unlocks the channel group of the bus. Commands that the host gives in a callback are executed before those
-// that are already queued. The order must not matter, so each command applies the newest request of the host
-// (mIsLocked), not its own.
+// While the host has locked the channel group of a bus, the group exists even if nothing plays through the bus. This
+// function locks or unlocks the group. Commands that the host gives in a callback are executed before those that are
+// already queued. The order must not matter, so each command applies the newest request of the host (mIsLocked), not
+// its own.
 ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
     const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager);
@@ -113,6 +116,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
         return ZIRK_OK;
     }
     BusInstance *bus;
+    // Without an event (nullptr), this function returns a bus of the mixer, not a track.
     const ZIRK_RESULT result = playback.acquireBusInstance(shadow.bus().mID, nullptr, &bus);
     if (result == ZIRK_OK)
         bus->updateShadow();
@@ -154,7 +158,9 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         FirstFailure result;
         for (EventInstance *event : events)
             result.note(event->stop(stopMode));
-        if (BusInstance *remaining = shadow.playingInstance()) // null if no other event uses the bus
+        // Clears the effects of paused buses. Otherwise, the tails of the stopped events would be heard after the
+        // pause.
+        if (BusInstance *remaining = shadow.playingInstance()) // null if nothing else uses the bus
             result.note(remaining->resetPausedDSPs());
         return result;
     }
@@ -190,6 +196,7 @@ struct SetVCAVolume : Command<"VCA::setVolume">
     }
 };
 
+// Only records the call of the getter in a capture.
 struct GetChannelGroup : Command<"Bus::getChannelGroup">
 {
     const void *group;
@@ -230,7 +237,8 @@ void printState(CommandPrinter &printer, const ShadowVCA &vca)
         print<SetVCAVolume>(printer, vca.mHandle, vca.mVolume);
 }
 
-// A replay calls this function before it changes a setting (capture/asynccommandplayback.h).
+// A replay calls this function before it changes a setting, and restores the old value when it ends
+// (capture/asynccommandplayback.h).
 bool readSetting(const QueuedCommand &command, ArgumentWriter &value)
 {
     if (const ShadowVCA *vca = findObject<ShadowVCA>(command.object);

@@ -1,6 +1,6 @@
 #include "api/call.h"
 
-// Finds the argument's name in `hostCall.argumentNames`, a list such as "name, value".
+// The log shows the argument's name, which is in `hostCall.argumentNames`, a list such as "name, value".
 ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
 {
     const char *name = hostCall.argumentNames;

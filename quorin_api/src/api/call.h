@@ -216,6 +216,7 @@ ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (*function)(Objec
 {
     return callObject<Object, P...>(usesAPILock, function, hostCall, args...);
 }
+// These two functions run a getter for the host: with the API lock, and without it.
 template <auto Method, class... Args> ZIRK_RESULT call(const HostCall &hostCall, const Args &...args)
 {
     return callMethodOrFunction(true, Method, hostCall, args...);
@@ -263,7 +264,7 @@ template <class C, class... Args> ZIRK_RESULT call(const HostCall &hostCall, con
     const auto fields = argumentsOf(command.fields);
     const int missingIndex =
         std::apply([&](auto &...each) { return findMissingArgument(setField(each, args)...); }, fields);
-    const auto work = [&] { return runCommand(command.trim()); };
+    const auto work = [&] { return runCommand(command.trim()); }; // trim: without the unused bytes of a text or list
     ZIRK_RESULT result = missingIndex < 0 ? ZIRK_OK : refuseArgument(hostCall, missingIndex);
     if constexpr (hasBeforeCall)
     {

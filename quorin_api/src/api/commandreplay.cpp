@@ -1,4 +1,8 @@
 // The functions with which a host records its calls in a file (a capture), and replays such a file.
+//
+// Captures and replays may only be added and removed while no update pass runs. So these functions take a
+// PassLockScope. It contains the API lock, but must take another lock first. For this reason, their exported methods
+// use CALL_UNLOCKED (api/call.h), which doesn't take the API lock.
 #include "api/shadowevent.h"
 #include "capture/asynccommandplayback.h"
 #include "capture/asynccommandprinter.h"
@@ -11,10 +15,11 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
 {
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
     AsyncManager &commands = *manager.mAsyncManager;
-    const AsyncManager::PassLockScope lock(commands); // no update pass may run while the captures change
-    ZIRK_TRY(lock.result());
-    // A second capture could write to the same file. ZIRK_ERR_BANK_LOADED is the result that the public headers promise
-    // in this case, though no bank is involved.
+    const AsyncManager::PassLockScope lock(commands);
+    ZIRK_TRY(lock.result()); // fails in a callback that must not block
+    // mPrimaryPrinter is the host's capture. Tools may have others. A second capture of the host could write to the
+    // same file. ZIRK_ERR_BANK_LOADED is the result that the public headers promise in this case, though no bank is
+    // involved.
     ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED);
     Owned<AsyncCommandFilePrinter> printer = make<AsyncCommandFilePrinter>(manager);
     ZIRK_ASSERT_TEXT(printer, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -76,7 +81,7 @@ ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLA
     ZIRK_TRY(lock.result());
     ZIRK_TRY(manager.mHandles.add(*playback));
     const uint32_t handle = playback->mHandle;
-    ZIRK_TRY(commands.addCommandSource(std::move(playback)));
+    ZIRK_TRY(commands.addCommandSource(std::move(playback))); // from now on, each update pass updates the replay
     replay = hostPointerOf<Quorin::CommandReplay>(handle);
     return ZIRK_OK;
 }

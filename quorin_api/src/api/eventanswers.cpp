@@ -14,7 +14,7 @@ class AnswerWalk final : public ContentWalk
 {
 public:
     // `getterName` is shown in warnings about missing events: "is3D", "isOneShot" or "isStream". Without
-    // `visitsTimelines`, the walk leaves out the instruments on timelines, except for nested events.
+    // `visitsTimelines`, the walk leaves out the instruments on timelines, except for those that play nested events.
     AnswerWalk(const ModelRegistry &models, const char *getterName, bool visitsTimelines)
         : ContentWalk(models), mGetterName(getterName), mVisitsTimelines(visitsTimelines)
     {
@@ -61,7 +61,9 @@ private:
 struct Panner
 {
     uint32_t type; // a ZIRK_DSP_TYPE
-    int blend;     // the 3D blend: at 0, the panner works in 2D. -1 for a panner that always works in 3D
+    // Index of the 3D blend. If the value of this parameter is 0, the panner works in 2D. The index is -1 for a panner
+    // without this parameter, which always works in 3D.
+    int blend;
     int extentMode, soundSize, minimumDistance;
 };
 constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};
@@ -95,7 +97,7 @@ bool is3DEffect(DSPEffectModel &effect)
 {
     const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
     if (builtIn && builtIn->mDSPType == ZIRK_DSP_TYPE_PAN)
-        return floatParameterOf(effect, kPanners[0].blend) > 0;
+        return floatParameterOf(effect, kPanners[0].blend) > 0; // kPanners[0] describes this type
     for (const EffectParameterValue &parameter : effect.mParameters)
         if (parameter.mType == EffectParameterValue::Type::Data &&
             (parameter.mDataType == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES ||
@@ -119,8 +121,8 @@ bool is3DEvent(const ModelRegistry &models, const EventModel &event)
     return isSpatial;
 }
 
-// Returns whether the event's own timeline never ends by itself: it loops, which is a transition backwards, or it stops
-// at a sustain point.
+// Returns whether the event itself never ends, whatever its instruments do: it has the flag for that, its timeline
+// loops (a transition leads backwards), or its timeline stops at a sustain point.
 bool isEndless(const ModelRegistry &models, const EventModel &event)
 {
     if (event.mFlags & EventModel::DoesNotEnd)
@@ -138,12 +140,13 @@ bool isEndless(const ModelRegistry &models, const EventModel &event)
 // Returns whether the instrument plays until something stops it.
 bool isEndless(const InstrumentModel &instrument)
 {
-    if (instrument.mType == ModelType::CommandInstrument)
+    if (instrument.mType == ModelType::CommandInstrument) // only starts or stops an event, or changes a parameter
         return false;
     if (instrument.mType == ModelType::EffectInstrument || instrument.mLoopCount == InstrumentModel::kEndless)
         return true;
     if (const auto *silence = modelAs<const SilenceInstrumentModel>(&instrument))
         return silence->mLengthMs < 0;
+    // A scatterer starts sounds at random intervals.
     const auto *scatterer = modelAs<const ScattererInstrumentModel>(&instrument);
     return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kEndlessCount;
 }

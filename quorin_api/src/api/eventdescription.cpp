@@ -1,4 +1,6 @@
 // The functions of an event (not of its instances) that a host can call.
+//
+// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
 #include "api/initialstate.h"
 #include "api/listcommands.h"
 
@@ -6,7 +8,7 @@ namespace
 {
 struct CreateInstance : Command<"EventDescription::createInstance", Kind::EventInstance>
 {
-    uint32_t instance;
+    uint32_t instance; // handle of the new instance
 
     ZIRK_RESULT onCall(ShadowEventDescription &shadow) { return shadow.addInstanceShadow(&instance); }
     ZIRK_RESULT onUpdate(ShadowEventDescription &shadow) { return shadow.createPlayingInstance(instance); }
@@ -24,8 +26,8 @@ struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
     }
 };
 
-// The model has two counts of the host's loads. One changes in the host's call (...Shadow), for getters, and the other
-// one in the next update pass, which loads or unloads the data.
+// The host's loads are counted twice: immediately, for getters (incrementEventLoadCountShadow), and again in the next
+// update pass, which then loads or unloads the data (incrementEventLoadCount).
 struct LoadSampleData : Command<"EventDescription::loadSampleData">
 {
     ZIRK_RESULT onCall(ShadowEventDescription &shadow)
@@ -50,6 +52,7 @@ struct UnloadSampleData : Command<"EventDescription::unloadSampleData">
 using GetInstanceCount = CountCommand<"EventDescription::getInstanceCount">;
 using GetInstanceList = ListCommand<"EventDescription::getInstanceList">;
 using GetInstanceListItem = ListItemCommand<"EventDescription::getInstanceListItem">;
+// Only records the call of the getter in a capture.
 struct GetSampleLoadingState : Command<"EventDescription::getSampleLoadingState">
 {
     int state;

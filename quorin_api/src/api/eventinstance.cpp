@@ -1,4 +1,8 @@
 // The functions of an event instance that a host can call.
+//
+// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
+// startForHost(), keyOffForHost() and seekForHost() wait until all calls of the same frame are executed. So the order
+// in which the host sets parameters and starts an event doesn't matter.
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "api/parametercommands.h"
@@ -41,7 +45,7 @@ struct Stop : Command<"EventInstance::stop">
 };
 
 // Executes a pending call of the host: calls `step` with the playing instance. Then the call no longer counts as
-// pending.
+// pending. If `step` leads to a callback of the host, `executing` lets getters return the new state there.
 template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*pendingCalls, Step step)
 {
     Manager &manager = shadow.description().manager();
@@ -72,7 +76,7 @@ ZIRK_RESULT Stop::onUpdate(Shadow &shadow)
 
 struct Release : Command<"EventInstance::release">
 {
-    ZIRK_RESULT onCall(Shadow &) { return ZIRK_OK; }
+    ZIRK_RESULT onCall(Shadow &) { return ZIRK_OK; } // only refuses an invalid handle
     ZIRK_RESULT onUpdate(EventInstance &event)
     {
         event.release();
@@ -170,8 +174,8 @@ struct SetReverbLevel : Command<"EventInstance::setReverbLevel">
 
 struct SetProperty : Command<"EventInstance::setProperty">
 {
-    int index; // a ZIRK_QUORIN_EVENT_PROPERTY
-    float value;
+    int index;   // a ZIRK_QUORIN_EVENT_PROPERTY
+    float value; // -1 for the event's own value
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
@@ -211,7 +215,7 @@ struct Set3DAttributes : Command<"EventInstance::set3DAttributes">
 
 struct SetListenerMask : Command<"EventInstance::setListenerMask">
 {
-    uint32_t mask;
+    uint32_t mask; // one bit for each listener that can hear the event
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
@@ -295,7 +299,7 @@ ZIRK_RESULT setPlayingParameter(const ShadowParameter &parameter, float value)
     EventInstance *event = parameter.instance->playingInstance();
     ZIRK_REQUIRE(event, ZIRK_ERR_BAD_HANDLE);
     ParameterInstance *playingParameter = event->findParameterByModel(parameter.model->mID);
-    return playingParameter ? playingParameter->setValue(false, value) : ZIRK_OK;
+    return playingParameter ? playingParameter->setValue(false, value) : ZIRK_OK; // false: uses the seek speed
 }
 
 struct GetParameter : Command<"EventInstance::getParameter", Kind::ParameterInstance>
@@ -376,6 +380,7 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
 
 // --- Getters
 
+// These two commands only record the call of a getter in a capture.
 struct GetDescription : Command<"EventInstance::getDescription">
 {
     uint32_t description;
@@ -416,6 +421,7 @@ template struct Queued<SetParameterValuesByIndices>;
 void printState(CommandPrinter &printer, Shadow &instance)
 {
     const uint32_t handle = instance.mHandle;
+    // isReadOnly(true) is also true for global parameters, which printGlobalParameters() writes.
     for (const ShadowParameter &parameter : instance.mParameters)
         if (!parameter.model->isReadOnly(true) && parameter.value != parameter.model->defaultValue())
             print<SetByName>(printer, handle, parameter.model->mName.text(), parameter.value, false);
@@ -437,7 +443,7 @@ void printState(CommandPrinter &printer, Shadow &instance)
             print<SetProperty>(printer, handle, i, instance.mProperties[i]);
 
     const EventInstance &event = *instance.playingInstance();
-    // A restart begins at position 0, so the current position doesn't matter then.
+    // If the host has just restarted the event, it will begin at position 0, and its current position doesn't matter.
     const bool willRestart =
         !event.isStopped() && instance.mWasLastCallStart && instance.mPendingStartsAndStops.count > 0;
     const int position = int(event.timelinePosition() / kTicksPerMs);

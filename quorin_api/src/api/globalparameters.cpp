@@ -1,4 +1,6 @@
 // The functions for global parameters, which have one value for the whole runtime.
+//
+// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
 #include "api/initialstate.h"
 #include "api/listcommands.h"
 #include "api/parametercommands.h"
@@ -98,6 +100,7 @@ using SetByNameWithLabel = SetParameterByNameWithLabel<"System::setParameterByNa
 ZIRK_RESULT describeGlobalParameter(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
 {
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+    // `true`: the host can set global parameters with the methods of System.
     return describeParameter(parameter->parameterModel(), publicID(parameter->parameterModel()), true, description);
 }
 

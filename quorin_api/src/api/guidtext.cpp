@@ -22,8 +22,8 @@ ZIRK_RESULT parseGUID(const char *text, ZIRK_GUID *id)
     int textIndex = 1;
     for (unsigned char &byte : bytes)
     {
-        if (textIndex == 9 || textIndex == 14 || textIndex == 19 ||
-            textIndex == 24) // skips the '-' between two groups of digits
+        // Skips the '-' between two groups of digits.
+        if (textIndex == 9 || textIndex == 14 || textIndex == 19 || textIndex == 24)
             ++textIndex;
         const int high = digitOf(text[textIndex]), low = digitOf(text[textIndex + 1]);
         if (high < 0 || low < 0)

@@ -4,7 +4,7 @@
 
 void printInitialState(Manager &manager, AsyncCommandPrinter &printer)
 {
-    printer.startFrame(true);
+    printer.startFrame(true); // `true`: the frame contains commands
     printer.printComment("# Printing initial instance state\n");
     manager.eachBank([&](const ShadowBank &bank) { printState(printer, bank); });
     printFlushSampleLoading(printer, manager);

@@ -1,4 +1,6 @@
-// The listeners of a runtime: the positions from which its players hear the sound.
+// The listeners of a runtime: the positions in the game's world from which the players of the game hear the sound.
+//
+// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "runtime/give.h"
@@ -42,7 +44,8 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
     ZIRK_VECTOR attenuationPosition; // from where the distances to events are measured
     bool hasAttenuationPosition;     // if false, distances are measured from the position in `attributes`
 
-    // Captures contain the index since version 1.06, and the attenuation position since version 2.01.
+    // Returns whether a capture of this library version contains the argument. Captures contain the index since version
+    // 1.06, and the attenuation position since version 2.01.
     bool hasArgument(int argument, uint32_t version) const
     {
         return argument == 1 || version >= (argument == 0 ? 0x00010600 : 0x00020100);
@@ -62,10 +65,11 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
     {
         PlaybackListener &listener = manager.mPlayback->mListeners[index];
         ZIRK_3D_ATTRIBUTES &current = listener.attributes;
+        // The old `up` stays if the new one is parallel to `forward`.
         current = sanitizeAttributes(attributes, current.up);
         listener.attenuationPosition = sanitizePosition(attenuationPosition);
         listener.hasAttenuationPosition = hasAttenuationPosition;
-        listener.hasChanged = listener.isPlaced = true;
+        listener.hasChanged = listener.isPlaced = true; // isPlaced: the host has set the position
         return manager.mSystem->set3DListenerAttributes(index, &current.position, &current.velocity, &current.forward,
                                                         &current.up);
     }

@@ -3,10 +3,11 @@
 //
 //     using Owner = Manager; // the object that has the parameters
 //     static uint32_t handleOf(const Owner &);
+//     // Finds the ID of the parameter with this name.
 //     static ZIRK_RESULT findID(Owner &, const char *name, ID *id);
 //     // Returns the value that has this label.
 //     static ZIRK_RESULT getLabelValue(Owner &, ID, const char *label, float *value);
-//     // Fails if the host must not set the parameter.
+//     // Fails if the host must not set the parameter, or if `value` is not a finite number.
 //     static ZIRK_RESULT checkValue(Owner &, ID, float value);
 //     // Clamps the value, and stores it for getters.
 //     static ZIRK_RESULT storeValue(Owner &, ID, float &value);
