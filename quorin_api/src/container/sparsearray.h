@@ -55,11 +55,11 @@ private:
     {
         if (mActiveLoops > 0 || mItems.count() <= 2 * mCount)
             return;
-        int count = 0;
+        int newCount = 0;
         for (T *item : mItems)
             if (item)
-                mItems[indexOf(item) = count++] = item;
-        mItems.resize(count);
+                mItems[indexOf(item) = newCount++] = item;
+        mItems.resize(newCount);
     }
 
     DynamicArray<T *> mItems;

@@ -69,13 +69,13 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
 ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 {
     EventContainer *container = mSystem.findContainer(commandModel().mTarget);
-    LocalArray<EventInstance *, 64> events; // copied, because the host may start other events in callbacks
+    LocalArray<EventInstance *, 64> eventsToStop; // copied, because the host may start other events in callbacks
     if (container)
         for (EventInstance *event : container->mInstances)
             if (!event->isStopped() && !event->parentEvent())
-                ZIRK_TRY(events.pushBack(event));
+                ZIRK_TRY(eventsToStop.pushBack(event));
     FirstFailure result;
-    for (EventInstance *event : events)
+    for (EventInstance *event : eventsToStop)
         result.note(event->stop(mode));
     return result;
 }

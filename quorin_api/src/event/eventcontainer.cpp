@@ -17,23 +17,24 @@ bool EventContainer::countsForLimit(EventInstance &event)
            event.state() <= EventInstance::State::Releasing && !event.isAboutToEnd() && !event.hasPlayedOut();
 }
 
-// The limit for an instance that plays from `start` to `end`, in mixer samples from now. Only instances that play in
-// this span count. All instances are first scheduled up to `start`. They are counted only afterwards, because the
-// scheduling may call the host, which may end some of them.
-EventLimit EventContainer::limitFor(double start, double end)
+// The limit for an instance that plays from `samplesUntilStart` to `samplesUntilEnd`, in mixer samples from now. Only
+// instances that play in this span count. All instances are first scheduled up to `samplesUntilStart`. They are counted
+// only afterwards, because the scheduling may call the host, which may end some of them.
+EventLimit EventContainer::limitFor(double samplesUntilStart, double samplesUntilEnd)
 {
     mPlaying.each(
         [&](EventInstance *event)
         {
             if (countsForLimit(*event))
-                event->scheduleAheadBySamples(start); // if this fails, the event counts until it has stopped
+                event->scheduleAheadBySamples(samplesUntilStart); // an event for which this fails still counts
         });
     const auto forEachRival = [&](auto step)
     {
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (countsForLimit(*event) && event->samplesUntilEnd() > start && event->samplesUntilStart() < end)
+                if (countsForLimit(*event) && event->samplesUntilEnd() > samplesUntilStart &&
+                    event->samplesUntilStart() < samplesUntilEnd)
                     step(*event);
             });
     };
@@ -82,12 +83,12 @@ void EventContainer::onStopped(EventInstance &event)
 // limit.
 bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const
 {
-    const auto isPreferred = [&](const EventSpan &other)
+    const auto isPreferredAtStart = [&](const EventSpan &other)
     {
-        return other.start <= span.start && other.end > span.start && other.event != span.event &&
-               isMoreImportant(mModel.mStealingMode, *other.event, *span.event);
+        return other.samplesUntilStart <= span.samplesUntilStart && other.samplesUntilEnd > span.samplesUntilStart &&
+               other.event != span.event && isMoreImportant(mModel.mStealingMode, *other.event, *span.event);
     };
-    return std::ranges::count_if(others, isPreferred) < mModel.mMaxInstances;
+    return std::ranges::count_if(others, isPreferredAtStart) < mModel.mMaxInstances;
 }
 
 // Instances that fade out, or of which only effect tails are heard, are not changed. An instance that has not started
@@ -122,10 +123,10 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     // The list is sorted into four parts: instances that play and are heard, those that play and become virtual, those
     // that wait for their start and will be heard, and those that wait and become virtual.
     EventSpan *const firstWaiting =
-        std::partition(spans.begin(), spans.end(), [](const EventSpan &span) { return span.start <= 0; });
+        std::partition(spans.begin(), spans.end(), [](const EventSpan &span) { return span.samplesUntilStart <= 0; });
     if (firstWaiting != spans.end())
         for (EventSpan &span : spans)
-            span.end = span.event->samplesUntilEnd();
+            span.samplesUntilEnd = span.event->samplesUntilEnd();
     EventSpan *const firstUnheard = spans.begin() + std::min<ptrdiff_t>(maxInstances, firstWaiting - spans.begin());
     std::nth_element(spans.begin(), firstUnheard, firstWaiting,
                      [&](const EventSpan &a, const EventSpan &b)
@@ -135,9 +136,9 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
                                                               return willBeHeard(span, {spans.begin(), spans.end()});
                                                           });
 
-    const uint32_t stopsBefore = mStopCount;
+    const uint32_t stopCountBefore = mStopCount;
     for (EventSpan *end = spans.end(); end != spans.begin(); --end)
-        if (const EventSpan *span = end - 1; mStopCount == stopsBefore || mPlaying.contains(span->event))
+        if (const EventSpan *span = end - 1; mStopCount == stopCountBefore || mPlaying.contains(span->event))
             result.note(
                 span->event->setVirtual(span >= firstWaitingUnheard || (span >= firstUnheard && span < firstWaiting)));
     return result;

@@ -8,7 +8,7 @@
 struct EventSpan
 {
     EventInstance *event;
-    double start, end;
+    double samplesUntilStart, samplesUntilEnd;
 };
 
 class EventContainer : public SparseItem
@@ -41,8 +41,8 @@ public:
 
 private:
     static bool countsForLimit(EventInstance &event);
-    // Counts the instances that play between `start` and `end`, in mixer samples from now.
-    EventLimit limitFor(double start, double end);
+    // Counts the instances that play between the two times, which are in mixer samples from now.
+    EventLimit limitFor(double samplesUntilStart, double samplesUntilEnd);
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesUntilStart(), event.samplesUntilEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
