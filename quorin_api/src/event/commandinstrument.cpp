@@ -1,4 +1,5 @@
-// An instrument that starts or stops events, or sets a parameter.
+// An instrument that starts or stops events, or sets a parameter. mTarget in its model is the ID of that event or
+// parameter.
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
@@ -58,9 +59,9 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
     case CommandInstrumentModel::StopEventImmediately:
         return stopEvents(StopMode_AtNextUpdate);
     case CommandInstrumentModel::SetParameter:
-        return parameter ? parameter->setValue(false, mValue) : ZIRK_OK;
+        return parameter ? parameter->setValue(/*resetSeek*/ false, mValue) : ZIRK_OK;
     case CommandInstrumentModel::IncrementParameter:
-        return parameter ? parameter->setValue(false, parameter->value() + mValue) : ZIRK_OK;
+        return parameter ? parameter->setValue(/*resetSeek*/ false, parameter->value() + mValue) : ZIRK_OK;
     default:
         return startEvent();
     }
@@ -72,7 +73,7 @@ ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
     LocalArray<EventInstance *, 64> eventsToStop; // copied, because the host may start other events in callbacks
     if (container)
         for (EventInstance *event : container->mInstances)
-            if (!event->isStopped() && !event->parentEvent())
+            if (!event->isStopped() && !event->parentEvent()) // nested events are stopped by their parent's instrument
                 ZIRK_TRY(eventsToStop.pushBack(event));
     FirstFailure result;
     for (EventInstance *event : eventsToStop)
@@ -102,7 +103,9 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     newEvent->release(); // the event plays to its end without an owner
     newEvent->set3DAttributes(mEventInstance.state3D().attributes);
     newEvent->setListenerMask(mEventInstance.state3D().listenerMask);
-    mSystem.deferStart(*newEvent); // the host is told first, and may stop the event before it starts
+    // Before the event starts, callbacks tell the host about it, and the host may stop it there. This removes the
+    // deferred start. Then removeDeferredStart returns false below, and the event doesn't start.
+    mSystem.deferStart(*newEvent);
     if (mSystem.mObserver)
         ZIRK_TRY(mSystem.mObserver->onEventStarted(*newEvent, mEventInstance));
     if (!(model->mFlags & EventModel::NoPreload))

@@ -1,5 +1,7 @@
-// All instances of one event, and the limit on how many of them play. Nested events are scheduled ahead, so an instance
-// may start and end in the future.
+// All instances of one event, and the limit on how many of them play. When the limit is reached, the stealing mode of
+// the event decides what happens: the new instance doesn't start, another one (the victim) stops, or the least audible
+// ones become virtual: they are muted, but continue to play. Nested events are scheduled ahead, so an instance may
+// start and end in the future.
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
 #include "runtime/firstfailure.h"
@@ -28,7 +30,7 @@ EventLimit EventContainer::limitFor(double samplesUntilStart, double samplesUnti
             if (countsForLimit(*event))
                 event->scheduleAheadBySamples(samplesUntilStart); // an event for which this fails still counts
         });
-    const auto forEachRival = [&](auto step)
+    const auto forEachRival = [&](auto step) // rivals: the instances that count for the limit
     {
         mPlaying.each(
             [&](EventInstance *event)
@@ -54,7 +56,8 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     if (!isFull())
         return true;
     const EventLimit limit = limitFor(event);
-    if (EventInstance *victim = limit.victim()) // the bus's limit no longer counts an instance in its release
+    // If the victim is already in its release, the bus no longer counts it, and gets no more room when it stops.
+    if (EventInstance *victim = limit.victim())
         *makesRoomOnBus = victim->inputBus() == event.inputBus() && victim->countsOnBuses();
     return limit.admits(event);
 }
@@ -79,8 +82,8 @@ void EventContainer::onStopped(EventInstance &event)
         mSystem.mActiveContainers.remove(this);
 }
 
-// Whether the instance will be heard when it starts: the number of more important instances must then be below the
-// limit.
+// Whether the instance will be heard when it starts: the number of more important instances that play at that time must
+// be below the limit.
 bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const
 {
     const auto isPreferredAtStart = [&](const EventSpan &other)
@@ -136,6 +139,8 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
                                                               return willBeHeard(span, {spans.begin(), spans.end()});
                                                           });
 
+    // From the last to the first, so that instances become virtual before others are heard again. setVirtual may call
+    // the host, which may stop and destroy other instances. So after a stop, contains() checks each instance.
     const uint32_t stopCountBefore = mStopCount;
     for (EventSpan *end = spans.end(); end != spans.begin(); --end)
         if (const EventSpan *span = end - 1; mStopCount == stopCountBefore || mPlaying.contains(span->event))

@@ -23,7 +23,7 @@ public:
     // Whether the instance limit lets the event start. `makesRoomOnBus` is set to true if another instance has to stop
     // for that, and plays through the same bus.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
-    ZIRK_RESULT onStarted(EventInstance &event); // also stops instances that must make room for the event
+    ZIRK_RESULT onStarted(EventInstance &event); // also stops other instances if the limit is exceeded
     void onStopped(EventInstance &event);
     ZIRK_RESULT update();
     ZIRK_RESULT cacheClocks();
