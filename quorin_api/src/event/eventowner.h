@@ -29,7 +29,8 @@ protected:
     ~EventOwner() = default;
 };
 
-// The shadow of an event instance. The host's threads may read mPublishedValues at any time.
+// The shadow of an event instance, in the form in which the instance knows it. The class ShadowEventInstance implements
+// it. The host's threads may read mPublishedValues at any time.
 class EventShadow : public EventOwner
 {
 public:

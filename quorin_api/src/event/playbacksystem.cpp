@@ -1,4 +1,7 @@
-// The update pass over everything that plays, and the objects that all events share.
+// The update pass over everything that plays, and the objects that all events share. An EventContainer owns the
+// instances of one event. Starts, seeks and key-offs are deferred: they wait until all calls of the host are carried
+// out. A pass has several phases (PlaybackCore::Phase). mObserver is told when a phase ends, because the replay of a
+// capture repeats each call in the phase in which the host made it.
 #include "event/playbacksystem.h"
 #include "core/systemcore.h"
 #include "instrument/playlistorder.h"
@@ -28,8 +31,8 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     ZIRK_TRY(master->getDSPClock(&mLastUpdateClock, nullptr));
     mMasterClock = mLastUpdateClock;
 
-    // The lookahead is at least 4800 ticks (100 ms). It must reach the end of the next block, which may be long at a
-    // low sample rate, and the end of a fade that begins in that block.
+    // Without an update thread, the lookahead is at least 4800 ticks (100 ms). It must reach the end of the next block,
+    // which may be long at a low sample rate, and the end of a fade that begins in that block.
     const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.toTicks(mDSPBufferLength + kFadeClocks) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
@@ -138,7 +141,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     }
     // Must come before the update of the events, because modulators of events and instruments may use this clock.
     mModulators->advance(mMasterClock);
-    result.note(finishFadedStops());
+    result.note(finishStopsAfterFade());
     result.note(returnProgrammerSounds());
     mActiveContainers.each(
         [&](EventContainer *container)
@@ -166,7 +169,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(sumMemoryUsage());
     mPhase = HostCalls;
 
-    if (timer)
+    if (timer) // measures only the event runtime, not the engine's own update
         timer->setPaused(true);
     result.note(mSystem->update());
     if (timer)
@@ -208,7 +211,7 @@ ZIRK_RESULT PlaybackSystem::startDeferredEvents()
     return result;
 }
 
-ZIRK_RESULT PlaybackSystem::finishFadedStops()
+ZIRK_RESULT PlaybackSystem::finishStopsAfterFade()
 {
     FirstFailure result;
     while (EventInstance *event = mFadingEvents.first())
@@ -231,7 +234,8 @@ ZIRK_RESULT PlaybackSystem::returnProgrammerSounds()
 ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 {
     FirstFailure result;
-    mModulatedProperties.each( // the list may change in the loop: a parameter may start an event, which may end others
+    // The list may change in the loop, because a modulated parameter may start and end events.
+    mModulatedProperties.each(
         [&](PlaybackProperty *property)
         {
             bool isStillActive = false;
@@ -244,12 +248,12 @@ ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 
 // --- CPU time and memory.
 
-template <class Step> void PlaybackSystem::eachRootEvent(Step step)
+template <class Callback> void PlaybackSystem::eachRootEvent(Callback callback)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
             if (!event->parentEvent())
-                step(*event);
+                callback(*event);
 }
 
 void PlaybackSystem::sumTimeUsage()
@@ -433,7 +437,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, P
         found = created.release();
         ZIRK_TRY(mGlobalParameters.pushBack(found));
     }
-    give(parameter, found);
+    give(parameter, found); // `parameter` may be null
     return ZIRK_OK;
 }
 
@@ -477,6 +481,7 @@ void PlaybackSystem::destroyInstances(EventContainer &container)
 
 void PlaybackSystem::onBankUnload(const RuntimeBankModel &bank)
 {
+    // An event that is also in another loaded bank continues to play.
     for (const EventModel *event : bank.mModels.all<EventModel>())
         if (EventContainer *container = event->mBankCount == 1 ? findContainer(event->mID) : nullptr)
             destroyInstances(*container);
@@ -492,6 +497,7 @@ void PlaybackSystem::onBankUnload(const RuntimeBankModel &bank)
 ZIRK_RESULT PlaybackSystem::onBankLoaded()
 {
     FirstFailure result;
+    // Buses, effects and parameters of this bank may be missing in objects that already play.
     result.note(connectMissingParts());
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);

@@ -40,10 +40,10 @@ public:
     // the end of a pass.
     ZIRK_RESULT createEventInstance(const Ref<EventModel> &id, EventInstance **instance);
     EventContainer *findContainer(const ZIRK_GUID &event) const { return mContainers.get(event); }
-    template <class Step> void eachContainer(Step step)
+    template <class Callback> void eachContainer(Callback callback)
     {
         for (auto container = mContainers.begin(); container.isValid(); container.advance())
-            step(*container->value);
+            callback(*container->value);
     }
     ZIRK_RESULT getOrCreateContainer(const EventModel &model, EventContainer **container);
     void releaseAllEvents();      // also stops all events
@@ -51,14 +51,14 @@ public:
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped immediately; their last block still fades out
     IntrusiveList<EventInstance, InBorrowing> mBorrowingEvents; // have programmer sounds to give back to the host
-    // Calls `step` with each event that plays through the bus or through its inputs. `step` must not start or stop
-    // events.
-    template <class Step> static void eachEventThrough(const BusInstance &bus, const Step &step)
+    // Calls `callback` with each event that plays through the bus or through its inputs. `callback` must not start or
+    // stop events.
+    template <class Callback> static void eachEventThrough(const BusInstance &bus, const Callback &callback)
     {
         for (PlayingEvent *event : bus.mPlayingEvents)
-            step(static_cast<EventInstance &>(*event));
+            callback(static_cast<EventInstance &>(*event));
         for (const BusInstance *input : bus.inputs())
-            eachEventThrough(*input, step);
+            eachEventThrough(*input, callback);
     }
     // Counts the events that play through the bus, for the bus's limit. `newcomer` is an event that is about to start,
     // and is not counted. It may be null.
@@ -147,8 +147,8 @@ private:
     void adaptLookahead(Ticks ticksSinceLastPass);
     void reportLostLoops(); // warns if endless loops have lost their channels to other sounds
     ZIRK_RESULT returnProgrammerSounds();
-    ZIRK_RESULT finishFadedStops();                      // for events in mFadingEvents whose last block has faded out
-    template <class Step> void eachRootEvent(Step step); // events that are not nested in another one
+    ZIRK_RESULT finishStopsAfterFade(); // for events in mFadingEvents whose last block has faded out
+    template <class Callback> void eachRootEvent(Callback callback); // events that are not nested in another one
     // Lists the events that are not nested. Loops that call the host need a list, because the host may create and end
     // events during the loop.
     void listRootEvents(DynamicArray<EventInstance *> &events);

@@ -13,7 +13,8 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
         result.note(order->value->hotswapModels(lookup));
 
-    // Nested events are updated by their instruments. Events that are created from now on already use the new models.
+    // Nested events are updated by their instruments. Events that are created from now on already use the new models,
+    // so the lists of events and containers are made before the first update.
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);
     LocalArray<EventContainer *, 64> containers;
@@ -22,6 +23,7 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
     for (EventInstance *event : events)
         result.note(event->hotswapModels(lookup));
 
+    // If the maximum number of events on a bus is lower now, makeRoom stops those that are too many.
     for (auto *list : {&mInputBuses, &mGlobalBuses})
         for (BusInstance *bus : *list)
             result.note(makeRoom(0, [&] { return limitOf(*bus, nullptr); }));
@@ -56,7 +58,8 @@ ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
     if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize)
         return ZIRK_OK;
     FirstFailure result;
-    result.note(makeRoom(0, [&] { return limitFor(0, 1); })); // counts the instances that play now
+    // Stops the instances that are too many for the new limit. limitFor(0, 1) counts those that play now.
+    result.note(makeRoom(0, [&] { return limitFor(0, 1); }));
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
 }
