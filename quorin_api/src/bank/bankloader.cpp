@@ -1,3 +1,5 @@
+// Requests wait in mRequests until the loader's thread processes them; without a thread, update() does so. When a
+// request is done, it waits in mResults until popResult() returns it.
 #include "bank/bankloader.h"
 
 #include "file/file.h"
@@ -36,7 +38,7 @@ ZIRK_RESULT BankLoader::release(bool mayWait)
 {
     if (!mSystem)
         return ZIRK_OK;
-    if (!mayWait)
+    if (!mayWait) // cancel all loads, so that the requests are done soon
     {
         const CritScope lock(mLock);
         mIsCancellingAll = true;
@@ -65,13 +67,14 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
     Owned<Request> queuedRequest = make<Request>();
     ZIRK_REQUIRE(queuedRequest, ZIRK_ERR_NO_MEMORY);
     static_cast<BankLoadEntry &>(*queuedRequest) = request;
-    mPendingCount.fetch_add(1);
-    mUnfinishedCount.fetch_add(1);
+    mPendingCount.fetch_add(1);    // until the caller of popResult() has handled the result
+    mUnfinishedCount.fetch_add(1); // until the request is done
     {
         const CritScope lock(mLock);
         if (request.kind == BankLoadEntry::Unload)
         {
             request.bank->mIsLoadCancelled = true;
+            // The load of this bank fails at its next read. The present read isn't aborted, because that may take long.
             if (mFile && mBankBeingRead == request.bank)
                 mFile->refuseReads();
         }
@@ -96,8 +99,9 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
     return ZIRK_OK;
 }
 
-// Does nothing if the loader has a thread. Unload requests don't end the loop, so that the next load needn't wait for
-// another update: a game often unloads the banks of one level and then loads those of the next.
+// Processes requests until one bank is loaded; does nothing if the loader has a thread. Unload requests don't end the
+// loop, so that the next load needn't wait for another update: a game often unloads the banks of one level and then
+// loads those of the next.
 void BankLoader::update()
 {
     for (bool isLastRequest = mIsAsynchronous; !isLastRequest && !mRequests.isEmpty(); processNextEntry())
@@ -113,6 +117,7 @@ ZIRK_RESULT BankLoader::threadLoop(void *loader)
     return ZIRK_OK;
 }
 
+// Processes the next request, if there is one. Returns false if the request tells the thread to end.
 bool BankLoader::processNextEntry()
 {
     Request *queuedRequest;
@@ -153,7 +158,7 @@ static ZIRK_RESULT checkFormat(File &file, uint32_t size)
 // Reads the format version of the bank, the oldest format version with which the bank is compatible, and the models.
 static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint32_t size)
 {
-    BankStream s(file, size, 12);
+    BankStream s(file, size, 12); // begins after the 12 bytes that checkFormat() has read
     uint32_t compatVersion = 0;
     {
         const BankScope format{s, "FMT "};
@@ -183,8 +188,8 @@ static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint
     }
 }
 
-// Stores the file that is being read, so that other threads can cancel the read. `file` is null when the read is done.
-// Returns ZIRK_ERR_NOT_YET_READY if the load was cancelled.
+// Stores the file from which the loader reads now, so that other threads can cancel the load. `file` is null when the
+// load is done. Returns ZIRK_ERR_NOT_YET_READY if another thread has cancelled the load.
 ZIRK_RESULT BankLoader::setFileBeingRead(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);

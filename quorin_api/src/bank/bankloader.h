@@ -1,5 +1,5 @@
-// Reads the models of banks from their files, on a thread of its own or in the update pass. The requests (in some
-// names: entries) are processed in their order. When a request is done, popResult returns it.
+// Reads the models of banks from their files, on a thread of its own or in the update pass. The loader processes one
+// request after the other ("entry" in some names). When a request is done, popResult returns it.
 #pragma once
 #include "bank/runtimebank.h"
 #include "runtime/os.h"

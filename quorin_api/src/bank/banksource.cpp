@@ -1,3 +1,5 @@
+// Opens the file of a bank, and tells sounds how to read their samples from this file. If the host reads the file with
+// its own callbacks, so do the sounds.
 #include "bank/banksource.h"
 
 #include "file/file.h"
@@ -18,6 +20,7 @@ void *BankSource::copyUserData(const void *userData, int length)
 
 void BankSource::freeCopies()
 {
+    // `memory` is a copy only for Memory. For MemoryPoint, it is the host's own memory.
     if (location == Memory)
         MemPool::global().freeAligned(const_cast<void *>(std::exchange(memory, nullptr)));
     if (location == Custom && custom.userDataLength > 0)
@@ -134,6 +137,7 @@ BankFile::~BankFile()
         mSource.freeCopies();
 }
 
+// Returns the address by which the engine knows the sounds that read from this bank.
 const void *BankFile::hostData() const
 {
     if (mSource.memory)
@@ -231,11 +235,11 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
     exinfo.length = soundBank.length;
     exinfo.fileoffset = soundBank.offset;
     exinfo.numsubsounds = 1;
-    // A list with a single index, which is encoded in the pointer itself.
+    // The list of the subsounds to open. It contains a single index, which is encoded in the pointer itself.
     exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1);
     exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK; // the format of sample banks
     exinfo.encryptionkey = mEncryptionKey;
-    if (opener != Host)
+    if (opener != Host) // with the sample bank's ID, createSound opens further sounds faster (see Opener)
         exinfo.samplebankguid = &mSampleBankIDs[int(soundBankIndex) * OpenerCount + opener];
     if (file)
     {

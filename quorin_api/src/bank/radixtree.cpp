@@ -1,3 +1,5 @@
+// Each node has a key: the text that it adds to the path of its parent. A path ends in a leaf. A leaf has no children,
+// so its firstChild() is something else: the index in mGuids of the path's ID.
 #include "bank/radixtree.h"
 
 #include "runtime/debug.h"
@@ -34,7 +36,8 @@ void RadixTree::serialize(BankStream &s)
     validate(s);
 }
 
-// Checks that all children come after their parents, so that every search ends, and that all keys are in mStringBlob.
+// Checks that each node has a higher index than its parent, so that every search ends, and that all keys are in
+// mStringBlob.
 void RadixTree::validate(BankStream &s) const
 {
     const uint32_t nodeCount = uint32_t(mNodes.count());
@@ -110,8 +113,8 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     ZIRK_ASSERT_TEXT(index >= 0 && index < guidCount(), "guidIndex >= 0 && guidIndex < guidCount()",
                      ZIRK_ERR_BAD_ARGUMENT);
     give(id, mGuids[index]);
-    // Calls `visit` for each key of the path, from the last key to the first.
     const uint32_t leaf = mLeafIndices[index];
+    // Calls `visit` for each key of the path, from the last key to the first.
     const auto forEachKey = [&](auto visit)
     {
         for (uint32_t node = leaf; node != kNone; node = mParentIndices.data()[node])
@@ -132,6 +135,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
             if (keyEnd < copiedLength)
                 std::memcpy(buffer + keyEnd, key, size_t(std::min(keyLength, copiedLength - keyEnd)));
         });
+    // A path that was cut must not end in the middle of a character.
     buffer[copiedLength < length ? ZIRK_wholeCharacters(buffer, copiedLength) : copiedLength] = 0;
     return copiedLength < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }

@@ -1,3 +1,6 @@
+// The update pass adds requests to mNewRequests, and moves them to mQueue. From mQueue, the loader's thread takes all
+// requests for one bank at the same time: the batch. A sample is in a list of its waveform (InWaveform) and, while it
+// is requested or idle, in a list of the loader (InLoader). The bank tag is a number for each load of a bank.
 #include "bank/resourceloader.h"
 
 #include "file/file.h"
@@ -85,7 +88,7 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
         sample.mWaveformCopy.mLoadingMode = waveform->mLoadingMode;
     }
     const CritScope lock(mLock);
-    if (source && !source->isInBank())
+    if (source && !source->isInBank()) // the bank contains the waveform's model, but no sample data for it
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "loadSample", "Failed to load waveform %s (not in bank)\n",
                  IDText(sample.mWaveformSamples.mID).text);
@@ -318,6 +321,7 @@ static uint32_t bytesOf(ZIRK::Sound *sound)
     return sound->getLength(&bytes, unit) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
 }
 
+// `result` is the result of opening `file`. If that has failed, so does the load of each sample of the batch.
 void ResourceLoader::loadData(SampleInstance &sample, File *file, ZIRK_RESULT result)
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&sample.mWaveformSamples);
@@ -325,8 +329,8 @@ void ResourceLoader::loadData(SampleInstance &sample, File *file, ZIRK_RESULT re
     ZIRK::Sound *subsound = nullptr;
     int subsoundCount = 0;
     if (result == ZIRK_OK)
-        result = mSoundLoader->loadSound(sample.mWaveformCopy, sample.mIsInBank ? &sample.mSource : nullptr, file, 0,
-                                         false, &sound);
+        result = mSoundLoader->loadSound(sample.mWaveformCopy, sample.mIsInBank ? &sample.mSource : nullptr, file,
+                                         /*startTicks*/ 0, /*nonBlocking*/ false, &sound);
     if (result == ZIRK_OK)
         result = sound->getNumSubSounds(&subsoundCount);
     if (result == ZIRK_OK)

@@ -1,3 +1,5 @@
+// Reads the contents of a bank file. The file consists of chunks with IDs of four letters. Most chunks contain all
+// models of one type. A BankScope opens the next chunk with its ID, and closes the chunk at the end of the C++ scope.
 #include "bank/runtimebank.h"
 
 #include "model/effect.h"
@@ -22,7 +24,7 @@ void RuntimeBankModel::serialize(BankStream &s)
         mModels.read<OutputPortModel>(s, "PRTS");
     mModels.read<MasterBusModel>(s, "MBSS");
     for (const MasterBusModel *bus : mModels.all<MasterBusModel>())
-        mHasGlobalMasterBus |= bus->isGlobal();
+        mHasGlobalMasterBus |= bus->isGlobal(); // false for the master tracks of events
     mModels.read<BuiltInEffectModel>(s, "BEFX");
     mModels.read<PluginEffectModel>(s, "PEFX");
     mModels.read<SendEffectModel>(s, "SEFX");
@@ -60,7 +62,7 @@ void RuntimeBankModel::readInfo(BankStream &s)
     if (s.mVersion >= 55)
         s.skipObsolete(8);
     if (s.mVersion >= 65)
-        s.skipObsolete(4); // the number of its events
+        s.skipObsolete(4); // the number of events in the bank
     s.serializeSince(77, mBankFlags);
 }
 
@@ -78,6 +80,8 @@ void RuntimeBankModel::readInstruments(BankStream &s)
         mModels.read<SilenceInstrumentModel>(s, "SLNS");
 }
 
+// Reads where the sample banks are in the file, the paths of the bank's objects, and the sounds that the host can find
+// by a key.
 void RuntimeBankModel::readTables(BankStream &s)
 {
     if (const BankScope chunk{s, "SNDH"}; chunk && chunk.size())
@@ -131,8 +135,9 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     readChunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     readChunk(93, "DEL ", hasLiveUpdateLists, mDeletedModels);
     readChunk(95, "MUTE", hasLiveUpdateLists, mMutedBuses, mUnmutedBuses);
-    // The next chunk lists the playing objects that the live update should change. It isn't read, because this runtime
-    // changes all playing objects whose models are in the bank.
+    // The chunk after "MUTE" lists the playing objects that the live update should change. This list isn't read,
+    // because the runtime changes all playing objects whose models are in the bank.
+
     if (s.mVersion < 120)
         return;
     const BankScope platform{s, "PLAT"};

@@ -1,3 +1,5 @@
+// While another thread opens a sound or reads its file, a release of the sound would have to wait for that thread. So
+// the release is postponed ("pending"), and each update pass tries again to release the sound.
 #include "bank/soundloader.h"
 
 #include "runtime/debug.h"
@@ -43,9 +45,10 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
         ZIRK_ASSERT_TEXT(int(source->mSoundBankIndex) >= 0, "soundBankIndex >= 0", ZIRK_ERR_INTERNAL_FAULT);
         ZIRK_ASSERT_TEXT(int(source->mSubsoundIndex) >= 0, "subsoundIndex >= 0", ZIRK_ERR_INTERNAL_FAULT);
         if (mode & ZIRK_CREATECOMPRESSEDSAMPLE && bank->mLoadFlags & RuntimeBankModel::DecompressSamples)
-            mode ^= ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_CREATESAMPLE;
+            mode ^= ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_CREATESAMPLE; // decode now, not while the sample plays
         if (!(bank->mBankFlags & RuntimeBankModel::KeepNames))
             mode |= ZIRK_NO_NAME;
+        // Only streams are opened with `nonBlocking`.
         const BankFile::Opener opener = nonBlocking ? BankFile::Streams : BankFile::SampleThread;
         ZIRK_TRY(bank->mFile.getSoundInfo(file, mode, source->mSoundBankIndex, source->mSubsoundIndex, opener, &info));
     }
@@ -57,7 +60,7 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
         info.mode = mode | ZIRK_MPEG_SEARCH | ZIRK_ACCURATE_LENGTH;
         info.exinfo.cbsize = sizeof(info.exinfo);
     }
-    info.exinfo.initialseekposition = startTicks / 48;
+    info.exinfo.initialseekposition = startTicks / 48; // 48 ticks are a millisecond
     info.exinfo.initialseekpostype = ZIRK_TIMEUNIT_MS;
     return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
 }

@@ -1,3 +1,6 @@
+// A waveform can be in several banks. It has one sample (SampleInstance) for each bank from which its data was
+// requested. The samples are told apart by the bank tag: a number for each load of a bank. A loaded sample without
+// references is idle: it may stay in memory until it is needed again.
 #include "bank/waveformsamples.h"
 
 #include "bank/resourceloader.h"
@@ -63,6 +66,8 @@ void SampleInstance::retryFailedLoad()
 {
     if (mState != LoadState::Error || !mWaveformSamples.mModel)
         return;
+    // findBankSource() may return another bank if this sample's own bank was unloaded. Then this sample can't be
+    // loaded.
     const WaveformSource *source = mIsInBank ? mWaveformSamples.mModel->findBankSource(mBankTag) : nullptr;
     if (mIsInBank && (!source || getSourceBankTag(*source) != mBankTag || !source->isInBank()))
         return;
@@ -104,6 +109,7 @@ WaveformSamples::~WaveformSamples()
     clearModel();
 }
 
+// Removes the pointers between this object and the waveform's model.
 void WaveformSamples::clearModel()
 {
     if (mModel && mModel->mInstance == this)
@@ -112,8 +118,8 @@ void WaveformSamples::clearModel()
 }
 
 // Finds a sample that is loaded or being loaded: the one from `bank` or, if there is none, one from another bank. A
-// sample from another bank must be able to stay in memory when that bank is unloaded. `source` receives the place from
-// which the data should be loaded if no sample was found; null if the waveform is in no loaded bank.
+// sample from another bank must be able to stay in memory when that bank is unloaded. If no sample was found, the data
+// should be loaded from `source`, which is null if the waveform is in no loaded bank.
 SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
 {
     *source = mModel ? mModel->findBankSource(bank) : nullptr;
@@ -148,8 +154,9 @@ SampleInstance *WaveformSamples::acquireRequestedSample(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);
-    // Banks may have been loaded or unloaded since the event requested the data. Then findBankSource now chooses
-    // another bank than at that time, so look for samples of all banks.
+    // The event has requested the data before. If banks were loaded or unloaded since that request, findLoadedSample()
+    // may look for the data of another bank. So look for loaded samples of all banks, and finally for a sample whose
+    // load has failed: its load is repeated below.
     for (SampleInstance *each : mSamples)
         if (!sample && (each->mState == LoadState::Completed || each->getLoadingState() == LoadingState::Loading))
             sample = each;
@@ -166,6 +173,8 @@ SampleInstance *WaveformSamples::acquireRequestedSample(BankTag bank)
     return sample;
 }
 
+// Called when one of the waveform's banks is unloaded. If possible, the sample of this bank stays in memory. Otherwise
+// its data is freed, even if the sample is in use.
 ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
 {
     for (SampleInstance *sample : mSamples)
@@ -181,7 +190,8 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Frees the data of all samples. A sample that still has references stays, without data, until the last one is removed.
+// Called before the waveform's model is deleted: frees the data of all samples. A sample that still has references
+// stays, without data, until its last reference is removed.
 ZIRK_RESULT WaveformSamples::waveformSourceDestroyed()
 {
     bool isReferenced = false;

@@ -1,3 +1,5 @@
+// Each line of a capture begins with the name of a command. Tables tell which command type belongs to the name, and how
+// a replay treats the command (its role).
 #include "capture/asynccommandparser.h"
 
 #include "command/markers.h"
@@ -44,7 +46,8 @@ constexpr struct
     const char *name;
     const char *currentName; // null if the command no longer exists; its lines are ignored
 } kOldNames[] = {
-    // The host asked for a cue only to trigger it, which is keyOff now. See CaptureParser::mEventInstanceOfCue.
+    // A cue was an object through which the host released a sustain point of an event instance. Now the host calls
+    // keyOff of the instance itself. See CaptureParser::mEventInstanceOfCue.
     {"EventInstance::getCue", "EventInstance::keyOff"},
     {"EventInstance::getCueByIndex", "EventInstance::keyOff"},
     {"CueInstance::trigger", "EventInstance::keyOff"},
@@ -147,7 +150,7 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
         return parseCue(line);
     ZIRK_TRY(found->commandType->parse(mCommand, line, mVersion));
     QueuedCommand &parsed = *reinterpret_cast<QueuedCommand *>(mCommand);
-    if (found->role == ParseRole::TriggerCue)
+    if (found->role == ParseRole::TriggerCue) // the recorded object is a cue, but keyOff needs the event instance
         parsed.object = mEventInstanceOfCue.get(parsed.object);
     if (found->role == ParseRole::Version)
         mVersion = Queued<VersionMarker>::commandIn(parsed).libraryVersion;

@@ -27,7 +27,7 @@ enum class ParseRole : uint8_t
     LockChannelGroup,
     UnlockChannelGroup,
     // Only in captures of older versions.
-    Ignored, // queries that no longer exist
+    Ignored, // getters that no longer exist
     GetCue,  // cues: see CaptureParser
     TriggerCue
 };
