@@ -52,7 +52,7 @@ public:
     ZIRK_RESULT update() override;
     ZIRK_RESULT onPhaseEnd() override;
     // True when the host has released the replay, and the replay's objects are released, too.
-    bool isReleased() const override { return mIsReleased && !mMustCleanUp; }
+    bool isReleased() const override { return mIsReleased && !mMustUndoChanges; }
 
 private:
     static constexpr int kNone = -1;
@@ -107,8 +107,8 @@ private:
     int findFrame(float time) const;
     ZIRK_RESULT getCommand(int index, const CommandEntry **entry) const; // fails if the index is invalid
 
-    void cleanUp(); // releases what the replay has created, and restores the settings that it has changed
-    void restart(); // the next update calls cleanUp(), and replays the capture from its beginning
+    void undoChanges(); // releases what the replay has created, and restores the settings that it has changed
+    void restart();     // the next update calls undoChanges(), and replays the capture from its beginning
     ZIRK_RESULT executeDueCommands();
     // Two arguments of the next functions: `frameBudget` is the number of frames that this update may still execute.
     // `isWaiting` becomes true when the rest of the capture must wait for a later update.
@@ -147,10 +147,10 @@ private:
     String mBankPath;    // the folder from which banks are loaded; empty: the folder that the recorded host used
 
     bool mIsRunning = false;
-    bool mMustCleanUp = false;  // the next update first releases what the replay has created
-    bool mIsReleased = false;   // by the host
-    int mCurrentCommand = 0;    // index of the next command to execute
-    uint64_t mCurrentTicks = 0; // time of the current frame, in the capture
+    bool mMustUndoChanges = false; // the next update first releases what the replay has created
+    bool mIsReleased = false;      // by the host
+    int mCurrentCommand = 0;       // index of the next command to execute
+    uint64_t mCurrentTicks = 0;    // time of the current frame, in the capture
     // During a seek: index of the FrameMarker at which the seek ends, or the number of commands if the seek goes to the
     // end of the capture. Otherwise kNone.
     int mSeekTarget = kNone;

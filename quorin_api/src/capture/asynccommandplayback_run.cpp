@@ -17,7 +17,7 @@ ZIRK_RESULT AsyncCommandPlayback::start()
 
 void AsyncCommandPlayback::restart()
 {
-    mMustCleanUp = true;
+    mMustUndoChanges = true;
     mHasStartClock = false;
     mCurrentTicks = 0;
     mCurrentCommand = 0;
@@ -27,7 +27,7 @@ ZIRK_RESULT AsyncCommandPlayback::stop()
 {
     mSeekTarget = kNone;
     mIsRunning = false;
-    mMustCleanUp = true;
+    mMustUndoChanges = true;
     return ZIRK_OK;
 }
 
@@ -120,8 +120,8 @@ template <class Step> void AsyncCommandPlayback::eachEvent(Step step)
 
 ZIRK_RESULT AsyncCommandPlayback::update()
 {
-    if (std::exchange(mMustCleanUp, false))
-        cleanUp();
+    if (std::exchange(mMustUndoChanges, false))
+        undoChanges();
     if (!mIsRunning)
         return ZIRK_OK;
     const ClockTime lastClock = std::exchange(mClock, mManager.mPlayback->mMasterClock);
@@ -140,7 +140,7 @@ ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 {
     const bool isAtPhaseMarker = mCurrentCommand < mCommandEntries.count() &&
                                  mCommandEntries[mCurrentCommand].parseEntry->role == ParseRole::EventsUpdated;
-    if (!isAtPhaseMarker || !mIsRunning || mMustCleanUp || mIsPaused)
+    if (!isAtPhaseMarker || !mIsRunning || mMustUndoChanges || mIsPaused)
         return ZIRK_OK;
     mIsAtPhaseEnd = mMayPassPhaseMarker = true;
     const ZIRK_RESULT result = executeDueCommands();
@@ -164,7 +164,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
     return ZIRK_OK;
 }
 
-void AsyncCommandPlayback::cleanUp()
+void AsyncCommandPlayback::undoChanges()
 {
     for (int i = mOriginalSettings.count() - 1; i >= 0; --i)
         if (!(mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS) &&
@@ -236,7 +236,8 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isW
     if (*isWaiting)
         return ZIRK_OK;
     executeCommand(entry);
-    if (mMustCleanUp) // a callback has started, stopped or released the replay, and so has already set mCurrentCommand
+    if (mMustUndoChanges) // a callback has started, stopped or released the replay, and so has already set
+                          // mCurrentCommand
         *isWaiting = true;
     else
         ++mCurrentCommand;
@@ -272,7 +273,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
         const int command = mCurrentCommand;
         ZIRK_TRY(mFrameCallback(hostPointerOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), command,
                                 float(double(ticks) / kTicksPerSecond), mUserData));
-        *isWaiting |= mMustCleanUp || mIsPaused || mSeekTarget != kNone;
+        *isWaiting |= mMustUndoChanges || mIsPaused || mSeekTarget != kNone;
     }
     if (!*isWaiting && frameBudget-- == 0)
         *isWaiting = true;
@@ -366,7 +367,7 @@ bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 }
 
 // If `command` changes a setting of a bus or VCA for the first time in this replay, stores the current value, which
-// cleanUp() restores.
+// undoChanges() restores.
 void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
 {
     const bool isStored = std::any_of(mOriginalSettings.begin(), mOriginalSettings.end(),
