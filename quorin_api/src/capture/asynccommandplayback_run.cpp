@@ -66,7 +66,7 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 // positions from command to command, because each command may change the speed of a timeline, and then up to the
 // requested time.
 
-// `targetIndex` and `ticks`: see mSeekTarget and mSeekTicks.
+// `targetIndex`: index of the FrameMarker at which the seek ends. `ticks`: the time that the host has requested.
 void AsyncCommandPlayback::beginSeek(int targetIndex, uint64_t ticks)
 {
     mSeekTarget = targetIndex;
@@ -124,6 +124,7 @@ ZIRK_RESULT AsyncCommandPlayback::update()
         undoChanges();
     if (!mIsRunning)
         return ZIRK_OK;
+    // mClock is the mixer's clock at this update. mStartClock is the mixer's clock at which the capture's time was 0.
     const ClockTime lastClock = std::exchange(mClock, mManager.mPlayback->mMasterClock);
     mClocksPerUpdate = mClock - lastClock;
     if (mIsPaused)
@@ -399,6 +400,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entr
     if (command.type->kind == Kind::Bus || command.type->kind == Kind::VCA)
         rememberSetting(command);
     const bool isSeeking = mSeekTarget != kNone;
+    // The event instance that the command changes during a seek, or null. Its timeline position must be calculated.
     ReplayObject *event =
         isSeeking && command.type->kind == Kind::EventInstance ? findReplayObject(entry.command->object) : nullptr;
     if (event)
@@ -427,6 +429,9 @@ static const char *fileNameOf(const char *path)
     return name;
 }
 
+// Loads a bank with the host's callback or, if there is none, by executing the command. If the host has set a folder
+// for banks, the command's path is replaced by the file of the same name in that folder. This function doesn't know the
+// command's C++ type, so it writes the arguments as text, and parses them again with the new path.
 ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedCommand &command)
 {
     char arguments[1024], path[512];

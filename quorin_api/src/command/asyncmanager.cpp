@@ -280,13 +280,14 @@ ZIRK_RESULT AsyncManager::deferCallback(Owned<DeferredCallback> callback)
 ZIRK_RESULT AsyncManager::runPass()
 {
     const CritScope pass(mPassLock);
+    // Memory tracking counts what the pass allocates for this engine, and for no event or bus unless one is set below.
     const MemoryTracking::ThreadSystemScope system(mRuntime.mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     const AsyncManager *previousManager = std::exchange(gPassManager, this);
     FirstFailure result;
     mTimer.stampIn();
     result.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
-    result.note(mRuntime.cacheClocks());
+    result.note(mRuntime.cacheClocks()); // reads the mixer's clocks, which the whole pass uses
     result.note(processCommands());
     result.note(mRuntime.update(&mTimer));
     result.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
@@ -319,7 +320,7 @@ ZIRK_RESULT AsyncManager::processCommands()
     result.note(mCommandSources.isEmpty() ? ZIRK_OK : updateCommandSources());
     for (int i = 0; i < mPrinters.count(); ++i)
         mPrinters[i]->finishFrame();
-    result.note(mRuntime.applyDeferredCalls());
+    result.note(mRuntime.applyDeferredCalls()); // starts and seeks that have waited for all other commands
     return result;
 }
 

@@ -276,8 +276,8 @@ private:
     }
 };
 
-// A command's onCall returns this when its onUpdate would have nothing to do. Then the command isn't queued, and the
-// host gets ZIRK_OK.
+// A command's onCall returns this if its onUpdate would have nothing to do. Such a call isn't queued, and the host gets
+// ZIRK_OK.
 constexpr ZIRK_RESULT kSkipUpdate = ZIRK_RESULT(-1);
 
 // Calls onCall, and queues the command for the next update pass. The caller must hold the API lock.
