@@ -592,13 +592,13 @@ void EventInstance::detachSnapshot(const SnapshotModel &model)
 
 // Connects the event's group as ChannelGroup::addGroup does. So the signal passes through units that the host has added
 // to the group, and the group has its own clock.
-static ZIRK_RESULT addBranch(ZIRK::DSP *parentTail, ZIRK::DSP *groupHead, ZIRK::DSPConnection **connection)
+static ZIRK_RESULT addBranch(ZIRK::DSP *parentInput, ZIRK::DSP *groupOutput, ZIRK::DSPConnection **connection)
 {
     SystemLockScope scope;
-    DSPI *parent, *child;
-    ZIRK_TRY(DSPI::validate(parentTail, &parent, &scope));
-    ZIRK_TRY(DSPI::validate(groupHead, &child, nullptr));
-    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+    DSPI *parentUnit, *groupUnit;
+    ZIRK_TRY(DSPI::validate(parentInput, &parentUnit, &scope));
+    ZIRK_TRY(DSPI::validate(groupOutput, &groupUnit, nullptr));
+    return parentUnit->addBranch(groupUnit, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
 // The mixer and the engine's reverbs process an event only while it plays.
@@ -624,12 +624,12 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     if (mIsConnected == connected)
         return ZIRK_OK;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
-    ZIRK::DSP *groupHead, *parentTail;
-    ZIRK_TRY(group->getDSP(kOutputUnit, &groupHead));
+    ZIRK::DSP *groupOutput, *parentInput;
+    ZIRK_TRY(group->getDSP(kOutputUnit, &groupOutput));
     ZIRK_TRY(group->getParentGroup(&parent));
-    ZIRK_TRY(parent->getDSP(kInputUnit, &parentTail));
-    ZIRK_TRY(connected ? addBranch(parentTail, groupHead, &mOutputConnection)
-                       : parentTail->disconnectFrom(groupHead, mOutputConnection));
+    ZIRK_TRY(parent->getDSP(kInputUnit, &parentInput));
+    ZIRK_TRY(connected ? addBranch(parentInput, groupOutput, &mOutputConnection)
+                       : parentInput->disconnectFrom(groupOutput, mOutputConnection));
     mOutputConnection = connected ? mOutputConnection : nullptr;
     mIsConnected = connected;
     return group->setMode(connected ? ZIRK_DEFAULT : kModeInaudible);

@@ -88,7 +88,7 @@ public:
     // Stops this event because a limit prefers another event, which will be heard in `samples` mixer samples. If the
     // host has also called start for this event in this frame, the event still restarts, and the limit then decides
     // again.
-    ZIRK_RESULT stopForOtherEvent(double samples);
+    ZIRK_RESULT stopForOtherEvent(double samplesUntilHeard);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
     // Called when the host makes a key-off or a seek. The call is carried out only after all host calls of this frame,
@@ -160,7 +160,7 @@ public:
     // Sets the start and the end of a nested event, on the clock of its parent group. If `cutsAtEnd` is true, the event
     // is cut off at `end`. If not, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks
     // the end lies after the start of the event's successor.
-    ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime overlap = 0);
+    ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap = 0);
     // Sets the fade-out that ends at the planned cut. Call this again when the volume has changed.
     ZIRK_RESULT scheduleFadeBeforeCut();
     bool cancelStop(ClockTime clock);     // cancels an end that is planned after `clock`; false if this isn't possible
@@ -380,7 +380,7 @@ private:
     ZIRK_RESULT update3DAttributes();
     ZIRK_RESULT reset3DProperties();
     bool hasMoved(); // since the last update pass, relative to the listeners
-    ZIRK_RESULT sendPosition(std::span<EffectInstance *const> effects) const;
+    ZIRK_RESULT sendPositionToEffects(std::span<EffectInstance *const> effects) const;
     bool hasParentDoppler() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT setDistance(float &distance, float value); // `distance`: a minimum or maximum distance, or its override
@@ -404,11 +404,12 @@ private:
         ZIRK_GUID instrument;
         ZIRK::Sound *sound;
         int subsound;
-        ClockTime clock = 0; // master clock from which on the mixer no longer reads the sound; not used for streams
+        ClockTime unusedFromClock =
+            0; // master clock from which on the mixer no longer reads the sound; not used for streams
         String name;
     };
     template <class Call> ZIRK_RESULT callOwner(Call call);
-    bool canReturnSound(const SoundToReturn &entry, ClockTime now) const;
+    bool canReturnSound(const SoundToReturn &soundToReturn, ClockTime now) const;
     ZIRK_RESULT returnQueuedSounds(bool evenIfInUse); // `evenIfInUse`: also sounds that the mixer may still read
 
     PlaybackSystem &mSystem;
@@ -491,7 +492,7 @@ private:
     float mLastListenerDistance = -1; // listener distance at the last update3DAttributes
     // The pitch that the host has set, the change of pitch by the Doppler effect, and the authored strength of this
     // effect (0: off).
-    float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
+    float mAPIPitch = 1, mDopplerFactor = 1, mDopplerStrength = 0;
     float mMinimumDistance, mMaximumDistance; // distances that the bank contains
     // Set by the host; below 0: not set.
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;

@@ -58,10 +58,10 @@ ZIRK_RESULT EventInstance::init()
     {
         BusInstance *bus;
         ZIRK_TRY(mSystem.acquireBusInstance(id, this, &bus));
-        const bool isOwn = bus->event() == this;
-        if (!isOwn)
+        const bool isOwnTrack = bus->event() == this;
+        if (!isOwnTrack)
             mSystem.relinquishBusInstance(bus);
-        ZIRK_ASSERT_TEXT(isOwn, "bus->event() == this", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(isOwnTrack, "bus->event() == this", ZIRK_ERR_INTERNAL_FAULT);
         *track = bus;
         return ZIRK_OK;
     };
@@ -265,7 +265,7 @@ public:
             Owned<PlayedResource> resource;
             ZIRK_TRY(
                 createProgrammerResource(static_cast<const ProgrammerInstrumentModel &>(model), mEvent, &resource));
-            return resource ? createSource(model, std::move(resource), instance) : ZIRK_OK;
+            return resource ? createSoundSource(model, std::move(resource), instance) : ZIRK_OK;
         }
         case ModelType::EffectInstrument:
             return createEffect(static_cast<const EffectInstrumentModel &>(model), instance);
@@ -299,8 +299,8 @@ private:
         return ZIRK_OK;
     }
 
-    ZIRK_RESULT createSource(const InstrumentModel &model, Owned<PlayedResource> resource,
-                             Owned<InstrumentInstance> *instance)
+    ZIRK_RESULT createSoundSource(const InstrumentModel &model, Owned<PlayedResource> resource,
+                                  Owned<InstrumentInstance> *instance)
     {
         return finishCreation(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, std::move(resource)),
                               instance);
@@ -328,7 +328,7 @@ private:
                      IDText(model.mID).text);
             return ZIRK_OK;
         }
-        return createSource(model, std::move(resource), instance);
+        return createSoundSource(model, std::move(resource), instance);
     }
 
     ZIRK_RESULT createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance);

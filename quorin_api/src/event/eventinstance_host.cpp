@@ -38,33 +38,34 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
                                                   int subsound)
 {
     --mBorrowedSounds;
-    Owned<SoundToReturn> entry = make<SoundToReturn>(instrument, sound, subsound);
-    const bool canQueue =
-        entry && entry->name.set(name) == ZIRK_OK && mSoundsToReturn.reserve(mSoundsToReturn.count() + 1) == ZIRK_OK;
-    if (!canQueue || canReturnSound(*entry, mSystem.mMasterClock))
+    Owned<SoundToReturn> soundToReturn = make<SoundToReturn>(instrument, sound, subsound);
+    const bool canQueue = soundToReturn && soundToReturn->name.set(name) == ZIRK_OK &&
+                          mSoundsToReturn.reserve(mSoundsToReturn.count() + 1) == ZIRK_OK;
+    if (!canQueue || canReturnSound(*soundToReturn, mSystem.mMasterClock))
         return callOwner([&](EventOwner &owner)
                          { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
     // The mixer may read the sound until the end of the next block.
-    entry->clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
+    soundToReturn->unusedFromClock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
     mSoundsToReturn.pushBack();
-    mSoundsToReturn.last() = std::move(entry);
+    mSoundsToReturn.last() = std::move(soundToReturn);
     return IntrusiveList<EventInstance, InBorrowing>::isLinked(this) ? ZIRK_OK
                                                                      : mSystem.mBorrowingEvents.pushBack(this);
 }
 
 // Whether a sound may be given back to the host. A stream must have stopped. For a sample, the mixer must have finished
 // all blocks that may read from it.
-bool EventInstance::canReturnSound(const SoundToReturn &entry, ClockTime now) const
+bool EventInstance::canReturnSound(const SoundToReturn &soundToReturn, ClockTime now) const
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
-    entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
+    soundToReturn.sound->getOpenState(&state, nullptr, nullptr, nullptr);
     if (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
         return state == ZIRK_OPENSTATE_ERROR;
     // getMode must not be called earlier: it fails while the sound is being opened, and the host's error callback would
     // report that.
     ZIRK_MODE mode = 0;
-    entry.sound->getMode(&mode);
-    return mode & ZIRK_CREATESTREAM ? state == ZIRK_OPENSTATE_READY : entry.clock && now >= entry.clock;
+    soundToReturn.sound->getMode(&mode);
+    return mode & ZIRK_CREATESTREAM ? state == ZIRK_OPENSTATE_READY
+                                    : soundToReturn.unusedFromClock && now >= soundToReturn.unusedFromClock;
 }
 
 ZIRK_RESULT EventInstance::returnProgrammerSounds()
@@ -85,12 +86,13 @@ ZIRK_RESULT EventInstance::returnQueuedSounds(bool evenIfInUse)
             ++i;
             continue;
         }
-        const Owned<SoundToReturn> entry = std::move(mSoundsToReturn[i]);
+        const Owned<SoundToReturn> soundToReturn = std::move(mSoundsToReturn[i]);
         mSoundsToReturn.removeAt(i);
         result.note(callOwner(
-            [&](EventOwner &owner) {
-                return owner.destroyProgrammerSound(entry->instrument, entry->name.text(), entry->sound,
-                                                    entry->subsound);
+            [&](EventOwner &owner)
+            {
+                return owner.destroyProgrammerSound(soundToReturn->instrument, soundToReturn->name.text(),
+                                                    soundToReturn->sound, soundToReturn->subsound);
             }));
     }
     return result;

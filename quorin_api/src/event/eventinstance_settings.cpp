@@ -98,8 +98,8 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
     mIsPaused = paused;
     // If the event is about to start, the start applies mIsPaused to the group.
-    const bool isYetToStart = mState != State::Stopped && mState < State::Playing;
-    if (isYetToStart || isFadingAfterStop())
+    const bool isStarting = mState != State::Stopped && mState < State::Playing;
+    if (isStarting || isFadingAfterStop())
         return ZIRK_OK;
     if (mMasterTrack->isPausedItself() && !paused)
         for (EffectInstance *effect : mPositionDependentEffects)
@@ -108,14 +108,14 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime overlap)
+ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap)
 {
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    mSuccessorOverlap = overlap;
+    mSuccessorOverlap = successorOverlap;
     if (end && cutsAtEnd)
     {
-        constexpr double kRounding = 2; // samples; the event's clock and its parent's are rounded differently
-        mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRounding);
+        constexpr double kRoundingMargin = 2; // samples; the event's clock and its parent's are rounded differently
+        mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRoundingMargin);
         mCutOnParentClock = end;
         ZIRK_TRY(scheduleFadeBeforeCut());
     }
@@ -136,33 +136,34 @@ ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
 
 bool EventInstance::cancelStop(ClockTime clock)
 {
-    const ClockTime cutClock = mCutOnParentClock;
-    if (mIsStopping || std::max(cutClock, mEarliestEndOnParentClock) <= clock)
+    const ClockTime cutOnParentClock = mCutOnParentClock;
+    if (mIsStopping || std::max(cutOnParentClock, mEarliestEndOnParentClock) <= clock)
         return false;
     mCutOnParentClock = mEarliestEndOnParentClock = 0;
     mTimeline.mCutClock = TimelineInstance::kNeverCut;
-    if (!cutClock)
+    if (!cutOnParentClock)
         return true;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     ClockTime start = 0;
     return group->getDelay(&start, nullptr) == ZIRK_OK && group->setDelay(start, 0, true) == ZIRK_OK &&
-           group->removeFadePoints(cutClock - std::min(cutClock, kFadeClocks), cutClock) == ZIRK_OK;
+           group->removeFadePoints(cutOnParentClock - std::min(cutOnParentClock, kFadeClocks), cutOnParentClock) ==
+               ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
 {
-    const ClockTime cutClock = mCutOnParentClock;
-    if (!cutClock)
+    const ClockTime cutOnParentClock = mCutOnParentClock;
+    if (!cutOnParentClock)
         return ZIRK_OK;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     ClockTime start = 0;
     ZIRK_TRY(group->getDelay(&start, nullptr));
-    ZIRK_TRY(group->removeFadePoints(cutClock - std::min(cutClock, kFadeClocks), cutClock));
-    const ClockTime timelineCutClock = mTimeline.mCutClock;
-    ZIRK_TRY(setDelay(start, cutClock + kFadeClocks, true, kFadeClocks));
-    mTimeline.mCutClock = timelineCutClock;
+    ZIRK_TRY(group->removeFadePoints(cutOnParentClock - std::min(cutOnParentClock, kFadeClocks), cutOnParentClock));
+    const ClockTime cutOnOwnClock = mTimeline.mCutClock;
+    ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, true, kFadeClocks));
+    mTimeline.mCutClock = cutOnOwnClock;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
-        manager->cancelFrom(saturate<ClockTime>(toOwnClock(cutClock))); // the successor plays from there on
+        manager->cancelFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock))); // the successor plays from there on
     return ZIRK_OK;
 }
 
@@ -203,7 +204,7 @@ ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, flo
     switch (index)
     {
     case PropertyIndex::DopplerScale:
-        mDopplerLevel = value * 0.01f;
+        mDopplerStrength = value * 0.01f;
         return updateDoppler();
     case PropertyIndex::MinimumDistance:
         return setDistance(mMinimumDistance, value);
@@ -320,10 +321,10 @@ ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
         return ZIRK_OK; // the next start tells the effect where the event is
     ZIRK_TRY(effect.setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
     EffectInstance *const added = &effect;
-    return sendPosition({&added, 1});
+    return sendPositionToEffects({&added, 1});
 }
 
-ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects) const
+ZIRK_RESULT EventInstance::sendPositionToEffects(std::span<EffectInstance *const> effects) const
 {
     const Listeners &listeners = mSystem.mListeners;
     const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
@@ -367,7 +368,7 @@ ZIRK_RESULT EventInstance::update3DAttributes()
 {
     const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
     if (!mPositionDependentEffects.isEmpty())
-        ZIRK_TRY(sendPosition({mPositionDependentEffects.begin(), mPositionDependentEffects.end()}));
+        ZIRK_TRY(sendPositionToEffects({mPositionDependentEffects.begin(), mPositionDependentEffects.end()}));
     ZIRK_TRY(updateDoppler());
     mListenerDistance = -1;
     for (ParameterInstance *parameter : mParameters)
@@ -382,7 +383,7 @@ ZIRK_RESULT EventInstance::update3DAttributes()
 // Whether a parent event has a Doppler shift. Nested events share this shift, so they must not add their own.
 bool EventInstance::hasParentDoppler() const
 {
-    return mParent && (mParent->mDopplerLevel != 0 || mParent->hasParentDoppler());
+    return mParent && (mParent->mDopplerStrength != 0 || mParent->hasParentDoppler());
 }
 
 // Sets the pitch that the Doppler effect gives the event. An object that jumps to another place seems to move at
@@ -391,23 +392,25 @@ bool EventInstance::hasParentDoppler() const
 ZIRK_RESULT EventInstance::updateDoppler()
 {
     float factor = 1;
-    if (mDopplerLevel != 0 && !hasParentDoppler())
+    if (mDopplerStrength != 0 && !hasParentDoppler())
     {
         constexpr float kMaxShift = 4; // factor of the pitch: two octaves
         constexpr float kMinRelativeSpeedOfSound = kSpeedOfSound / kMaxShift;
         float dopplerScale, distanceFactor;
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));
-        const float strength = dopplerScale / distanceFactor * mDopplerLevel;
+        const float velocityScale = dopplerScale / distanceFactor * mDopplerStrength;
         const Listeners &listeners = mSystem.mListeners;
         const ListenerWeights listenerWeights = listeners.getClosestListenerInfo(mState3D);
         float sumOfWeightedShifts = 0, totalWeight = 0;
         for (int i = 0; i < listeners.count(); ++i)
         {
-            const ZIRK_VECTOR offset = mState3D.attributes.position - listeners[i].distancePosition();
-            const float distance = length(offset);
-            const ZIRK_VECTOR direction = distance > 0 ? offset * (1 / distance) : ZIRK_VECTOR{};
-            const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity)
-            { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kMinRelativeSpeedOfSound); };
+            const ZIRK_VECTOR fromListener = mState3D.attributes.position - listeners[i].distancePosition();
+            const float distance = length(fromListener);
+            const ZIRK_VECTOR directionFromListener = distance > 0 ? fromListener * (1 / distance) : ZIRK_VECTOR{};
+            const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity) {
+                return std::max(kSpeedOfSound + dot(directionFromListener, velocity) * velocityScale,
+                                kMinRelativeSpeedOfSound);
+            };
             const float shift = relativeSpeedOfSound(listeners[i].attributes.velocity) /
                                 relativeSpeedOfSound(mState3D.attributes.velocity);
             sumOfWeightedShifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);

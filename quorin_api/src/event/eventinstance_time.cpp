@@ -121,9 +121,9 @@ bool EventInstance::isAboutToEnd() const
 
 bool EventInstance::hasBeenCut() const
 {
-    const ClockTime overlap = isClockStopped() ? 0 : mSuccessorOverlap; // no successor begins in a pause
-    return (mCutOnParentClock && mParentClock + overlap >= mCutOnParentClock) || (overlap && hasSuccessorBegun()) ||
-           (mParent && mParent->hasBeenCut());
+    const ClockTime successorOverlap = isClockStopped() ? 0 : mSuccessorOverlap; // no successor begins in a pause
+    return (mCutOnParentClock && mParentClock + successorOverlap >= mCutOnParentClock) ||
+           (successorOverlap && hasSuccessorBegun()) || (mParent && mParent->hasBeenCut());
 }
 
 // Whether a later nested event of the same instrument is already playing. This happens in short loops, when an event is
@@ -212,12 +212,13 @@ ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
     return mInstrument ? scheduleUpTo(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples)) : ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::stopForOtherEvent(double samples)
+ZIRK_RESULT EventInstance::stopForOtherEvent(double samplesUntilHeard)
 {
-    if (samples <= samplesUntilStart() || isClockStopped())
+    if (samplesUntilHeard <= samplesUntilStart() || isClockStopped())
         return stopPlaying(StopMode_Quick);
     if (mInstrument)
-        return mInstrument->setStopTime(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples), true);
-    mReplacementClock = mSystem.mMasterClock + saturate<uint32_t>(samples);
+        return mInstrument->setStopTime(
+            ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samplesUntilHeard), true);
+    mReplacementClock = mSystem.mMasterClock + saturate<uint32_t>(samplesUntilHeard);
     return ZIRK_OK;
 }

@@ -88,13 +88,13 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     if (slotState.isActive())
         return ZIRK_OK;
     trigger->isTimeLocked = isTimeLocked;
-    const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mSystem.mRate);
+    const ClockTime entryClock = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mSystem.mRate);
     // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1; // samples
-    const int64_t clocksIntoClip = int64_t(begin) - scheduler.mClipStart;
+    const int64_t clocksIntoClip = int64_t(entryClock) - scheduler.mClipStart;
     const bool isAtOrAfterHalt = clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStart;
-    slotState = {{begin, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
+    slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
     if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.wasOverAtHalt))
         return ZIRK_OK;
     Scheduler adjusted = scheduler;
@@ -140,13 +140,13 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             // not be repeated.
             const bool wasCommandExecuted = trigger->model->mType == ModelType::CommandInstrument &&
                                             mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
-            const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || wasCommandExecuted);
-            bool hasInstance = false;
+            const bool isOverAtHalt = trigger->mayPlay() && (trigger->instanceCount == 0 || wasCommandExecuted);
+            bool isPlayingAtHalt = false;
             for (const InstrumentInstance *instance : trigger->instances)
-                hasInstance |= instance->isActive();
+                isPlayingAtHalt |= instance->isActive();
             const ClockTime remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart);
-            slotState = isHalt ? TriggerState::Slot{{slotState.visit.begin, clock, slotState.visit.clipStart, isOver,
-                                                     hasInstance, remainingDelay}}
+            slotState = isHalt ? TriggerState::Slot{{slotState.visit.begin, clock, slotState.visit.clipStart,
+                                                     isOverAtHalt, isPlayingAtHalt, remainingDelay}}
                                : TriggerState::Slot{};
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
             // same sample. The instrument must still begin, so it is stopped one sample after the halt.
@@ -203,9 +203,9 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
         if (!trigger->isOnTimeline || slotState.isActive())
             continue;
         // The instrument has already played to its own end.
-        const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
-        const bool playsOn = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
-        if (playsOn || isOver)
+        const bool hasPlayedToEnd = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
+        const bool continuesToPlay = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
+        if (continuesToPlay || hasPlayedToEnd)
             visit.end = TriggerState::Visit::kEndUnknown;
     }
 }
@@ -269,7 +269,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         return ZIRK_OK;
     const bool wasMet = trigger->areConditionsMet;
     const bool isMet = trigger->model->mConditions.evaluateParameters(*this);
-    const bool isOffTimeline = !trigger->isOnTimeline; // only the conditions decide when the instrument plays
+    const bool hasNoClip = !trigger->isOnTimeline; // only the conditions decide when the instrument plays
     if (!wasMet && !mayStartInstruments())
         return ZIRK_OK;
     trigger->areConditionsMet = isMet;
@@ -284,7 +284,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
             // start, or several repetitions of a short loop.
             if (bool wasCancelled; trigger->slots[slot].lastsBeyond(changeClock))
                 ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, changeClock, &wasCancelled));
-            if (trigger->slots[slot].isActive() || (slot == kMainSlot && isOffTimeline))
+            if (trigger->slots[slot].isActive() || (slot == kMainSlot && hasNoClip))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
                 trigger->slots[slot].wasStoppedByConditions = trigger->slots[slot].isActive();
@@ -292,7 +292,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         }
         return ZIRK_OK;
     }
-    if (isOffTimeline)
+    if (hasNoClip)
         return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock);
     for (const TimelineSlot slot : {kSourceSlot, kMainSlot}) // the source of a transition plays first
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})

@@ -26,18 +26,18 @@ void EventInstance::addCPUTime(uint32_t microseconds)
 void EventInstance::sumTimeUsage()
 {
     ZIRK::DSP *head = nullptr;
-    uint32_t mixerTime = 0;
+    uint32_t mixerMicroseconds = 0;
     if (mMasterTrack->channelGroup()->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head) == ZIRK_OK)
-        head->getCPUUsage(nullptr, &mixerTime);
-    mMixerTimeInclusive = mixerTime;
+        head->getCPUUsage(nullptr, &mixerMicroseconds);
+    mMixerTimeInclusive = mixerMicroseconds;
     mTimeUsage.updateInclusive = mTimeUsage.update;
     for (EventInstance *nested : mNestedEvents)
     {
         nested->sumTimeUsage();
-        mixerTime -= std::min(mixerTime, nested->mMixerTimeInclusive);
+        mixerMicroseconds -= std::min(mixerMicroseconds, nested->mMixerTimeInclusive);
         mTimeUsage.updateInclusive += nested->mTimeUsage.updateInclusive;
     }
-    mTimeUsage.mixer = mixerTime;
+    mTimeUsage.mixer = mixerMicroseconds;
     if (mShadow)
         mShadow->mUsage.publish(mTimeUsage);
     if (mInputBus)

@@ -74,11 +74,11 @@ EventInstrumentInstance::~EventInstrumentInstance()
 // The inner event's parameters follow those of the outer one, unless the instrument automates them itself.
 ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
-    for (const EventInstrumentModel::ParameterValue &value : eventInstrumentModel().mParameterValues)
+    for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
     {
-        ParameterInstance *outer = mOuterEvent.findOwnParameter(value.parameter);
-        ParameterInstance *inner = mInnerEvent->findOwnParameter(value.parameter);
-        if (outer && inner && !inner->isLinked() && !mModel.hasCurvesOrModulators(value.index))
+        ParameterInstance *outer = mOuterEvent.findOwnParameter(parameterValue.parameter);
+        ParameterInstance *inner = mInnerEvent->findOwnParameter(parameterValue.parameter);
+        if (outer && inner && !inner->isLinked() && !mModel.hasCurvesOrModulators(parameterValue.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
     return ZIRK_OK;
@@ -100,8 +100,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mInnerEvent->setDelay(start.start, start.stop, false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
-    for (const EventInstrumentModel::ParameterValue &value : eventInstrumentModel().mParameterValues)
-        ZIRK_TRY(resetProperty(value.index));
+    for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
+        ZIRK_TRY(resetProperty(parameterValue.index));
     ZIRK_TRY(innerEventGroup()->setPaused(false));
     const Ticks length = mInnerEvent->timeline().timelineModel().getLength();
     const Ticks startOffset =

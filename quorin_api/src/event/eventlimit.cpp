@@ -32,14 +32,14 @@ static bool isLimited(const BusInstance &bus)
     return bus.busModel().mMaxPolyphony != kUnlimited;
 }
 
-EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *newcomer)
+EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *startingEvent)
 {
     const auto forEachRival = [&](auto step)
     {
         LocalArray<EventInstance *, 64> events; // root events, which are destroyed only at the end of a pass
         eachEventThrough(bus, [&](EventInstance &event) { events.pushBack(&event); });
         for (EventInstance *event : events)
-            if (event != newcomer && event->countsOnBuses())
+            if (event != startingEvent && event->countsOnBuses())
                 step(*event);
     };
     const BusModel &model = bus.busModel();

@@ -80,17 +80,17 @@ template <class Rivals> EventLimit EventLimit::countRivals(int32_t maximum, uint
 // Each stop calls the host, which may start or stop other events. So `countRivals` counts the events again before the
 // next stop.
 template <class CountRivals>
-ZIRK_RESULT makeRoom(int newEvents, EventLimit limit, CountRivals countRivals, double samples = 0)
+ZIRK_RESULT makeRoom(int newEvents, EventLimit limit, CountRivals countRivals, double samplesUntilHeard = 0)
 {
     for (int eventsToStop = limit.excess(newEvents); eventsToStop > 0 && limit.victim(); --eventsToStop)
     {
-        ZIRK_TRY(limit.victim()->stopForOtherEvent(samples));
+        ZIRK_TRY(limit.victim()->stopForOtherEvent(samplesUntilHeard));
         if (eventsToStop > 1)
             limit = countRivals();
     }
     return ZIRK_OK;
 }
-template <class CountRivals> ZIRK_RESULT makeRoom(int newEvents, CountRivals countRivals, double samples = 0)
+template <class CountRivals> ZIRK_RESULT makeRoom(int newEvents, CountRivals countRivals, double samplesUntilHeard = 0)
 {
-    return makeRoom(newEvents, countRivals(), countRivals, samples);
+    return makeRoom(newEvents, countRivals(), countRivals, samplesUntilHeard);
 }
