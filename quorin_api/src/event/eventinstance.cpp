@@ -1,5 +1,14 @@
-// An event while it plays: how it starts, how it is updated, and how it is connected to the mixer. Each update pass
-// schedules everything that begins before the event's horizon.
+// An event while it plays: how it starts, how it is updated, and how it is connected to the mixer.
+//
+// Timelines and instruments are scheduled a little ahead of what is heard. Each update pass schedules everything that
+// begins before the event's horizon, a clock that lies a little in the future.
+//
+// An event can be nested: its parent event then plays it as an instrument. The parent event may cut the nested event
+// off before its own end. Such a cut is planned ahead.
+//
+// Limits decide how many events play at the same time: the instances of one event, and the events that play through one
+// bus. A bus is full when its limit is reached. If one more event wants to start, the limit refuses it, stops another
+// event to make room, or mutes the least audible events, which are then virtual.
 #include "event/eventinstance.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -13,6 +22,7 @@
 #include "runtime/formatarg.h"
 #include "runtime/os.h"
 
+// Units of a channel group: the one from which its output comes, and the one that receives its input.
 constexpr int kOutputUnit = ZIRK_CHANNELCONTROL_DSP_HEAD;
 constexpr int kInputUnit = ZIRK_CHANNELCONTROL_DSP_TAIL;
 
@@ -60,6 +70,7 @@ ClockTime EventInstance::horizon()
 {
     if (!isTimelineActive())
         return 0;
+    // An instrument that starts now is heard after the schedule delay. The lookahead is added to this delay.
     uint64_t lookahead = mTimeline.lookahead();
     const float speed = mMasterTrack->speed();
     if (speed != 1)
@@ -97,6 +108,8 @@ bool EventInstance::isClockStopped() const
            (mParent && mParent->isClockStopped());
 }
 
+// If the host has resumed the event in this pass, its clock still counts as stopped: the mixer resumes the event at the
+// end of the pass.
 bool EventInstance::isClockStoppedInPass() const
 {
     return isClockStopped() || mMasterTrack->isPausedByMixer();
@@ -110,7 +123,8 @@ bool EventInstance::isPausedAfterPass() const
 
 EventInstance::DeferHostCallsScope::DeferHostCallsScope(EventInstance &event) : mEvent(event)
 {
-    if (!event.mSystem.mStartBudget.hostCallDeferrals) // this is the outermost scope
+    // The number of instruments that one call can start is limited. The outermost scope begins to count them.
+    if (!event.mSystem.mStartBudget.hostCallDeferrals)
         event.mSystem.mStartBudget.instrumentStarts = 0;
     changeCounts(1);
 }
@@ -127,7 +141,9 @@ void EventInstance::DeferHostCallsScope::changeCounts(int change)
         event->mHostCallDeferrals += change;
 }
 
-// --- Starting.
+// --- Starting. A start has three steps. prepareToStart sets the event's parameters and levels. Then startNow checks
+// the limits. Finally, updateForStart starts the timeline and the instruments. While sample data are loading, each
+// update calls updateForStart again.
 
 // In one frame, the game may call start before or after functions that change the event or other events. The start
 // waits until all calls of the frame are known. So the order of the calls doesn't matter, neither for the settings with
@@ -205,7 +221,7 @@ ZIRK_RESULT EventInstance::startNow()
     mStartCounter = ++mSystem.mStartCounter;
     mStartPass = mSystem.mUpdateCounter;
     mContainer->mLastStartClock = nextStartClock();
-    ZIRK_RESULT result = mContainer->onStarted(*this);
+    ZIRK_RESULT result = mContainer->onStarted(*this); // may stop other instances of the event
     if (result == ZIRK_OK)
         result = makeRoomOnBuses(fullBus);
     bool isStartReported = isRestart; // whether the host has been told that the event is starting or playing
@@ -239,13 +255,13 @@ ZIRK_RESULT EventInstance::prepareToStart()
     ZIRK_TRY(update3DAttributes());
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
-    ZIRK_TRY(mMasterTrack->pauseNow(true));
+    ZIRK_TRY(mMasterTrack->pauseNow(true)); // until updateForStart has started the instruments
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
-        ZIRK_TRY(volume->deliverUnmodulated()); // the event may have faded out to silence when it last played
+        ZIRK_TRY(volume->deliverUnmodulated()); // modulators may have faded the event out when it last played
     refreshEstimatedAudibility();               // after the parameters have set the levels, but before a fade-in begins
-    ZIRK_TRY(mModulators.start(clock(), true));
+    ZIRK_TRY(mModulators.start(clock(), true)); // also applies their first values
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
     for (ParameterLayoutInstance *layout : mLayouts)
@@ -269,6 +285,7 @@ ClockTime EventInstance::nextStartClock() const
 
 bool EventInstance::mayStart(FullBus &fullBus)
 {
+    // Set to true if another instance of this event has to stop first, and plays through the same bus.
     bool makesRoomOnBus = false;
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
@@ -352,7 +369,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     }
     result.note(mTimeline.scheduleImmediate(horizon()));
     for (EffectInstance *effect : mPositionDependentEffects)
-        ZIRK_TRY(effect->notifyPanStart());
+        ZIRK_TRY(effect->notifyPanStart()); // a panner jumps to its new position
     ZIRK_TRY(mMasterTrack->resetDSPs());
     if (mParent && mSystem.mPhase != PlaybackCore::Starting)
         ZIRK_TRY(mMasterTrack->pauseNow(mIsPaused));
@@ -408,6 +425,7 @@ void EventInstance::publishValues()
 ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
+    // A limit prefers another event, and the mixer reaches the start of that event within the next block.
     if (mReplacementClock && mSystem.mMasterClock + mSystem.mDSPBufferLength >= mReplacementClock &&
         mState < State::FadingOut)
     {
@@ -424,7 +442,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         {
             result.note(mTimeline.applyPendingSeekEarlier(clock(), horizon()));
             result.note(mTimeline.updateCursorPositions(clock()));
-            if (mModel.scheduleDelayMode() == EventModel::Streaming) // streams open during the pause, also after a seek
+            if (mModel.scheduleDelayMode() == EventModel::Streaming) // its streams open during the pause
             {
                 result.note(mTimeLockedInstruments.update(clock(), horizon()));
                 result.note(mTriggeredInstruments.update(clock(), horizon()));
@@ -453,7 +471,8 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(false));
         return result;
     }
-    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isClockStopped())) // no snapshot begins in a pause
+    // A nested snapshot doesn't begin while the clock of its parent event is stopped.
+    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isClockStopped()))
     {
         const bool mustEnd = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound to fade out
         result.note(mSnapshot->setActive((!mInstrument || samplesUntilStart() <= 0) && !mustEnd));
@@ -546,6 +565,7 @@ void EventInstance::detachInputBus()
     ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
 }
 
+// Called when a bank has been loaded. The event may have played without a bus or parameter that is in this bank.
 ZIRK_RESULT EventInstance::connectMissingParts()
 {
     const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event in this loop
@@ -590,8 +610,8 @@ void EventInstance::detachSnapshot(const SnapshotModel &model)
         mSnapshot.reset();
 }
 
-// Connects the event's group as ChannelGroup::addGroup does. So the signal passes through units that the host has added
-// to the group, and the group has its own clock.
+// Connects the output of the event's group to the input of its parent group, in the same way as ChannelGroup::addGroup:
+// the signal also passes through units that the host has added to the group, and the group keeps its own clock.
 static ZIRK_RESULT addBranch(ZIRK::DSP *parentInput, ZIRK::DSP *groupOutput, ZIRK::DSPConnection **connection)
 {
     SystemLockScope scope;

@@ -32,7 +32,7 @@ class EventInstrumentInstance;
 class PlaybackSystem;
 struct FullBus;
 // Tags of the lists that an event can be in.
-struct InFading;                // PlaybackSystem::mFadingEvents: stopped, but the last block still fades out
+struct InFading;                // PlaybackSystem::mFadingEvents: stopped, but its last block still fades out
 struct InBorrowing;             // PlaybackSystem::mBorrowingEvents: has programmer sounds to give back to the host
 struct InDeferredTimelineCalls; // PlaybackSystem::mDeferredTimelineCalls: seeks and key-offs wait
 struct InParent;                // EventInstance::mNestedEvents of the parent event
@@ -85,9 +85,9 @@ public:
     // Called when the host calls start. The event starts only after all host calls of this frame.
     ZIRK_RESULT startForHost();
     ZIRK_RESULT stop(StopMode mode);
-    // Stops this event because a limit prefers another event, which will be heard in `samples` mixer samples. If the
-    // host has also called start for this event in this frame, the event still restarts, and the limit then decides
-    // again.
+    // Stops this event because a limit prefers another event, which will be heard in `samplesUntilHeard` mixer samples.
+    // If the host has also called start for this event in this frame, the event still restarts, and the limit then
+    // decides again.
     ZIRK_RESULT stopForOtherEvent(double samplesUntilHeard);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
@@ -158,8 +158,8 @@ public:
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask); // bit i: listener i hears the event
     // Sets the start and the end of a nested event, on the clock of its parent group. If `cutsAtEnd` is true, the event
-    // is cut off at `end`. If not, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks
-    // the end lies after the start of the event's successor.
+    // is cut off at `end`. If not, it plays to its own end. An event that never ends by itself may do so from `end` on.
+    // `successorOverlap`: by how many clocks the end lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap = 0);
     // Sets the fade-out that ends at the planned cut. Call this again when the volume has changed.
     ZIRK_RESULT scheduleFadeBeforeCut();
@@ -318,7 +318,7 @@ private:
 
     private:
         EventInstance &mEvent;
-        const bool mIsOn;
+        const bool mIsOn;    // whether the time is measured
         uint32_t mBegin = 0; // a TimeStamp::clock(), in microseconds
     };
     void addCPUTime(uint32_t microseconds);
@@ -330,9 +330,7 @@ private:
     ZIRK_RESULT registerTriggers(); // creates a trigger for each instrument that has a clip on a timeline
 
     // --- Start, update and stop.
-    // A start has three steps. startNow checks the limits, and prepareToStart sets the event's parameters and levels.
-    // updateForStart starts the timeline and the instruments; while sample data are loading, each update calls it
-    // again.
+    // The steps of a start are explained in eventinstance.cpp.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
     bool hasClockMoved() const;       // since the start
@@ -404,8 +402,8 @@ private:
         ZIRK_GUID instrument;
         ZIRK::Sound *sound;
         int subsound;
-        ClockTime unusedFromClock =
-            0; // master clock from which on the mixer no longer reads the sound; not used for streams
+        // From this clock of the mixer on, nothing reads the sound any more. Not used for streams.
+        ClockTime unusedFromClock = 0;
         String name;
     };
     template <class Call> ZIRK_RESULT callOwner(Call call);
@@ -415,12 +413,12 @@ private:
     PlaybackSystem &mSystem;
     EventModel &mModel;
     EventInstance *const mParent;
-    const uint32_t mSerial; // identifies this instance in the runtime
-    EventOwner *mOwner = nullptr;
-    EventShadow *mShadow = nullptr;
-    bool mIsHostEvent = false;
+    const uint32_t mSerial;         // identifies this instance in the runtime
+    EventOwner *mOwner = nullptr;   // gets the event's callbacks
+    EventShadow *mShadow = nullptr; // null for nested events, and if the host has no handle for the event
+    bool mIsHostEvent = false;      // see countAsHostEvent
 
-    InstanceFactory mFactory;
+    InstanceFactory mFactory; // creates the event's properties, parameters and curves
     ModulatorManager mModulators;
     TimelineInstance mTimeline;
     InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments; // instruments that play or are scheduled
@@ -434,6 +432,7 @@ private:
     // unloaded.
     BusInstance *mInputBus = nullptr;
     Owned<SnapshotInstance> mSnapshot;
+    // Effects of the event's tracks; see sideChainEffects and addPositionDependentEffect in PlayingEvent.
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     // Which entry of a playlist comes next, for the playlists whose order belongs to this event alone.
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
@@ -445,7 +444,7 @@ private:
     int mHostCallDeferrals = 0; // number of DeferHostCallsScopes that exist for this event and the events nested in it
     struct SeekInPass
     {
-        uint32_t pass;
+        uint32_t pass; // number of the update pass in which the host has made the seek
         Ticks position;
         bool isForNextStart = false; // the event was about to end, so the seek applies to its next start
     };
@@ -457,11 +456,11 @@ private:
     // The host has called start, but the event has not started yet. If the host stops the event before that, it gets
     // the callback STARTREFUSED.
     bool mIsHostStartPending = false;
-    bool mIsReleased = false; // see release
-    bool mIsStarted = false;  // the timeline and the instruments have started, and the event has not stopped
-    bool mIsStopping = false; // its conditions are ending the event; see stopByConditions
-    bool mIsPaused = false;   // set by the host; possible in any state, and kept when the event ends
-    bool mIsVirtual = false;
+    bool mIsReleased = false;        // see release
+    bool mIsStarted = false;         // the timeline and the instruments have started, and the event has not stopped
+    bool mIsStopping = false;        // its conditions are ending the event; see stopByConditions
+    bool mIsPaused = false;          // set by the host; possible in any state, and kept when the event ends
+    bool mIsVirtual = false;         // see setVirtual
     bool mIsConnected = true;        // connected to the mixer; stopped events are not, to save CPU time
     bool mRetainsSampleData = false; // see preloadSoundData
     bool mWasFadedOut = false;       // the last update found that the final fade was over
@@ -469,8 +468,8 @@ private:
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard
 
     uint32_t mStartCounter = 0;        // number of the last start among all starts in the runtime
-    uint32_t mStartPass = 0;           // 0: never started
-    uint32_t mKeyOffPass = 0;          // pass of the last key-off
+    uint32_t mStartPass = 0;           // number of the update pass of the last start; 0: never started
+    uint32_t mKeyOffPass = 0;          // number of the update pass of the last key-off
     uint32_t mSampleDataWaitStart = 0; // time at which the wait for sample data began, in ms
     ClockTime mParentClock = 0;        // clock of the parent group, as cacheClocks has read it
     ClockTime mStartClock = 0;         // the event's own clock at its last start

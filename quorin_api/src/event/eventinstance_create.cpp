@@ -260,22 +260,22 @@ public:
         {
         case ModelType::WaveformInstrument:
             return createWaveform(static_cast<const WaveformInstrumentModel &>(model), instance);
-        case ModelType::ProgrammerInstrument:
+        case ModelType::ProgrammerInstrument: // plays a sound that the host supplies
         {
             Owned<PlayedResource> resource;
             ZIRK_TRY(
                 createProgrammerResource(static_cast<const ProgrammerInstrumentModel &>(model), mEvent, &resource));
             return resource ? createSoundSource(model, std::move(resource), instance) : ZIRK_OK;
         }
-        case ModelType::EffectInstrument:
+        case ModelType::EffectInstrument: // plays an effect that makes its own sound
             return createEffect(static_cast<const EffectInstrumentModel &>(model), instance);
-        case ModelType::MultiInstrument:
+        case ModelType::MultiInstrument: // plays its entries one after the other
             return createPlaylist<MultiInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
                                                            instance);
-        case ModelType::ScattererInstrument:
+        case ModelType::ScattererInstrument: // starts its entries at random times
             return createPlaylist<ScattererInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
                                                                instance);
-        case ModelType::EventInstrument:
+        case ModelType::EventInstrument: // plays a nested event
             return EventInstrumentInstance::create(mSystem, mEvent, static_cast<const EventInstrumentModel &>(model),
                                                    mParent, instance);
         case ModelType::CommandInstrument:

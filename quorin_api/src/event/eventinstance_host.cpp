@@ -61,7 +61,7 @@ bool EventInstance::canReturnSound(const SoundToReturn &soundToReturn, ClockTime
     if (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
         return state == ZIRK_OPENSTATE_ERROR;
     // getMode must not be called earlier: it fails while the sound is being opened, and the host's error callback would
-    // report that.
+    // report this failure.
     ZIRK_MODE mode = 0;
     soundToReturn.sound->getMode(&mode);
     return mode & ZIRK_CREATESTREAM ? state == ZIRK_OPENSTATE_READY

@@ -213,9 +213,12 @@ bool EventInstance::isControlledByParameter(const ZIRK_GUID &instrument) const
     return false;
 }
 
+// Destroys the triggers of instruments that the event no longer has, and checks the conditions of all other instruments
+// again.
 ZIRK_RESULT EventInstance::hotswapTriggers()
 {
     FirstFailure result;
+    // The first clock at which an instrument can end with a short fade.
     const ClockTime changeClock = this->clock() + scheduleDelay() + kFadeClocks;
     for (TriggerState *trigger = mTriggers.first(); trigger;)
     {
@@ -238,7 +241,7 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
         if (hasConditions && !std::exchange(trigger->hasConditions, true))
             trigger->areConditionsMet = isTimelineActive(); // the instrument has played without conditions until now
         result.note(reevaluateParameters(model.mID, changeClock));
-        trigger->hasConditions = hasConditions;
+        trigger->hasConditions = hasConditions; // not earlier: the call ignores triggers without conditions
         trigger = next;
     }
     for (const ParameterLayoutInstance *layout : mLayouts)

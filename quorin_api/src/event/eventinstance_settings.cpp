@@ -14,7 +14,8 @@
 ZIRK_RESULT EventInstance::setVolume(float volume)
 {
     ZIRK_TRY(mMasterTrack->setVolume(volume));
-    publishValues(); // the host may read the new volume, also of a stopped event, which the update pass skips
+    // The host reads the volume from the published values. Update passes don't publish them for stopped events.
+    publishValues();
     return ZIRK_OK;
 }
 
@@ -49,8 +50,9 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }
 
-// Estimates how loud the event is after its master track: the product of the fader and of all effects that report their
-// gain, from the last one to the first.
+// Estimates how loud the event is after its master track, from the gains of its fader and its effects. A send adds its
+// own level. Effects before the send change this level, too, but effects after the send don't. So the estimate begins
+// with the last effect.
 void EventInstance::refreshEstimatedAudibility()
 {
     mIsAudibilityKnown = true;
@@ -72,8 +74,8 @@ bool EventInstance::hasMoved()
     return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
 }
 
-// In the frame in which it starts, an event keeps the level with which the limits admitted it. The event isn't heard
-// yet, and with a fade-in it would seem too quiet.
+// Limits on the number of events compare how loud the events are. In the frame in which an event starts, it keeps the
+// level that was estimated for this comparison. The event isn't heard yet, and with a fade-in it would seem too quiet.
 bool EventInstance::isAudibilityCurrent()
 {
     return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
@@ -103,10 +105,14 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
         return ZIRK_OK;
     if (mMasterTrack->isPausedItself() && !paused)
         for (EffectInstance *effect : mPositionDependentEffects)
-            ZIRK_TRY(effect->notifyPanStart());
+            ZIRK_TRY(effect->notifyPanStart()); // a panner jumps to its new position
     mMasterTrack->pauseAtEndOfPass(paused);
     return ZIRK_OK;
 }
+
+// --- Start and end of a nested event. They are planned on the clock of its parent group. Either the event is cut off
+// at a certain clock, or it plays to its own end. An event that never ends by itself may do so from
+// mEarliestEndOnParentClock on. The successor is the instrument that follows this event in the parent event.
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap)
 {
@@ -121,7 +127,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtE
     }
     else if (end)
     {
-        mEarliestEndOnParentClock = end; // the event may end by itself from that clock on
+        mEarliestEndOnParentClock = end; // no cut: the event plays to its own end
         end = 0;
     }
     return group->setDelay(start, end, true);
@@ -163,7 +169,7 @@ ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
     ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, true, kFadeClocks));
     mTimeline.mCutClock = cutOnOwnClock;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
-        manager->cancelFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock))); // the successor plays from there on
+        manager->cancelFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock))); // the successor plays what begins later
     return ZIRK_OK;
 }
 
@@ -183,7 +189,8 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
     if (!isTimelineActive())
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), ownClock)));
-    for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // the event ends after them
+    // The event doesn't end before its triggered instruments.
+    for (InstrumentInstance *instrument : mTriggeredInstruments.instances())
         ZIRK_TRY(instrument->scheduleUpTo(mTriggeredInstruments.toInstrumentClock(*instrument, ownClock)));
     return ZIRK_OK;
 }
@@ -287,7 +294,8 @@ float EventInstance::getMinimumDistance() const
 
 ZIRK_RESULT EventInstance::setDistance(float &distance, float value)
 {
-    mState3D.hasChanged |= std::exchange(distance, value) != value; // distance parameters depend on the range
+    // The event's distance parameters depend on this range.
+    mState3D.hasChanged |= std::exchange(distance, value) != value;
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
     return ZIRK_OK;
@@ -400,6 +408,7 @@ ZIRK_RESULT EventInstance::updateDoppler()
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));
         const float velocityScale = dopplerScale / distanceFactor * mDopplerStrength;
         const Listeners &listeners = mSystem.mListeners;
+        // The closest listener has the greatest influence. Listeners that are far away can have the weight 0.
         const ListenerWeights listenerWeights = listeners.getClosestListenerInfo(mState3D);
         float sumOfWeightedShifts = 0, totalWeight = 0;
         for (int i = 0; i < listeners.count(); ++i)

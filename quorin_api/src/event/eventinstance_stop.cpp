@@ -1,5 +1,12 @@
-// How an event stops: release envelopes, the last fade, effect tails, and the reset to the start. An event may pass
-// through several of these states in one update.
+// How an event stops. It passes through these states, and skips those that it doesn't need:
+//
+//     Releasing         release envelopes play
+//     FadingOut         the instruments fade out within a block
+//     WaitingForIdle    only the tails of effects are still heard
+//     Finishing         the host gets the sounds back that it has lent to the event (programmer sounds)
+//     Stopped
+//
+// An event may pass through several of these states in one update.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
@@ -50,6 +57,7 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     if (mSystem.removeDeferredTimelineCalls(*this))
         ZIRK_TRY(applyDeferredTimelineCalls());
     mSystem.removeDeferredStart(*this);
+    // If the host has called start and the event has not started yet, the start is refused.
     const bool wasHostStartPending = std::exchange(mIsHostStartPending, false);
     return wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
 }
@@ -75,6 +83,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     case StopMode_AllowFadeOut:
         if (mState != State::Playing)
             return ZIRK_OK;
+        // stopByConditions gets the first clock at which an instrument can end with a short fade.
         return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock() + scheduleDelay() + kFadeClocks)
                                                              : stopWithRelease();
     case StopMode_Quick:
@@ -191,13 +200,14 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
     return ZIRK_OK;
 }
 
+// Called for a nested event when its parent event has stopped the instrument that plays it.
 ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 {
     return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock) : mModulators.stop(clock);
 }
 
-// Ends an event that has started: all such events return to State::Stopped here. `isRestarting`: the event starts again
-// immediately, so the host gets no STOPPED callback.
+// Resets the event to State::Stopped, whatever the event does now. Each stop of an event that has started ends with
+// this function. `isRestarting`: the event starts again immediately, so the host gets no STOPPED callback.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
     const bool isFading = !isRestarting && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;

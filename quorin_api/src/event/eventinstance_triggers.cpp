@@ -1,7 +1,8 @@
-// Decides which instruments of an event play. The span of the timeline in which an instrument plays is its clip. When
-// the timeline enters the clip, the instrument starts, unless its conditions on parameters keep it silent. A visit
-// lasts from when the timeline enters the clip until it leaves the clip. The timeline is scheduled ahead, so visits may
-// lie in the future. At a sustain point, the timeline halts until a key-off.
+// Decides which instruments of an event play. Each instrument has a trigger, which starts and stops it. The span of the
+// timeline in which an instrument plays is its clip. When the timeline enters the clip, the instrument starts, unless
+// its conditions on parameters keep it silent. A visit lasts from when the timeline enters the clip until it leaves the
+// clip. The timeline is scheduled ahead, so visits may lie in the future. At a sustain point, the timeline halts until
+// a key-off.
 //
 // Each instrument has two slots, because it can be active twice during a transition: kSourceSlot for the section that
 // the timeline leaves, and kMainSlot for the one that plays next.
@@ -103,8 +104,9 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     return adjusted.schedule(*trigger, slot);
 }
 
-// A time-locked instrument plays its release or, if it has none, is cut off. A triggered instrument plays to its own
-// end.
+// Stops the instances of an instrument. If it is time-locked, they play their release or, if they have none, are cut
+// off. Triggered instances play to their own end. `forceCancel`: even triggered instances are cancelled if they have
+// not begun by `clock`.
 ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
 {
     return managerOf(trigger).stopInstrument(
@@ -202,7 +204,6 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
             instance->cancelPlannedTransition(clock);
         if (!trigger->isOnTimeline || slotState.isActive())
             continue;
-        // The instrument has already played to its own end.
         const bool hasPlayedToEnd = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
         const bool continuesToPlay = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
         if (continuesToPlay || hasPlayedToEnd)
@@ -210,6 +211,8 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
     }
 }
 
+// Called when the musical grid has moved. Instruments that wait for a point of the old grid now wait for one of the new
+// grid.
 ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()
 {
     FirstFailure result;

@@ -29,6 +29,7 @@ void EventInstance::sumTimeUsage()
     uint32_t mixerMicroseconds = 0;
     if (mMasterTrack->channelGroup()->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head) == ZIRK_OK)
         head->getCPUUsage(nullptr, &mixerMicroseconds);
+    // The mixer's time for a group contains the time for all groups in it. So the time of nested events is subtracted.
     mMixerTimeInclusive = mixerMicroseconds;
     mTimeUsage.updateInclusive = mTimeUsage.update;
     for (EventInstance *nested : mNestedEvents)

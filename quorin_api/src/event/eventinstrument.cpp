@@ -89,7 +89,7 @@ ZIRK::ChannelGroup *EventInstrumentInstance::innerEventGroup() const
     return mInnerEvent->masterTrack()->channelGroup();
 }
 
-// --- Start and stop.
+// --- Start and stop. The base class calls startHook when the instrument starts.
 
 ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
 {
@@ -107,6 +107,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     const Ticks startOffset =
         start.staysInSync ? mInnerEvent->timeline().positionAfterPlaying(start.offset) : start.offset;
     const Ticks position = addTicks(startOffset, saturate<uint64_t>(double(length) * start.percent * 0.01));
+    // The start offset may lie after the end of the inner event.
     if (position > length && playbackSpeed() > 0)
         mClocksPastEnd = double(mCore.mRate.toClocks(
             std::min(Ticks(double(position - length) / playbackSpeed()), requestedStart().offset)));

@@ -11,6 +11,7 @@ bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
     if (stealingMode != StealingMode_Oldest && stealingMode != StealingMode_Furthest &&
         a.audibility() != b.audibility())
         return a.audibility() > b.audibility();
+    // The difference is correct even if the counter has started again at 0.
     return int32_t(a.startCounter() - b.startCounter()) > 0;
 }
 

@@ -76,9 +76,9 @@ template <class Rivals> EventLimit EventLimit::countRivals(int32_t maximum, uint
     return hasChanged ? countAll() : limit;
 }
 
-// Stops events until the limit has room for `newEvents` more events, which will be heard in `samples` mixer samples.
-// Each stop calls the host, which may start or stop other events. So `countRivals` counts the events again before the
-// next stop.
+// Stops events until the limit has room for `newEvents` more events, which will be heard in `samplesUntilHeard` mixer
+// samples. Each stop calls the host, which may start or stop other events. So `countRivals` counts the events again
+// before the next stop.
 template <class CountRivals>
 ZIRK_RESULT makeRoom(int newEvents, EventLimit limit, CountRivals countRivals, double samplesUntilHeard = 0)
 {

@@ -60,8 +60,8 @@ public:
         for (const BusInstance *input : bus.inputs())
             eachEventThrough(*input, callback);
     }
-    // Counts the events that play through the bus, for the bus's limit. `startingEvent` is about to start,
-    // and is not counted. It may be null.
+    // Counts the events that play through the bus, for the bus's limit. `startingEvent` is an event that is about to
+    // start, and is not counted. It may be null.
     EventLimit limitOf(const BusInstance &bus, const EventInstance *startingEvent);
     // Lists the events that play through the bus, and those that will play through it and are about to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
