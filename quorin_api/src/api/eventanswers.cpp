@@ -39,9 +39,9 @@ private:
     // other instruments there: only a nested event may continue forever after the end of its clip on the timeline.
     void addEventInstruments(const TimelineModel &timeline)
     {
-        for (const TriggerRecord &trigger : timeline.triggered())
-            if (modelAs<EventInstrumentModel>(mModels.get(trigger.instrument)))
-                add(trigger.instrument);
+        for (const TriggerRecord &clip : timeline.triggered())
+            if (modelAs<EventInstrumentModel>(mModels.get(clip.instrument)))
+                add(clip.instrument);
     }
     void addEventOf(const EventInstrumentModel &instrument) override
     {
@@ -63,8 +63,8 @@ struct Panner
     uint32_t type; // a ZIRK_DSP_TYPE
     // Index of the 3D blend. If the value of this parameter is 0, the panner works in 2D. The index is -1 for a panner
     // without this parameter, which always works in 3D.
-    int blend;
-    int extentMode, soundSize, minimumDistance;
+    int blendIndex;
+    int extentModeIndex, soundSizeIndex, minimumDistanceIndex;
 };
 constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};
 
@@ -97,7 +97,7 @@ bool is3DEffect(DSPEffectModel &effect)
 {
     const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
     if (builtIn && builtIn->mDSPType == ZIRK_DSP_TYPE_PAN)
-        return floatParameterOf(effect, kPanners[0].blend) > 0; // kPanners[0] describes this type
+        return floatParameterOf(effect, kPanners[0].blendIndex) > 0; // kPanners[0] describes this type
     for (const EffectParameterValue &parameter : effect.mParameters)
         if (parameter.mType == EffectParameterValue::Type::Data &&
             (parameter.mDataType == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES ||
@@ -227,15 +227,15 @@ ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
                    {
                        if (!builtIn || builtIn->mDSPType != panner.type)
                            continue;
-                       if (panner.blend >= 0 && !(floatParameterOf(effect, panner.blend) > 0))
+                       if (panner.blendIndex >= 0 && !(floatParameterOf(effect, panner.blendIndex) > 0))
                            continue;
                        // In mode 0, the size of the sound follows from the minimum distance; in mode 1, it is a
                        // parameter.
-                       const int mode = intParameterOf(effect, panner.extentMode);
+                       const int mode = intParameterOf(effect, panner.extentModeIndex);
                        if (mode == 0)
-                           size = std::fmax(size, 2 * floatParameterOf(effect, panner.minimumDistance));
+                           size = std::fmax(size, 2 * floatParameterOf(effect, panner.minimumDistanceIndex));
                        else if (mode == 1)
-                           size = std::fmax(size, floatParameterOf(effect, panner.soundSize));
+                           size = std::fmax(size, floatParameterOf(effect, panner.soundSizeIndex));
                    }
                });
     return ZIRK_OK;
