@@ -13,7 +13,7 @@ namespace
 {
 // --- Loading. The host's call creates the handle of the bank. The next update pass starts to load the bank.
 // beforeCall() runs first, without the API lock, because copying the host's data can take long. If the call fails after
-// that, undoBeforeCall() frees the copy.
+// that, undoBeforeCall() frees the copy. Kind::Bank in the template arguments says that the host gets a bank.
 
 // Called in the update pass. If the handle has become invalid since the host's call, frees the data that the call
 // copied.
@@ -192,7 +192,7 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
         return ended;
     };
     bool isUnloading = false;
-    // After a failure, waits until the bank is unloaded and its handle is invalid.
+    // After a failed load, returns false until the bank is unloaded and its handle is invalid.
     const auto isDone = [&]
     {
         if (isUnloading)
@@ -290,12 +290,13 @@ template <CommandName Name, class Items> struct ListItemByID : Command<Name, Ite
 {
     int index;
     ZIRK_GUID id;
-    uint32_t item;
+    uint32_t item; // handle of the object
 
     ZIRK_RESULT onCall(Manager &manager) { return findHandle<typename Items::Shadow>(manager, id, item); }
 };
 
-// The kinds of items that a bank can list. `each` calls `step` with all items that a host may see, in the list's order.
+// The kinds of items that a bank can list. `each` calls `step` with all items that the host can get, in the list's
+// order.
 struct Events
 {
     using Shadow = ShadowEventDescription;

@@ -1,8 +1,8 @@
 // The functions with which a host records its calls in a file (a capture), and replays such a file.
 //
-// Captures and replays may only be added and removed while no update pass runs. So these functions take a
-// PassLockScope. It contains the API lock, but must take another lock first. For this reason, their exported methods
-// use CALL_UNLOCKED (api/call.h), which doesn't take the API lock.
+// Captures and replays may only be added and removed while no update pass runs. So startCapture(), stopCapture() and
+// loadReplay() take a PassLockScope. It contains the API lock, but must take another lock first. For this reason, the
+// exported methods call these three functions with CALL_UNLOCKED (api/call.h), which doesn't take the API lock.
 #include "api/shadowevent.h"
 #include "capture/asynccommandplayback.h"
 #include "capture/asynccommandprinter.h"

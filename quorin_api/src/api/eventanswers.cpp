@@ -21,6 +21,7 @@ public:
     }
 
 private:
+    // Adds the instruments of an event to the models that the walk visits.
     void addContent(const EventModel &event) override
     {
         addInstrumentsOfParameters(event);
@@ -43,6 +44,7 @@ private:
             if (modelAs<EventInstrumentModel>(mModels.get(clip.instrument)))
                 add(clip.instrument);
     }
+    // Adds the nested event that an instrument plays.
     void addEventOf(const EventInstrumentModel &instrument) override
     {
         if (EventModel *event = mModels.find(instrument.mEvent))
@@ -61,8 +63,8 @@ private:
 struct Panner
 {
     uint32_t type; // a ZIRK_DSP_TYPE
-    // Index of the 3D blend. If the value of this parameter is 0, the panner works in 2D. The index is -1 for a panner
-    // without this parameter, which always works in 3D.
+    // Index of the parameter "3D blend", or -1 for a panner without this parameter, which always works in 3D. If the
+    // parameter's value is 0, the panner works in 2D.
     int blendIndex;
     int extentModeIndex, soundSizeIndex, minimumDistanceIndex;
 };
@@ -79,7 +81,7 @@ int intParameterOf(DSPEffectModel &effect, int index)
     return parameter ? parameter->mInt : 0;
 }
 
-// Calls `step` for each unit on a bus. Each track of an event is a bus.
+// Calls `step` for each effect unit on a bus. Each track of an event is a bus.
 template <class Step> void eachEffect(const ModelRegistry &models, const Ref<BusModel> &busID, Step step)
 {
     const BusModel *bus = models.get(busID);

@@ -1,8 +1,8 @@
 // The functions of an event instance that a host can call.
 //
 // The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
-// startForHost(), keyOffForHost() and seekForHost() wait until all calls of the same frame are executed. So the order
-// in which the host sets parameters and starts an event doesn't matter.
+// startForHost(), keyOffForHost() and seekForHost() take effect only when all calls of the same frame are executed. So
+// the order in which the host sets parameters and starts an event doesn't matter.
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "api/parametercommands.h"
@@ -421,7 +421,8 @@ template struct Queued<SetParameterValuesByIndices>;
 void printState(CommandPrinter &printer, Shadow &instance)
 {
     const uint32_t handle = instance.mHandle;
-    // isReadOnly(true) is also true for global parameters, which printGlobalParameters() writes.
+    // isReadOnly(true) is also true for global parameters, which printGlobalParameters() writes. The last argument of
+    // SetByName is `ignoreSeekSpeed`.
     for (const ShadowParameter &parameter : instance.mParameters)
         if (!parameter.model->isReadOnly(true) && parameter.value != parameter.model->defaultValue())
             print<SetByName>(printer, handle, parameter.model->mName.text(), parameter.value, false);

@@ -23,7 +23,7 @@ static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(P...), Class *self, A
 {
     return (self->*method)(convertFromC<P>(args)...);
 }
-// For methods that return a boolean.
+// This overload is for methods that write a boolean to an address. In C, the host's `answer` is an integer.
 template <class Class>
 static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(bool *), Class *self, ZIRK_BOOL *answer)
 {

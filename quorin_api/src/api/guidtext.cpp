@@ -16,6 +16,7 @@ ZIRK_RESULT parseGUID(const char *text, ZIRK_GUID *id)
     if (!id)
         return ZIRK_ERR_BAD_ARGUMENT;
     *id = {};
+    // 38 is the length of "{01234567-89ab-cdef-0123-456789abcdef}".
     if (!text || std::strlen(text) != 38 || text[0] != '{' || text[37] != '}')
         return ZIRK_ERR_BAD_ARGUMENT;
     unsigned char bytes[16];

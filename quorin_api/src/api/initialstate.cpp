@@ -7,7 +7,7 @@ void printInitialState(Manager &manager, AsyncCommandPrinter &printer)
     printer.startFrame(true); // `true`: the frame contains commands
     printer.printComment("# Printing initial instance state\n");
     manager.eachBank([&](const ShadowBank &bank) { printState(printer, bank); });
-    printFlushSampleLoading(printer, manager);
+    printFlushSampleLoading(printer, manager); // makes a replay wait until the sample data are loaded
     printListeners(printer, manager);
     printGlobalParameters(printer, manager);
     manager.mModels.each<EventModel>(
