@@ -161,8 +161,8 @@ private:
     ClockTime mClocksPerUpdate = 0; // advance of the mixer clock between the last two updates
     bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
     bool mIsAtPhaseEnd = false;     // onPhaseEnd() is running
-    // An EventsUpdatedMarker in the capture stands for the end of a phase of the update pass. The replay waits there
-    // until onPhaseEnd() sets this.
+    // An EventsUpdatedMarker precedes the commands that the recorded host gave in event callbacks of one phase of the
+    // update pass. The replay waits there until onPhaseEnd() sets this.
     bool mMayPassPhaseMarker = false;
     Map<uint32_t, ReplayObject> mHandleMap; // key: mapKeyOf() of the handle in the capture
     DynamicArray<OriginalSetting> mOriginalSettings;

@@ -1,7 +1,8 @@
 // Executes the commands of a capture: decides when each command is due, and replaces the handles in it by those of the
 // replay's own objects. A frame consists of the commands that the recorded game executed in one update, and begins with
-// a FrameMarker. Other markers show when a load had ended, or a phase of the update pass (PlaybackCore::Phase). The
-// replay waits there until its own load or phase has ended.
+// a FrameMarker. The replay also waits at two other markers. At a BankLoadedMarker, it waits until its own load of the
+// bank has ended. An EventsUpdatedMarker is followed by commands from event callbacks. There, the replay waits until
+// the update pass has updated the events, which it does in several phases (PlaybackCore::Phase).
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -139,6 +140,7 @@ ZIRK_RESULT AsyncCommandPlayback::update()
 // callbacks in that phase.
 ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 {
+    // An EventsUpdatedMarker precedes the commands of each phase.
     const bool isAtPhaseMarker = mCurrentCommand < mCommandEntries.count() &&
                                  mCommandEntries[mCurrentCommand].parseEntry->role == ParseRole::EventsUpdated;
     if (!isAtPhaseMarker || !mIsRunning || mMustUndoChanges || mIsPaused)
@@ -237,8 +239,8 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isW
     if (*isWaiting)
         return ZIRK_OK;
     executeCommand(entry);
-    if (mMustUndoChanges) // a callback has started, stopped or released the replay, and so has already set
-                          // mCurrentCommand
+    // If a callback has started, stopped or released the replay, mCurrentCommand must not change: start() has set it to 0.
+    if (mMustUndoChanges)
         *isWaiting = true;
     else
         ++mCurrentCommand;

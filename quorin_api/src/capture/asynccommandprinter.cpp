@@ -1,6 +1,5 @@
 // Writes the commands of the host into a capture. They are grouped in frames: a frame contains the commands that an
-// update pass executes, and begins with a FrameMarker, which contains the time since the
-// previous frame.
+// update pass executes, and begins with a FrameMarker, which contains the time since the previous frame.
 #include "capture/asynccommandprinter.h"
 
 #include "command/markers.h"

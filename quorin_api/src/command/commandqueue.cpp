@@ -1,5 +1,5 @@
-// The queue is a list of ring buffers. Commands are only written into the newest ring. When that is full, a larger ring
-// is added, and the update pass deletes the old one after reading its last command.
+// The queue is a list of ring buffers. New commands are written into the newest ring. When this ring is full, a larger
+// one is added, and the update pass deletes the old one after reading its last command.
 #include "command/commandqueue.h"
 
 #include "runtime/debug.h"
