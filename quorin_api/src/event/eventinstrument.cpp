@@ -98,7 +98,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     const InstrumentStart start = adjustLateStart(requested); // may start later, and further into the event
     ZIRK_TRY(updateClocks());
     ZIRK_TRY(applyVolume());
-    ZIRK_TRY(mInnerEvent->setDelay(start.start, start.stop, false));
+    ZIRK_TRY(mInnerEvent->setDelay(start.startClock, start.stopClock, false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
         ZIRK_TRY(resetProperty(parameterValue.index));
@@ -112,7 +112,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
         mClocksPastEnd = double(mCore.mRate.toClocks(
             std::min(Ticks(double(position - length) / playbackSpeed()), requestedStart().offset)));
     ZIRK_TRY(mInnerEvent->seekTo(position));
-    if (start.start == requested.start && playbackSpeed() == 1)
+    if (start.startClock == requested.startClock && playbackSpeed() == 1)
         mInnerEvent->timeline().mStartRemainder =
             start.startFraction + uint32_t(start.samplesAfterStart * kTicksPerSecond + 0.5);
     return mInnerEvent->start();
@@ -198,7 +198,7 @@ bool EventInstrumentInstance::stopsByConditions() const
     return mInnerEvent && mInnerEvent->eventModel().mFlags & EventModel::StopsByConditions;
 }
 
-ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
+ZIRK_RESULT EventInstrumentInstance::releaseNestedEvent(ClockTime clock)
 {
     if (!mInnerEvent)
         return ZIRK_OK;
@@ -350,6 +350,6 @@ ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
     ZIRK_TRY(linkParameters());
     ZIRK_TRY(setupChannelFormat());
     ZIRK_TRY(applyPitch());
-    ZIRK_TRY(startHook({.start = std::max(mStart, mParentClock), .stop = earliestEnd}));
+    ZIRK_TRY(startHook({.startClock = std::max(mStart, mParentClock), .stopClock = earliestEnd}));
     return cutClock ? setStopTime(cutClock, true) : ZIRK_OK;
 }

@@ -63,7 +63,7 @@ private:
     // EventModel::StopsByConditions.
     bool hasOwnRelease() const override;
     bool stopsByConditions() const override;
-    ZIRK_RESULT release(ClockTime clock) override;
+    ZIRK_RESULT releaseNestedEvent(ClockTime clock) override;
     bool cancelOwnRelease(ClockTime clock) override;
     bool isReleaseFinished() const override;
     bool isInnerReleasing() const;

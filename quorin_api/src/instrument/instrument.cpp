@@ -40,26 +40,27 @@ EndTime EndTime::at(double exactClock)
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
     const ClockTime maxLateness = rate.hz / 2;
-    return start.stop && !start.staysInSync && start.stop + maxLateness < now;
+    return start.stopClock && !start.staysInSync && start.stopClock + maxLateness < now;
 }
 
 ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &start, const TimelinePoint &startPoint)
 {
     mState = State::Starting;
-    mStart = start.start;
+    mStart = start.startClock;
     mRequestedStart = start;
     mParentClock = now;
     mFirstAudibleClock = std::max(mStart, now);
     mStartPoint = startPoint;
-    // Commands have no track. They are executed even if they are late.
+    // Command instruments, which start events or change parameters, have no track. They are executed even if they are
+    // late.
     if (track() && isMissed(start, now, mCore.mRate))
     {
         stopNow();
         return ZIRK_OK;
     }
-    if (mModel.mDistance != 0)
+    if (mModel.mDistance != 0) // the instrument has a 3D position of its own, at this distance from the event
         setPositioned(true);
-    ZIRK_TRY(mModulators.start(start.start, false));
+    ZIRK_TRY(mModulators.start(start.startClock, false));
     ZIRK_TRY(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
                               PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent}));
 
@@ -73,7 +74,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     adjusted.percent += startOffsetPercent();
     // An instrument with a release begins its release at the end of its clip, so the sound must not be cut off there.
     if (track() && mModulators.anyModulatorHasRelease())
-        adjusted.stop = 0;
+        adjusted.stopClock = 0;
     return startHook(adjusted);
 }
 
@@ -82,11 +83,11 @@ InstrumentStart InstrumentInstance::adjustLateStart(const InstrumentStart &start
     InstrumentStart adjusted = start;
     if (!start.staysInSync || mParentClock <= mStart)
         return adjusted;
-    adjusted.start = mParentClock + mEvent.scheduleDelay(Change::Seek);
-    const auto missedClocks = saturate<ClockTime>(double(adjusted.start - mStart) * playbackSpeed() + 0.5);
+    adjusted.startClock = mParentClock + mEvent.scheduleDelay(Change::Seek);
+    const auto missedClocks = saturate<ClockTime>(double(adjusted.startClock - mStart) * playbackSpeed() + 0.5);
     adjusted.offset = addTicks(adjusted.offset, mCore.mRate.toTicks(missedClocks));
-    adjusted.stop = adjusted.stop ? std::max(adjusted.stop, adjusted.start + 1) : 0;
-    mStart = adjusted.start;
+    adjusted.stopClock = adjusted.stopClock ? std::max(adjusted.stopClock, adjusted.startClock + 1) : 0;
+    mStart = adjusted.startClock;
     return adjusted;
 }
 
@@ -103,10 +104,10 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCan
     {
         mState = State::Releasing;
         ZIRK_TRY(mModulators.stop(how.clock ? how.clock : mParentClock));
-        return release(how.clock);
+        return releaseNestedEvent(how.clock);
     }
     if (stopsByConditions())
-        ZIRK_TRY(release(how.clock));
+        ZIRK_TRY(releaseNestedEvent(how.clock));
 
     ClockTime end = how.clock ? how.clock : mParentClock;
     if (mStart && mStart >= end && !hasBeenHeard() && (cutsOff || how.forceCancel))
@@ -122,8 +123,8 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCan
     return ZIRK_OK;
 }
 
-// Most entries play to their own end. But a nested event with a release or with conditions may have no other end, so it
-// is stopped.
+// Stops an entry of a playlist. Most entries play to their own end. But a nested event with a release or with
+// conditions may have no other end, so it is stopped.
 ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool cutsOff)
 {
     bool isCutOrCancelled;
@@ -145,6 +146,7 @@ void InstrumentInstance::cancel()
     stopNow();
 }
 
+// Called when the event ends.
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
     // The cut was planned because the timeline was to jump. The event ends, so this jump won't happen any more.
@@ -195,8 +197,8 @@ bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) cons
 
 bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
 {
-    const bool isExcluded = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
-    return !isExcluded && from <= mEventStart && mEventStart < to;
+    const bool isExcludedFromFadeIn = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
+    return !isExcludedFromFadeIn && from <= mEventStart && mEventStart < to;
 }
 
 // --- All instruments of an event or a playlist.
@@ -204,7 +206,7 @@ bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
 ZIRK_RESULT InstrumentInstanceManager::findParent(const InstrumentModel &model, InstrumentParent *parent)
 {
     *parent = mParent;
-    if (mParent.group)
+    if (mParent.group) // this is the manager of a playlist
     {
         ZIRK_ASSERT_TEXT(!model.mOutput.bus, "!instrument->output().isValid()", ZIRK_ERR_INTERNAL_FAULT);
         return ZIRK_OK;
@@ -248,7 +250,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
                                                           InstrumentInstance **instance)
 {
     *instance = nullptr;
-    ZIRK_ASSERT_TEXT(start.stop == 0 || start.start < start.stop, "end == 0 || clockLess(time, end)",
+    ZIRK_ASSERT_TEXT(start.stopClock == 0 || start.startClock < start.stopClock, "end == 0 || clockLess(time, end)",
                      ZIRK_ERR_INTERNAL_FAULT);
     InstrumentParent parent;
     ZIRK_TRY(findParent(model, &parent));
@@ -261,17 +263,18 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     }
     created->setPositioned(mIs3D);
     ZIRK_TRY(created->set3DAttributes(mAttributes));
-    created->mEventStart = start.start;
+    created->mEventStart = start.startClock;
     if (mParent.group)
-        ZIRK_TRY(toEventClock(parent.group, start.start, &created->mEventStart));
+        ZIRK_TRY(toEventClock(parent.group, start.startClock, &created->mEventStart));
     InstrumentStart adjusted = start;
-    adjusted.start = toInstrumentClock(*created, start.start);
-    if (adjusted.start != start.start) // the track has a clock of its own
+    adjusted.startClock = toInstrumentClock(*created, start.startClock);
+    if (adjusted.startClock != start.startClock) // the track has a clock of its own
         adjusted.startFraction = 0;
-    adjusted.stop = start.stop ? std::max(toInstrumentClock(*created, start.stop), adjusted.start + 1) : 0;
+    adjusted.stopClock =
+        start.stopClock ? std::max(toInstrumentClock(*created, start.stopClock), adjusted.startClock + 1) : 0;
     const MixerRate rate = mEvent.timeline().core().mRate;
     const ClockTime eventOffset = rate.toClocks(start.offset),
-                    trackOffset = toInstrumentClock(*created, start.start + eventOffset) - adjusted.start;
+                    trackOffset = toInstrumentClock(*created, start.startClock + eventOffset) - adjusted.startClock;
     if (trackOffset != eventOffset) // the track has a pitch
         adjusted.offset = rate.toTicks(trackOffset);
     adjusted.loopCount = model.mLoopCount;

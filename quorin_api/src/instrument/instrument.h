@@ -52,17 +52,17 @@ struct EndTime
     }
 };
 
-// The start of an instrument: when, and at which position in its sound. A trigger sets `start` and `stop` on the
-// event's clock. InstrumentInstance::start gets them on the clock of the parent's channel group.
+// The start of an instrument: when, and at which position in its sound. A trigger sets `startClock` and `stopClock` on
+// the event's clock. InstrumentInstance::start gets them on the clock of the parent's channel group.
 struct InstrumentStart
 {
-    ClockTime start = 0;
-    ClockTime stop = 0;       // 0: not known yet
+    ClockTime startClock = 0;
+    ClockTime stopClock = 0;  // 0: not known yet
     Ticks offset = 0;         // where in its sound the instrument begins to play
     float percent = 0;        // added to `offset`: percent of the sound's length
     int32_t loopCount = 0;    // number of repeats, or InstrumentModel::kEndless
     bool staysInSync = false; // if the instrument starts late, it skips what should have been heard by then
-    // How much later than `start` the exact start is: `samplesAfterStart` samples for an entry of a playlist, and
+    // How much later than `startClock` the exact start is: `samplesAfterStart` samples for an entry of a playlist, and
     // `startFraction` / kTicksPerSecond samples for an instrument on a timeline. The other field is 0.
     double samplesAfterStart = 0;
     uint32_t startFraction = 0;
@@ -213,7 +213,7 @@ protected:
     // --- For nested events, which may have a release of their own, or conditions that decide when they end.
     virtual bool hasOwnRelease() const { return false; }
     virtual bool stopsByConditions() const { return false; }
-    virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
+    virtual ZIRK_RESULT releaseNestedEvent(ClockTime) { return ZIRK_OK; }
     virtual bool cancelOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
     // If the instrument is late and has to stay in sync, moves its start to the first clock at which it can surely be

@@ -149,8 +149,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             break;
         const double samplesAfterClock = mChildrenEnd.samplesAfterClock;
         const Ticks skippedTicks = mCore.mRate.toTicks(saturate<ClockTime>(-samplesAfterClock));
-        const ZIRK_RESULT result = scheduleNext({.start = start,
-                                                 .stop = mLocalStop,
+        const ZIRK_RESULT result = scheduleNext({.startClock = start,
+                                                 .stopClock = mLocalStop,
                                                  .offset = skippedTicks,
                                                  .samplesAfterStart = std::max(samplesAfterClock, 0.0)});
         if (result == ZIRK_ERR_NOT_FOUND)

@@ -123,11 +123,11 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
     const InstrumentStart start = adjustLateStart(requested);
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());
-    ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
+    ZIRK_TRY(mGroup->setDelay(start.startClock, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
     ZIRK_TRY(mGroup->setPaused(false));
     // The clock of the stop may have passed already.
-    mLocalStop = start.stop ? std::max(toLocalClock(start.stop), mLocalClock + 1) : 0;
+    mLocalStop = start.stopClock ? std::max(toLocalClock(start.stopClock), mLocalClock + 1) : 0;
     return startPlaylist(mLocalClock, start);
 }
 

@@ -153,7 +153,7 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
     if (!hasRoom)
         return ZIRK_OK;
     ++mSpawned;
-    return scheduleNext({.start = localClock});
+    return scheduleNext({.startClock = localClock});
 }
 
 ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool cutsOff)

@@ -161,30 +161,30 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
 {
     const InstrumentModel &model = *trigger.model;
     InstrumentInstanceManager &manager = managerOf(trigger);
-    InstrumentStart request = {.start = start, .stop = stop};
+    InstrumentStart request = {.startClock = start, .stopClock = stop};
     if (trigger.isTimeLocked)
     {
         // A time-locked sound always plays the part that belongs to the timeline's position. So if the cursor enters
         // the clip in its middle, the sound starts in its middle, too.
-        request.start = ClockTime(std::max(int64_t(start), mClipStart));
-        const ClockTime clocksIntoClip = ClockTime(int64_t(request.start) - mClipStart);
+        request.startClock = ClockTime(std::max(int64_t(start), mClipStart));
+        const ClockTime clocksIntoClip = ClockTime(int64_t(request.startClock) - mClipStart);
         // An empty anchor only converts clocks to ticks. Unlike toTicks, it rounds up.
         request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mEvent.timeline().core().mRate);
         request.staysInSync = true;
     }
     if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mEvent.timeline().core().mRate);
-        exactStart.clock == request.start && request.offset == 0)
+        exactStart.clock == request.startClock && request.offset == 0)
         request.startFraction = exactStart.remainder;
-    if (request.stop && request.stop <= request.start)
-        request.stop = request.start + 1;
+    if (request.stopClock && request.stopClock <= request.startClock)
+        request.stopClock = request.startClock + 1;
     if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)
-        ZIRK_TRY(manager.stopOldestInstrument(&trigger, request.start, model.mMaxPolyphony));
+        ZIRK_TRY(manager.stopOldestInstrument(&trigger, request.startClock, model.mMaxPolyphony));
     InstrumentInstance *instance;
     ZIRK_TRY(manager.scheduleInstrument(model, request, &instance));
     ZIRK_TRY(trigger.instances.pushBack(instance));
     ++trigger.instanceCount;
     if (slot == kSourceSlot)
-        instance->enterTransition(request.start);
+        instance->enterTransition(request.startClock);
     instance->mIsOnTransitionTimeline = trigger.isOnTransitionTimeline;
     return ZIRK_OK;
 }

@@ -12,7 +12,7 @@ ZIRK_RESULT SilenceInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cloc
 ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Length));
-    mStop = start.stop;
+    mStop = start.stopClock;
     mIsPlaying = true;
     mIsCutAtStop = mModel.mFlags & InstrumentModel::Cut;
     const float pitch = getPitch();

@@ -58,7 +58,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 {
     ZIRK_ASSERT_TEXT(mSourceState == SourceState::Stopped, "mSoundSourceState == Stopped", ZIRK_ERR_INTERNAL_FAULT);
     mStartSettings = start;
-    mEnd.request(start.stop, isCutAtStop());
+    mEnd.request(start.stopClock, isCutAtStop());
     mSourceState = SourceState::Loading;
     ZIRK_TRY(beginLoad());
     return startChannelIfReady();
@@ -160,7 +160,7 @@ double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
     const uint64_t length = SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
     if (mInfo.length == 0 || mStartSettings.loopCount == kEndless || sample <= length)
         return 0;
-    const ClockTime lateness = mStartSettings.staysInSync ? clocksBetween(requestedStart().start, mStart) : 0;
+    const ClockTime lateness = mStartSettings.staysInSync ? clocksBetween(requestedStart().startClock, mStart) : 0;
     return std::min(double(sample - length) * clocksPerSample(),
                     double(mCore.mRate.toClocks(requestedStart().offset) + lateness));
 }
