@@ -102,8 +102,8 @@ ZIRK_RESULT EventInstance::stopWithRelease()
     ZIRK_TRY(mModulators.stop(clock()));
     // The state is set first, because an instrument that ends may call the host, and the host may then stop the event.
     setState(State::Releasing);
-    ZIRK_TRY(mTimeLockedInstruments.release());
-    ZIRK_TRY(mTriggeredInstruments.release());
+    ZIRK_TRY(mTimeLockedInstruments.releaseAllAtEnd());
+    ZIRK_TRY(mTriggeredInstruments.releaseAllAtEnd());
     return mState == State::Releasing && isReleaseOver() ? endRelease() : ZIRK_OK;
 }
 

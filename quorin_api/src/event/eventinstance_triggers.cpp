@@ -177,7 +177,7 @@ ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
             for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
             {
                 bool wasCancelled = false;
-                result.note(managerOf(*trigger).truncateAt(*trigger, slot, clock, &wasCancelled));
+                result.note(managerOf(*trigger).truncateScheduleAt(*trigger, slot, clock, &wasCancelled));
                 TriggerState::Slot &slotState = trigger->slots[slot];
                 if (wasCancelled || !slotState.isActive() || slotState.visit.begin >= clock)
                     slotState = {}; // the instrument may begin again
@@ -286,7 +286,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
             // The timeline is scheduled ahead. So the end of the instrument may be scheduled already, and also its
             // start, or several repetitions of a short loop.
             if (bool wasCancelled; trigger->slots[slot].lastsBeyond(changeClock))
-                ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, changeClock, &wasCancelled));
+                ZIRK_TRY(managerOf(*trigger).truncateScheduleAt(*trigger, slot, changeClock, &wasCancelled));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && hasNoClip))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));

@@ -371,7 +371,7 @@ bool InstrumentInstanceManager::hasRelease() const
     return false;
 }
 
-ZIRK_RESULT InstrumentInstanceManager::release()
+ZIRK_RESULT InstrumentInstanceManager::releaseAllAtEnd()
 {
     FirstFailure failure;
     for (InstrumentInstance *instance : mInstances)
@@ -411,8 +411,8 @@ void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &tri
             cancelInstance(*instance);
 }
 
-ZIRK_RESULT InstrumentInstanceManager::truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock,
-                                                  bool *wasCancelled)
+ZIRK_RESULT InstrumentInstanceManager::truncateScheduleAt(const TriggerState &trigger, TimelineSlot slot,
+                                                          ClockTime clock, bool *wasCancelled)
 {
     FirstFailure failure;
     // Goes from the newest instance to the oldest, because playlists can only undo their latest selection of entries.
@@ -454,12 +454,13 @@ bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot s
     {
         if (instance->slot() != slot)
             continue;
-        const ClockTime stop = toInstrumentClock(*instance, clock);
-        const bool isCut = instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == stop;
-        if (!(isCut ? instance->cancelStop(stop - 1) : instance->cancelRelease(stop - 1)))
+        const ClockTime haltClock = toInstrumentClock(*instance, clock);
+        const bool isCutAtHalt =
+            instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == haltClock;
+        if (!(isCutAtHalt ? instance->cancelStop(haltClock - 1) : instance->cancelRelease(haltClock - 1)))
             continue;
         anyContinues = true;
-        trigger.instanceCount += isCut; // the planned cut has lowered the count; a planned release doesn't do so
+        trigger.instanceCount += isCutAtHalt; // the planned cut has lowered the count; a planned release doesn't do so
     }
     return anyContinues;
 }

@@ -310,13 +310,13 @@ public:
     ZIRK_RESULT stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit);
     // --- At the end of the event; see hasReleaseAtEnd, releaseAtEnd, isReleasing and fadeOut in InstrumentInstance.
     bool hasRelease() const;
-    ZIRK_RESULT release();
+    ZIRK_RESULT releaseAllAtEnd();
     bool isReleasing() const;
     bool hasStoppingInstrument() const; // a stopped instrument still plays to its own end
     ZIRK_RESULT fadeOut(bool exceptReleasing);
     // Cancels instances that begin at `clock` or later; `wasCancelled` then becomes true. Instances that were to end
     // after `clock` now end at `clock`.
-    ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
+    ZIRK_RESULT truncateScheduleAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
     // Cancels stops and releases that are planned for a time after `clock`. Returns whether an instrument now continues
     // to play.
     bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);

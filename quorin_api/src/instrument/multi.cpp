@@ -98,28 +98,28 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHo
 // known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
-    const double end = double(mChildrenEnd.clock) + mChildrenEnd.samplesAfterClock;
-    const int count = playlist().mEntries.count();
+    const double exactEnd = double(mChildrenEnd.clock) + mChildrenEnd.samplesAfterClock;
+    const int entryCount = playlist().mEntries.count();
     if (mChildrenEnd.samplesAfterClock >= 0)
         mSkippedEntries = 0;
     else if (mSkippedEntries++ == 0)
-        mFirstSkippedEnd = end;
-    if (mSkippedEntries <= count)
+        mFirstSkippedEnd = exactEnd;
+    if (mSkippedEntries <= entryCount)
         return;
     mSkippedEntries = 0;
-    const double roundLength = end - mFirstSkippedEnd;
+    const double roundLength = exactEnd - mFirstSkippedEnd;
     if (!(roundLength > 0)) // skipping more rounds would never reach the present time
     {
         mChildrenEnd.samplesAfterClock = 0;
         return;
     }
-    double rounds = std::floor(-mChildrenEnd.samplesAfterClock / roundLength);
+    double roundsToSkip = std::floor(-mChildrenEnd.samplesAfterClock / roundLength);
     if (mEntriesLeft > 0)
     {
-        rounds = std::min(rounds, double(mEntriesLeft / count));
-        mEntriesLeft -= int32_t(rounds) * count;
+        roundsToSkip = std::min(roundsToSkip, double(mEntriesLeft / entryCount));
+        mEntriesLeft -= int32_t(roundsToSkip) * entryCount;
     }
-    mChildrenEnd.samplesAfterClock += rounds * roundLength;
+    mChildrenEnd.samplesAfterClock += roundsToSkip * roundLength;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)

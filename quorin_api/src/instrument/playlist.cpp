@@ -326,7 +326,7 @@ bool PlaylistInstrumentInstance::hasReleaseAtEnd() const
 ZIRK_RESULT PlaylistInstrumentInstance::releaseAtEnd()
 {
     ZIRK_TRY(SoundInstrumentInstance::releaseAtEnd());
-    ZIRK_TRY(mChildren.release());
+    ZIRK_TRY(mChildren.releaseAllAtEnd());
     mIsFinished |= mChildren.isReleasing();
     return ZIRK_OK;
 }

@@ -141,9 +141,9 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
         const ClockTime rootEarliest = root.clock() + root.scheduleDelay();
         const ClockTime rootStart = rootEarliest + ClockTime(clocksAfterEarliest / relativeSpeed + 0.5);
         const bool isOnRootTimeline = &root == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
-        const ClockTime point = isOnRootTimeline ? root.timeline().quantizeTime(rootStart, grid, mAnchor)
-                                                 : root.timeline().quantizeTime(rootStart, grid);
-        clocksAfterEarliest = double(point - rootEarliest) * relativeSpeed;
+        const ClockTime gridPoint = isOnRootTimeline ? root.timeline().quantizeTime(rootStart, grid, mAnchor)
+                                                     : root.timeline().quantizeTime(rootStart, grid);
+        clocksAfterEarliest = double(gridPoint - rootEarliest) * relativeSpeed;
     }
     *clock = saturate<ClockTime>(earliest + std::floor(clocksAfterEarliest + 0.5));
     if (*clock < now)
