@@ -479,11 +479,11 @@ ZIRK_RESULT EventInstance::updatePlaying()
     }
     if (mCutOnParentClock)
     {
-        bool isHeard = mParentClock < mCutOnParentClock;
+        bool isStillHeard = mParentClock < mCutOnParentClock;
         // The parent's clock may stop a little before the cut. So the group is asked whether it has ended.
-        if (isHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
-            mMasterTrack->channelGroup()->isPlaying(&isHeard);
-        if (!isHeard && std::exchange(mWasFadedOut, true)) // ends one pass after the end of the fade
+        if (isStillHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
+            mMasterTrack->channelGroup()->isPlaying(&isStillHeard);
+        if (!isStillHeard && std::exchange(mWasFadedOut, true)) // ends one pass after the end of the fade
         {
             result.note(resetToStopped(false));
             return result;

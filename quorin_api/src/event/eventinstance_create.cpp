@@ -114,7 +114,8 @@ ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &i
 
 ZIRK_RESULT EventInstance::registerTriggers()
 {
-    const auto registerAll = [this](const DynamicArray<TriggerRecord> &clips, bool isTimeLocked, bool inTransition)
+    const auto registerTriggersOf =
+        [this](const DynamicArray<TriggerRecord> &clips, bool isTimeLocked, bool isInTransition)
     {
         for (const TriggerRecord &clip : clips)
         {
@@ -126,17 +127,17 @@ ZIRK_RESULT EventInstance::registerTriggers()
             trigger->isOnTimeline = true;
             if (!trigger->isActive())
                 trigger->isTimeLocked = isTimeLocked;
-            trigger->isOnTransitionTimeline = inTransition;
+            trigger->isOnTransitionTimeline = isInTransition;
         }
         return ZIRK_OK;
     };
     const TimelineModel &timeline = mTimeline.timelineModel();
-    ZIRK_TRY(registerAll(timeline.triggered(), false, false));
-    ZIRK_TRY(registerAll(timeline.timeLocked(), true, false));
+    ZIRK_TRY(registerTriggersOf(timeline.triggered(), false, false));
+    ZIRK_TRY(registerTriggersOf(timeline.timeLocked(), true, false));
     for (const TransitionRegion &region : timeline.mTransitionRegions)
     {
-        ZIRK_TRY(registerAll(region.mTimeline.timeLocked(), true, true));
-        ZIRK_TRY(registerAll(region.mTimeline.triggered(), false, true));
+        ZIRK_TRY(registerTriggersOf(region.mTimeline.timeLocked(), true, true));
+        ZIRK_TRY(registerTriggersOf(region.mTimeline.triggered(), false, true));
     }
     return ZIRK_OK;
 }

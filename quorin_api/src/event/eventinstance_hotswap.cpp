@@ -136,7 +136,7 @@ void EventInstance::removeOldTracks()
 ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
 {
     FirstFailure result;
-    const auto isStillValid = [&](const ParameterLayoutInstance &layout)
+    const auto canKeepLayout = [&](const ParameterLayoutInstance &layout)
     {
         const ParameterInstance *parameter = layout.parameter();
         return parameter && parameter->parameterModel().mID == layout.layoutModel().mParameter &&
@@ -147,7 +147,7 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
     while (ParameterLayoutInstance *layout = mLayouts.first())
     {
         IntrusiveList<ParameterLayoutInstance>::unlink(layout);
-        if (isStillValid(*layout))
+        if (canKeepLayout(*layout))
             keptLayouts.pushBack(layout);
         else
             PoolDelete()(layout);

@@ -149,7 +149,7 @@ struct ParentClockConverter
 {
     explicit ParentClockConverter(ZIRK::ChannelGroup *group)
     {
-        ClockTime parentStart = 0;
+        ClockTime parentStartClock = 0;
         ZIRK::ChannelGroup *parent = nullptr;
         group->getDSPClock(nullptr, &now);
         if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
@@ -162,21 +162,21 @@ struct ParentClockConverter
             if (ancestor->getParentGroup(&ancestor) != ZIRK_OK)
                 break;
         }
-        parent->getDelay(&parentStart, nullptr);
-        startDelay = ParentClockConverter(parent).samplesUntil(parentStart);
+        parent->getDelay(&parentStartClock, nullptr);
+        samplesUntilParentStarts = ParentClockConverter(parent).samplesUntil(parentStartClock);
     }
     double samplesUntil(ClockTime clock) const
     {
-        return clock > now ? startDelay + double(clock - now) / speed : startDelay;
+        return clock > now ? samplesUntilParentStarts + double(clock - now) / speed : samplesUntilParentStarts;
     }
     ClockTime clockAfter(double samples) const
     {
-        return now + saturate<uint32_t>(std::max(samples - startDelay, 0.0) * speed + 0.5);
+        return now + saturate<uint32_t>(std::max(samples - samplesUntilParentStarts, 0.0) * speed + 0.5);
     }
 
-    ClockTime now = 0;     // what the parent's clock shows now
-    double startDelay = 0; // mixer samples until the parent's clock starts to move
-    double speed = 1;      // speed of the parent's clock, relative to the mixer's
+    ClockTime now = 0;                   // what the parent's clock shows now
+    double samplesUntilParentStarts = 0; // mixer samples until the parent's clock starts to move
+    double speed = 1;                    // speed of the parent's clock, relative to the mixer's
 };
 
 double EventInstance::samplesUntilStart() const
@@ -198,12 +198,13 @@ double EventInstance::samplesUntilStart() const
 // fades out there, maybe while its successor is already playing.
 double EventInstance::samplesUntilEnd()
 {
-    constexpr ClockTime kFinalFade = kFadeClocks + 8; // 8 samples more, because conversions between clocks round them
+    constexpr ClockTime kFinalFadeClocks =
+        kFadeClocks + 8; // 8 samples more, because conversions between clocks round them
     double samplesLeft = mParent ? mParent->samplesUntilEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)
         samplesLeft = std::min(samplesLeft, ParentClockConverter(mMasterTrack->channelGroup())
-                                                .samplesUntil(end.clock - std::min(end.clock, kFinalFade)));
+                                                .samplesUntil(end.clock - std::min(end.clock, kFinalFadeClocks)));
     return samplesLeft;
 }
 
