@@ -249,7 +249,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
 {
     setState(State::PreparingToStart);
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    if (!mInstrument) // a nested event has the fade points of its instrument
+    if (!mInstrument) // the fade points of a nested event belong to its instrument
         ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
     ZIRK_TRY(reset3DProperties());
     ZIRK_TRY(update3DAttributes());
@@ -483,7 +483,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         // The parent's clock may stop a little before the cut. So the group is asked whether it has ended.
         if (isStillHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isStillHeard);
-        if (!isStillHeard && std::exchange(mWasFadedOut, true)) // ends one pass after the end of the fade
+        if (!isStillHeard && std::exchange(mWasFadedOut, true)) // the event ends one pass after the end of its fade
         {
             result.note(resetToStopped(false));
             return result;
@@ -502,6 +502,7 @@ bool EventInstance::isScheduling() const
     return mState == State::Playing || (mState == State::Releasing && !isReleaseOver());
 }
 
+// The timeline's isStopPending means that the timeline has played past its end.
 bool EventInstance::hasEnded() const
 {
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
@@ -553,6 +554,7 @@ ZIRK_RESULT EventInstance::updateMuteOfSends()
     return result;
 }
 
+// Called when the input bus is unloaded with its bank. The event continues to play.
 void EventInstance::detachInputBus()
 {
     mInputBus = nullptr;

@@ -1,4 +1,6 @@
 // Seeks and key-offs of an event while it plays, and the times at which the event begins and ends.
+//
+// The successor of a nested event is what its parent event plays next. It begins where the nested event ends.
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
@@ -198,8 +200,8 @@ double EventInstance::samplesUntilStart() const
 // fades out there, maybe while its successor is already playing.
 double EventInstance::samplesUntilEnd()
 {
-    constexpr ClockTime kFinalFadeClocks =
-        kFadeClocks + 8; // 8 samples more, because conversions between clocks round them
+    // The conversion between two clocks rounds, so the fade counts as a little longer.
+    constexpr ClockTime kFinalFadeClocks = kFadeClocks + 8;
     double samplesLeft = mParent ? mParent->samplesUntilEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)

@@ -112,6 +112,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
         mClocksPastEnd = double(mCore.mRate.toClocks(
             std::min(Ticks(double(position - length) / playbackSpeed()), requestedStart().offset)));
     ZIRK_TRY(mInnerEvent->seekTo(position));
+    // The requested start may be a fraction of a sample later than startClock. The timeline only gets this fraction if
+    // the start was not moved, and at normal speed.
     if (start.startClock == requested.startClock && playbackSpeed() == 1)
         mInnerEvent->timeline().mStartRemainder =
             start.startFraction + uint32_t(start.samplesAfterStart * kTicksPerSecond + 0.5);
@@ -180,7 +182,7 @@ EndTime EventInstrumentInstance::getEndTime()
         return end;
     const double clocksLeft = playbackSpeed() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / playbackSpeed() : 0;
     if (clocksLeft == 0 && mClocksPastEnd > 0)
-        return {EndTime::Known, mStart, -mClocksPastEnd};
+        return {EndTime::Known, mStart, -mClocksPastEnd}; // the event would have ended before its start
     const double endClock = double(std::max(mStart, mParentClock)) + clocksLeft;
     return playbackSpeed() == 1 ? EndTime::at(endClock + end.samplesAfterClock)
                                 : EndTime{EndTime::Known, saturate<uint64_t>(endClock + 0.5)};
