@@ -181,7 +181,7 @@ ZIRK_RESULT ResourceLoader::freeData(SampleInstance &sample, CritScope &lock)
     return sound ? sound->release() : ZIRK_OK;
 }
 
-ZIRK_RESULT ResourceLoader::update(bool processAll)
+ZIRK_RESULT ResourceLoader::update(bool loadAllBatches)
 {
     CritScope lock(mLock);
     const bool hasNewRequests = !mNewRequests.isEmpty();
@@ -193,7 +193,7 @@ ZIRK_RESULT ResourceLoader::update(bool processAll)
     lock.leave();
     if (mIsAsynchronous)
         return hasNewRequests ? ZIRK_OS_Semaphore_Signal(mWakeSignal) : ZIRK_OK;
-    while (loadNextBatch() && processAll)
+    while (loadNextBatch() && loadAllBatches)
         ;
     return ZIRK_OK;
 }

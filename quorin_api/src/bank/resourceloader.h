@@ -14,8 +14,8 @@ public:
     ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int maxIdleBytes, bool asynchronous);
     ZIRK_RESULT close(); // waits for all requests, and ends the thread
 
-    // Passes new requests to the loader's thread. Without a thread, loads one batch here, or all with `processAll`.
-    ZIRK_RESULT update(bool processAll = false);
+    // Passes new requests to the loader's thread. Without a thread, loads one batch here, or all with `loadAllBatches`.
+    ZIRK_RESULT update(bool loadAllBatches = false);
     // Returns when all requests are loaded, and frees the idle samples.
     ZIRK_RESULT flush();
     // Called when a bank is unloaded: cancels its requests and frees its idle samples. Doesn't wait for a sample that
