@@ -36,7 +36,7 @@ struct Sample final : SampleReference
     LoadingState getLoadingState() override { return mState; }
     void retryFailedLoad() override {}
     BankTag bankTag() const override { return mBank; }
-    const ZIRK_GUID &waveformID() const override { return mID; }
+    const ZIRK_GUID &waveform() const override { return mID; }
 
     const ZIRK_GUID mID;
     const BankTag mBank;

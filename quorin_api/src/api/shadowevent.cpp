@@ -35,21 +35,21 @@ void ShadowEventDescription::hotswapModels()
         ZIRK_CHECK(instance->hotswapModels() == ZIRK_OK);
 }
 
-ZIRK_RESULT ShadowEventDescription::createInstanceShadow(Owned<ShadowEventInstance> *shadow)
+ZIRK_RESULT ShadowEventDescription::createInstanceShadow(Owned<ShadowEventInstance> *instance)
 {
-    *shadow = make<ShadowEventInstance>(*this);
-    ZIRK_ASSERT_TEXT(*shadow, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY((*shadow)->init());
-    ZIRK_TRY(mManager.mHandles.add(**shadow));
+    *instance = make<ShadowEventInstance>(*this);
+    ZIRK_ASSERT_TEXT(*instance, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY((*instance)->init());
+    ZIRK_TRY(mManager.mHandles.add(**instance));
     ++mInstanceCount;
-    return mInstances.pushBack(shadow->get());
+    return mInstances.pushBack(instance->get());
 }
 
 ZIRK_RESULT ShadowEventDescription::addInstanceShadow(uint32_t *handle)
 {
-    Owned<ShadowEventInstance> shadow;
-    ZIRK_TRY(createInstanceShadow(&shadow));
-    *handle = shadow.release()->mHandle;
+    Owned<ShadowEventInstance> instance;
+    ZIRK_TRY(createInstanceShadow(&instance));
+    *handle = instance.release()->mHandle;
     return ZIRK_OK;
 }
 

@@ -61,10 +61,10 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &waveformSamples, const W
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&waveformSamples);
     // If the waveform has a sample for this bank already, for example one whose data was unloaded, uses that object.
-    const BankTag bankTag = source ? getSourceBankTag(*source) : 0;
+    const BankTag tag = source ? getSourceBankTag(*source) : 0;
     SampleInstance *found = nullptr;
     for (SampleInstance *each : waveformSamples.mSamples)
-        if (!found && each->mBankTag == bankTag)
+        if (!found && each->mBankTag == tag)
             found = each;
     if (!found)
     {

@@ -106,13 +106,13 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundLoader::releasePendingSounds(bool mayWait)
+ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
 {
     FirstFailure result;
     for (int i = mPostponedReleases.count() - 1; i >= 0; --i)
     {
         ZIRK::Sound *sound = mPostponedReleases[i].sound;
-        if (!mayWait && !canReleaseWithoutWaiting(sound))
+        if (!force && !canReleaseWithoutWaiting(sound))
             continue;
         mPostponedReleases.removeAt(i);
         result.note(sound->release());

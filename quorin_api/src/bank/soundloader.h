@@ -22,8 +22,8 @@ public:
     // is postponed.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
     // Releases the sounds whose release was postponed. Skips a sound that another thread still opens or reads. With
-    // `mayWait`, waits for that thread instead.
-    ZIRK_RESULT releasePendingSounds(bool mayWait);
+    // `force`, waits for that thread instead.
+    ZIRK_RESULT releasePendingSounds(bool force);
     // Returns whether a sound with a postponed release is still being opened. Until it is open, its bank is needed.
     bool isOpeningReleasedSound() const;
     uint32_t postponedCount() const { return mPostponedCount; } // how many releases were postponed since the start

@@ -23,7 +23,7 @@ SampleInstance::SampleInstance(WaveformSamples &waveformSamples, const WaveformS
 {
 }
 
-const ZIRK_GUID &SampleInstance::waveformID() const
+const ZIRK_GUID &SampleInstance::waveform() const
 {
     return mWaveformSamples.mID;
 }

@@ -38,7 +38,7 @@ public:
     ZIRK_RESULT removeReference(bool allowIdle) override;
     LoadingState getLoadingState() override;
     BankTag bankTag() const override { return mBankTag; }
-    const ZIRK_GUID &waveformID() const override; // the ID of the waveform
+    const ZIRK_GUID &waveform() const override; // the ID of the waveform
 
     // The sound to play. Null until the data is loaded, and after it was freed because its bank was unloaded.
     ZIRK::Sound *sound() const { return mState.load() == LoadState::Completed ? mSubsound : nullptr; }

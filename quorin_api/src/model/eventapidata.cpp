@@ -211,7 +211,7 @@ ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id
         return ZIRK_OK;
     }
     for (int i = 0; i < loadedCount; ++i)
-        if (mLoadedSamples[i]->waveformID() == id)
+        if (mLoadedSamples[i]->waveform() == id)
             return ZIRK_OK;
     SampleReference *sample = nullptr;
     ZIRK_TRY(mRuntime.loadSampleData(*waveform, ownerBank(), &sample));
@@ -242,7 +242,7 @@ ZIRK_RESULT EventModelAPIData::releaseSamplesOfResource(const ZIRK_GUID &wavefor
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
     {
         SampleReference *sample = mLoadedSamples[i];
-        if (sample->waveformID() != waveform)
+        if (sample->waveform() != waveform)
             continue;
         ZIRK_TRY(mLoadedSamples.removeAt(i));
         result.note(sample->removeReference(false));
@@ -303,7 +303,7 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
                                                                     : decrementBankLoadCount());
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
     {
-        const Ref<WaveformResourceModel> id = mLoadedSamples[i]->waveformID();
+        const Ref<WaveformResourceModel> id = mLoadedSamples[i]->waveform();
         if (const WaveformResourceModel *waveform = mRuntime.models().find(id); !waveform || lookup.contains(*waveform))
         {
             result.note(releaseSamplesOfResource(id));

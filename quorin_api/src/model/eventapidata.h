@@ -23,9 +23,9 @@ public:
     // `allowIdle`: unused data may stay in memory for a while, in case they are needed again.
     virtual ZIRK_RESULT removeReference(bool allowIdle) = 0;
     virtual LoadingState getLoadingState() = 0;
-    virtual void retryFailedLoad() = 0;              // loads again if loading has failed
-    virtual BankTag bankTag() const = 0;             // the bank that contains the data; 0 for a separate file
-    virtual const ZIRK_GUID &waveformID() const = 0; // ID of the WaveformResourceModel
+    virtual void retryFailedLoad() = 0;            // loads again if loading has failed
+    virtual BankTag bankTag() const = 0;           // the bank that contains the data; 0 for a separate file
+    virtual const ZIRK_GUID &waveform() const = 0; // ID of the WaveformResourceModel
 
 protected:
     ~SampleReference() = default;
