@@ -246,6 +246,7 @@ struct EventParameters
         *id = shadow.description().parameterID(index);
         return ZIRK_OK;
     }
+    // The value that has a label is the index of that label.
     static ZIRK_RESULT getLabelValue(Shadow &shadow, ID id, const char *label, float *value)
     {
         const int index = shadow.description().findParameter(id);
@@ -277,7 +278,7 @@ using SetByNameWithLabel = SetParameterByNameWithLabel<"EventInstance::setParame
 // --- Commands that only older captures contain. They set parameters by their index in the event, or by handles that
 // belonged to the parameters.
 
-// The parameter gets its handle when the capture first asks for it.
+// Returns the handle of a parameter, which the parameter gets when a replay first asks for it.
 ZIRK_RESULT getParameterHandle(Shadow &shadow, int index, uint32_t *handle)
 {
     ShadowParameter &parameter = shadow.mParameters[index];
@@ -304,7 +305,7 @@ ZIRK_RESULT setPlayingParameter(const ShadowParameter &parameter, float value)
 
 struct GetParameter : Command<"EventInstance::getParameter", Kind::ParameterInstance>
 {
-    uint32_t parameter;
+    uint32_t parameter; // its handle
     Text<128> name;
 
     auto arguments() { return std::tie(name, parameter); }
@@ -318,7 +319,7 @@ struct GetParameter : Command<"EventInstance::getParameter", Kind::ParameterInst
 struct GetParameterByIndex : Command<"EventInstance::getParameterByIndex", Kind::ParameterInstance>
 {
     int index;
-    uint32_t parameter;
+    uint32_t parameter; // its handle
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
@@ -383,7 +384,7 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
 // These two commands only record the call of a getter in a capture.
 struct GetDescription : Command<"EventInstance::getDescription">
 {
-    uint32_t description;
+    uint32_t description; // its handle
 };
 struct GetChannelGroup : Command<"EventInstance::getChannelGroup">
 {
