@@ -23,8 +23,9 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
     mInFrame = true;
     mFrameTime = mPassTime = readTicks();
     // If a callback before this update pass has already written a frame with the same time, that frame is continued.
-    mIsFramePrinted = mIsLastFrameFromCallbacks && mFrameTime == mLastFrameTime && mLastFramePhase == 0;
-    if (!mIsFramePrinted && (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kMaxTicksBetweenFrames))
+    mIsFrameMarkerWritten = mIsLastFrameFromCallbacks && mFrameTime == mLastFrameTime && mLastFramePhase == 0;
+    if (!mIsFrameMarkerWritten &&
+        (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kMaxTicksBetweenFrames))
         printFrameMarker();
 }
 
@@ -50,7 +51,7 @@ void AsyncCommandPrinter::printFrameMarker()
     Queued<FrameMarker> marker(0);
     marker.fields.ticks = mHasWrittenFrame ? mFrameTime - mLastFrameTime : 0;
     mLastFrameTime = mFrameTime;
-    mHasWrittenFrame = mIsFramePrinted = true;
+    mHasWrittenFrame = mIsFrameMarkerWritten = true;
     mLastFramePhase = 0;
     mIsLastFrameFromCallbacks = false;
     printLine(marker);
@@ -72,7 +73,7 @@ void AsyncCommandPrinter::print(const QueuedCommand &command)
         beginCallbackFrame();
     else if (isOutsideFrame)
         startFrame(true);
-    else if (!mIsFramePrinted) // the command comes from a replay or a callback, not from the queue
+    else if (!mIsFrameMarkerWritten) // the command comes from a replay or a callback, not from the queue
         printFrameMarker();
     printLine(command);
     if (isOutsideFrame)

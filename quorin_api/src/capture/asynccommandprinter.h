@@ -48,7 +48,7 @@ private:
     uint64_t mLastFrameTime = 0;            // time of the last frame that was written
     bool mHasWrittenFrame = false;          // the capture has at least one frame
     bool mInFrame = false;                  // startFrame was called, and finishFrame not yet
-    bool mIsFramePrinted = false;           // the line with which the current frame begins is written
+    bool mIsFrameMarkerWritten = false;     // the line with which the current frame begins is written
     bool mIsLastFrameFromCallbacks = false; // the last frame that was written contains commands from host callbacks
     // The number of EventsUpdatedMarkers in the last frame that was written. This is the phase of the update pass
     // (PlaybackCore::Phase) in which the frame's last command was given.

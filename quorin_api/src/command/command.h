@@ -48,8 +48,8 @@ consteval Kind kindOf(std::string_view name)
                                                         {"Bus::", Kind::Bus},
                                                         {"VCA::", Kind::VCA},
                                                         {"Bank::", Kind::Bank}};
-    for (const auto &[start, kind] : kNames)
-        if (name.starts_with(start))
+    for (const auto &[prefix, kind] : kNames)
+        if (name.starts_with(prefix))
             return kind;
     return Kind::None;
 }
