@@ -239,8 +239,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isW
     if (*isWaiting)
         return ZIRK_OK;
     executeCommand(entry);
-    // If a callback has started, stopped or released the replay, mCurrentCommand must not change: start() has set it to
-    // 0.
+    // If a callback has started, stopped or released the replay, mCurrentCommand keeps its value: start() sets it to 0.
     if (mMustUndoChanges)
         *isWaiting = true;
     else

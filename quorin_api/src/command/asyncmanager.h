@@ -21,6 +21,8 @@
 class CallbackTarget : public Handled<Kind::EventInstance>
 {
 public:
+    // Calls the host's event callback with these arguments, if the host wants callbacks of this type
+    // (ZIRK_QUORIN_EVENT_CALLBACK_TYPE).
     virtual ZIRK_RESULT executeCallback(uint32_t type, void *parameters) = 0;
 
 protected:
@@ -165,7 +167,7 @@ public:
 
 private:
     // An offline mixer renders a block in each System::update. flush and updateUntil call update until another thread
-    // has done its work. This takes a different number of updates each time. While an OfflineMixerPause exists, the
+    // has done its work, which needs a different number of updates each time. While an OfflineMixerPause exists, the
     // offline mixer renders nothing, so that the rendered sound doesn't depend on the number of updates.
     class OfflineMixerPause
     {

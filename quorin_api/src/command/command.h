@@ -54,7 +54,7 @@ consteval Kind kindOf(std::string_view name)
     return Kind::None;
 }
 
-// `Returned` is the kind of the object that the command returns to the host, if any. The last argument is then the
+// `Returned` is the kind of the object that the command returns to the host. The last argument of such a command is the
 // handle of that object.
 template <CommandName Name, Kind Returned = Kind::None> struct Command
 {
@@ -149,6 +149,7 @@ template <class C> struct Queued : QueuedCommand
         static_assert(sizeof(QueuedCommand) == 16);
         static_cast<void>(sRegistration); // instantiates sRegistration, which registers the command
     }
+    // Returns the fields of a queued command, whose type must be C.
     static C &commandIn(QueuedCommand &command) { return static_cast<Queued &>(command).fields; }
 
     // If the last field is a text or a list, reduces `size` by the unused bytes at the end of this field.
