@@ -158,8 +158,9 @@ public:
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask); // bit i: listener i hears the event
     // Sets the start and the end of a nested event, on the clock of its parent group. If `cutsAtEnd` is true, the event
-    // is cut off at `end`. If not, it plays to its own end. An event that never ends by itself may do so from `end` on.
-    // `successorOverlap`: by how many clocks the end lies after the start of the event's successor.
+    // is cut off at `end`. If not, it plays to its own end. An event whose model says that it never ends may still end
+    // by itself from `end` on. `successorOverlap`: by how many clocks the end lies after the start of the event's
+    // successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap = 0);
     // Sets the fade-out that ends at the planned cut. Call this again when the volume has changed.
     ZIRK_RESULT scheduleFadeBeforeCut();
@@ -177,7 +178,7 @@ public:
 
     // --- For the timeline, instruments and buses; see EventContext and PlayingEvent.
     const EventModel &eventModel() const override { return mModel; }
-    EventModel &mutableModel() const { return mModel; }
+    EventModel &mutableModel() const { return mModel; } // for an EventDescription, which can load the sample data
     uint32_t serial() const override { return mSerial; }
     InstanceFactory &eventInstanceFactory() override { return mFactory; }
     ModulatorManager &eventModulators() override { return mModulators; }
@@ -367,11 +368,13 @@ private:
     ZIRK_RESULT connectOutput(bool connected); // connects the master track to its parent group, or disconnects it
 
     // --- Live update.
-    ZIRK_RESULT changeInputBus();
+    ZIRK_RESULT changeInputBus(); // to the input bus of the changed model
     ZIRK_RESULT hotswapLayouts(const HotSwapLookup &lookup);
     ZIRK_RESULT hotswapTriggers();
+    // Starts instruments that start with the event, and that the old model didn't have.
     ZIRK_RESULT startNewInstruments(const EventModel &oldModel);
     void removeOldTracks();
+    // Whether the change of a parameter may start or stop the instrument.
     bool isControlledByParameter(const ZIRK_GUID &instrument) const;
 
     // --- Settings.
@@ -390,7 +393,7 @@ private:
     bool mayStartInstruments() const; // isScheduling for this event and all its parents
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
-    InstrumentInstanceManager &managerOf(const TriggerState &trigger);
+    InstrumentInstanceManager &managerOf(const TriggerState &trigger); // the manager of the trigger's instruments
     // A visit lasts from when the timeline enters the clip of an instrument until it leaves the clip.
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                  ClockTime clock);
@@ -406,7 +409,7 @@ private:
         ClockTime unusedFromClock = 0;
         String name;
     };
-    template <class Call> ZIRK_RESULT callOwner(Call call);
+    template <class Call> ZIRK_RESULT callOwner(Call call); // passes the owner to `call`, if the event has an owner
     bool canReturnSound(const SoundToReturn &soundToReturn, ClockTime now) const;
     ZIRK_RESULT returnQueuedSounds(bool evenIfInUse); // `evenIfInUse`: also sounds that the mixer may still read
 
@@ -456,16 +459,16 @@ private:
     // The host has called start, but the event has not started yet. If the host stops the event before that, it gets
     // the callback STARTREFUSED.
     bool mIsHostStartPending = false;
-    bool mIsReleased = false;        // see release
-    bool mIsStarted = false;         // the timeline and the instruments have started, and the event has not stopped
-    bool mIsStopping = false;        // its conditions are ending the event; see stopByConditions
-    bool mIsPaused = false;          // set by the host; possible in any state, and kept when the event ends
-    bool mIsVirtual = false;         // see setVirtual
-    bool mIsConnected = true;        // connected to the mixer; stopped events are not, to save CPU time
-    bool mRetainsSampleData = false; // see preloadSoundData
-    bool mWasFadedOut = false;       // the last update found that the final fade was over
-    bool mHasReportedLongTail = false;
-    bool mHasOldTracks = false; // a live update has removed tracks that are still heard
+    bool mIsReleased = false;          // see release
+    bool mIsStarted = false;           // the timeline and the instruments have started, and the event has not stopped
+    bool mIsStopping = false;          // its conditions are ending the event; see stopByConditions
+    bool mIsPaused = false;            // set by the host; possible in any state, and kept when the event ends
+    bool mIsVirtual = false;           // see setVirtual
+    bool mIsConnected = true;          // connected to the mixer; stopped events are not, to save CPU time
+    bool mRetainsSampleData = false;   // see preloadSoundData
+    bool mWasFadedOut = false;         // the last update found that the final fade was over
+    bool mHasReportedLongTail = false; // the log has a warning that the tails of the event's effects don't end
+    bool mHasOldTracks = false;        // a live update has removed tracks that are still heard
 
     uint32_t mStartCounter = 0;        // number of the last start among all starts in the runtime
     uint32_t mStartPass = 0;           // number of the update pass of the last start; 0: never started

@@ -1,4 +1,7 @@
 // How an event is created and destroyed with all that it owns, and how its instruments are created.
+//
+// A container lists all instances of one event. A controller changes a property along a curve, which follows a
+// parameter or the position on the timeline.
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
@@ -52,8 +55,8 @@ ZIRK_RESULT EventInstance::init()
     ZIRK_TRY(mContainer->mInstances.pushBack(this));
     ++mContainer->mInstanceCount;
     ZIRK_TRY(mFactory.createPropertyInstances(*this));
-    // A damaged bank may name a bus of the mixer as a track. Such a bus could be destroyed before the event, so the
-    // event isn't created.
+    // Creates one of the event's tracks. A damaged bank may name a bus of the mixer as a track. Such a bus could be
+    // destroyed before the event, so the event isn't created.
     const auto acquireTrack = [this](const Ref<BusModel> &id, BusInstance **track)
     {
         BusInstance *bus;

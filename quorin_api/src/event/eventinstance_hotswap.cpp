@@ -33,8 +33,8 @@ Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, co
 }
 } // namespace
 
-// Objects that are new in the model are created first, so that all others can connect to them. Objects that the model
-// no longer has are destroyed last.
+// Applies the models that a live update has changed. `lookup` has their old versions. Objects that are new in the model
+// are created first, so that all others can connect to them. Objects that the model no longer has are destroyed last.
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);

@@ -111,8 +111,8 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
 }
 
 // --- Start and end of a nested event. They are planned on the clock of its parent group. Either the event is cut off
-// at a certain clock, or it plays to its own end. An event that never ends by itself may do so from
-// mEarliestEndOnParentClock on. The successor is the instrument that follows this event in the parent event.
+// at a certain clock, or it plays to its own end. An event whose model says that it never ends may still end by itself
+// from mEarliestEndOnParentClock on. The successor is what the parent event plays next.
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap)
 {

@@ -158,7 +158,7 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
     if (end && end <= clock)
         return ZIRK_OK;
     const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::Cut;
-    // If the cut is late, the event fades out while its successor plays.
+    // If the cut is late, the event fades out while the next instrument already plays.
     const ClockTime stopClock = isCut ? earliestPossibleCut(clock) : clock;
     return mInnerEvent->setDelay(start, std::max(stopClock, start + 1), isCut, stopClock > clock ? kFadeClocks : 0);
 }
@@ -182,7 +182,7 @@ EndTime EventInstrumentInstance::getEndTime()
         return end;
     const double clocksLeft = playbackSpeed() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / playbackSpeed() : 0;
     if (clocksLeft == 0 && mClocksPastEnd > 0)
-        return {EndTime::Known, mStart, -mClocksPastEnd}; // the event would have ended before its start
+        return {EndTime::Known, mStart, -mClocksPastEnd}; // the start offset lies after the inner event's end
     const double endClock = double(std::max(mStart, mParentClock)) + clocksLeft;
     return playbackSpeed() == 1 ? EndTime::at(endClock + end.samplesAfterClock)
                                 : EndTime{EndTime::Known, saturate<uint64_t>(endClock + 0.5)};
@@ -224,6 +224,7 @@ bool EventInstrumentInstance::isReleaseFinished() const
 
 bool EventInstrumentInstance::isOuterReleaseOver() const
 {
+    // The innermost part that was stopped decides: this instrument, a playlist around it, or the outer event.
     for (const SoundInstrumentInstance *instrument = this; instrument; instrument = instrument->parentPlaylist())
         if (instrument->state() == State::Releasing || instrument->state() == State::Idle)
             return instrument->state() == State::Idle || instrument->haveModulatorsFinished();
