@@ -106,7 +106,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     const Ticks length = mInnerEvent->timeline().timelineModel().getLength();
     const Ticks startOffset =
         start.staysInSync ? mInnerEvent->timeline().positionAfterPlaying(start.offset) : start.offset;
-    const Ticks position = addTicks(startOffset, saturate<uint64_t>(double(length) * start.percent * 0.01));
+    const Ticks position = addTicks(startOffset, saturate<uint64_t>(double(length) * start.offsetPercent * 0.01));
     // The start offset may lie after the end of the inner event.
     if (position > length && playbackSpeed() > 0)
         mClocksPastEnd = double(mCore.mRate.toClocks(

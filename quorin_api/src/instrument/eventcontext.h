@@ -21,8 +21,8 @@ namespace ZIRK
 class ChannelGroup;
 }
 
-// A transition leads the timeline from one section, which is called its source, to another section. While the
-// transition plays, instruments of the source may still be heard. So an instrument can be active twice at the same
+// A transition moves the timeline from one section, which is called the transition's source, to another section. While
+// the transition plays, instruments of the source may still be heard. So an instrument can be active twice at the same
 // time: in the source, and in the section that plays next.
 enum TimelineSlot : uint32_t
 {
@@ -44,7 +44,7 @@ struct PlaylistPosition
 {
     int entry = -1;          // index of the entry that was playing; -1: none
     Ticks offset = 0;        // how far the entry had played
-    float percent = 0;       // added to `offset`: percent of the entry's length
+    float offsetPercent = 0; // added to `offset`: percent of the entry's length
     int32_t entriesLeft = 0; // how many entries follow this one, or InstrumentModel::kEndless
 };
 using PlaylistPositions = Map<ZIRK_GUID, PlaylistPosition>; // by the IDs of the playlists' models

@@ -129,7 +129,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     {
         // addTicks limits the offset to kMaxTicks.
         mStartSettings.offset = addTicks(0, uint64_t(oldPositionSeconds * kTicksPerSecond));
-        mStartSettings.percent = 0;
+        mStartSettings.offsetPercent = 0;
         mStart = std::max(mStart, mParentClock);
     }
     mSourceState = SourceState::Loading;

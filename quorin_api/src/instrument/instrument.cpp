@@ -71,7 +71,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
         adjusted.offset = saturate<uint32_t>(double(start.offset) * playbackSpeed());
     adjusted.offset = addTicks(adjusted.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
     adjusted.offset = addTicks(adjusted.offset, mModel.mStartOffset);
-    adjusted.percent += startOffsetPercent();
+    adjusted.offsetPercent += startOffsetPercent();
     // An instrument with a release begins its release at the end of its clip, so the sound must not be cut off there.
     if (track() && mModulators.anyModulatorHasRelease())
         adjusted.stopClock = 0;

@@ -59,7 +59,7 @@ struct InstrumentStart
     ClockTime startClock = 0;
     ClockTime stopClock = 0;  // 0: not known yet
     Ticks offset = 0;         // where in its sound the instrument begins to play
-    float percent = 0;        // added to `offset`: percent of the sound's length
+    float offsetPercent = 0;  // added to `offset`: percent of the sound's length
     int32_t loopCount = 0;    // number of repeats, or InstrumentModel::kEndless
     bool staysInSync = false; // if the instrument starts late, it skips what should have been heard by then
     // How much later than `startClock` the exact start is: `samplesAfterStart` samples for an entry of a playlist, and

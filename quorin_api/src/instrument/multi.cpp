@@ -23,7 +23,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
 
     const double samplesAfterStart = request.samplesAfterStart + double(request.startFraction) / kTicksPerSecond;
     InstrumentStart firstStart = {
-        start, mLocalStop, request.offset, request.percent, 0, false, samplesAfterStart * getPitch()};
+        start, mLocalStop, request.offset, request.offsetPercent, 0, false, samplesAfterStart * getPitch()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
     const PlaylistPosition savedPosition = positions.get(mModel.mID);
     if (savedPosition.entry >= 0 && savedPosition.entry < playlist().mEntries.count())
@@ -35,7 +35,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
         mEntriesLeft = savedPosition.entriesLeft;
         mOrder.recordSelection(mLatestEntryIndex);
         firstStart.offset = savedPosition.offset;
-        firstStart.percent = savedPosition.percent;
+        firstStart.offsetPercent = savedPosition.offsetPercent;
     }
     else
         mLatestEntryIndex = mOrder.chooseNextEntry();
@@ -191,7 +191,7 @@ ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, Play
         {
             const uint64_t playedTicks = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocalClock(clock)));
             position.offset = addTicks(child->requestedStart().offset, playedTicks);
-            position.percent = child->requestedStart().percent;
+            position.offsetPercent = child->requestedStart().offsetPercent;
             ZIRK_TRY(child->savePlaylistPositions(toLocalClock(clock), positions));
         }
     return positions.forceInsert(mModel.mID, position);

@@ -100,8 +100,9 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime localClock)
     if (firstEntry < 0)
         return;
     const int entryCount = playlist().mEntries.count();
-    // If no entry of the playlist was heard, the order returns to its state before the playlist began. This also undoes
-    // the selection of entries that a late start has skipped.
+    // If the playlist plays in order, the next choice is the first cancelled entry again. But if no entry was heard,
+    // the order returns to its state before the playlist began. This also undoes the selection of entries that a late
+    // start has skipped.
     mOrder.undoSelections(localClock == 0 ? mEntryChosenBeforeStart : (firstEntry + entryCount - 1) % entryCount,
                           playlist().findEntry(lastCancelled->instrumentModel().mID));
 }
@@ -151,8 +152,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     if (mChildrenEnd.state == EndTime::Unknown)
     {
         refreshChildrenEnd();
-        // The update of the children has opened the file of the latest entry. So the end of this entry is known, and
-        // the next entry can be scheduled.
+        // The update of the children may have opened the file of the latest entry. If the end of this entry is now
+        // known, the next entry can be scheduled.
         if (mChildrenEnd.state == EndTime::Known && !isOver)
             scheduleAhead();
     }
@@ -206,8 +207,9 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     return result;
 }
 
-// The last entry ends on the exact sample at which the successor begins. But if the playlist has a pitch, the local
-// clock doesn't count the same samples as the parent's clock. Then the whole group ends at `clock` instead.
+// The last entry ends on the exact sample at which the playlist's successor begins. But if the playlist has a pitch
+// other than 1, the local clock doesn't count the same samples as the parent's clock. In this case, the whole group
+// ends at `clock` instead.
 ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (getPitch() != 1)
@@ -292,6 +294,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
     return fadeOutGroupAtStop();
 }
 
+// The successor continues the same sound, and fades in. So the entries fade out after the stop instead of before it,
+// and the playlist ends later by the length of this fade.
 ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks successorOffset)
 {
     if (successorOffset == 0 || !mIsCutAtStop || mFadesGroupAtStop)

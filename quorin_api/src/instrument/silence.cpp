@@ -19,7 +19,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     if (mLengthMs < 0 || pitch <= 0)
         return ZIRK_OK;
     const double lengthTicks = double(mLengthMs) * kTicksPerMs;
-    const double ticksLeft = (lengthTicks * (1 - start.percent * 0.01) - start.offset) / pitch;
+    const double ticksLeft = (lengthTicks * (1 - start.offsetPercent * 0.01) - start.offset) / pitch;
     mNaturalEnd = double(mStart) + start.samplesAfterStart + ticksLeft * mCore.mRate.hz / kTicksPerSecond;
     return ZIRK_OK;
 }

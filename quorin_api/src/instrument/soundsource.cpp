@@ -167,7 +167,7 @@ double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 {
-    const uint64_t percentOffset = saturate<uint64_t>(double(mInfo.length) * mStartSettings.percent * 0.01);
+    const uint64_t percentOffset = saturate<uint64_t>(double(mInfo.length) * mStartSettings.offsetPercent * 0.01);
     const uint64_t offset = sampleAt(mStartSettings.offset) + percentOffset;
     if (offset == 0)
         return ignoreIfEnded(mChannel->setLoopCount(mStartSettings.loopCount));
