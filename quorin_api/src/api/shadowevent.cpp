@@ -35,6 +35,7 @@ void ShadowEventDescription::hotswapModels()
         ZIRK_CHECK(instance->hotswapModels() == ZIRK_OK);
 }
 
+// `instance` receives a new shadow, which isn't linked to a playing instance yet.
 ZIRK_RESULT ShadowEventDescription::createInstanceShadow(Owned<ShadowEventInstance> *instance)
 {
     *instance = make<ShadowEventInstance>(*this);
@@ -66,7 +67,7 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
         PoolDelete()(shadow); // from now on, its handle is invalid
         return result;
     }
-    instance->countAsHostEvent();
+    instance->countAsHostEvent(); // raises the limit on the number of instruments that play at the same time
     if (!(mEvent.mFlags & EventModel::NoPreload))
         result = instance->preloadSoundData();
     shadow->linkPlayingInstance(*instance); // also if the preload has failed: the instance exists nevertheless
@@ -74,6 +75,7 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
     return result == ZIRK_OK ? callbackResult : result;
 }
 
+// Creates the shadow of an instance that another event has started.
 ZIRK_RESULT ShadowEventDescription::addShadowOfStartedInstance(EventInstance &instance, uint32_t *handle)
 {
     Owned<ShadowEventInstance> shadow;

@@ -67,14 +67,16 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
     Owned<Request> queuedRequest = make<Request>();
     ZIRK_REQUIRE(queuedRequest, ZIRK_ERR_NO_MEMORY);
     static_cast<BankLoadEntry &>(*queuedRequest) = request;
-    mPendingCount.fetch_add(1);    // until the caller of popResult() has handled the result
-    mUnfinishedCount.fetch_add(1); // until the request is done
+    // A request is unfinished until the loader has processed it, and pending until its result has been handled, too.
+    mPendingCount.fetch_add(1);
+    mUnfinishedCount.fetch_add(1);
     {
         const CritScope lock(mLock);
         if (request.kind == BankLoadEntry::Unload)
         {
+            // Cancel the bank's load, if it isn't done. If the loader is reading the bank now, the load fails at the
+            // next read. The present read isn't aborted, because that may take long.
             request.bank->mIsLoadCancelled = true;
-            // The load of this bank fails at its next read. The present read isn't aborted, because that may take long.
             if (mFile && mBankBeingRead == request.bank)
                 mFile->refuseReads();
         }
@@ -204,7 +206,7 @@ ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *syst
     Owned<File> file;
     ZIRK_RESULT result = bank.mFile.createFile(system, &file);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    if (loader)
+    if (loader) // from now on, other threads can cancel the load
         ZIRK_REQUIRE(loader->setFileBeingRead(bank, file.get()) == ZIRK_OK, ZIRK_ERR_NOT_YET_READY);
     result = bank.mFile.openFile(*file);
     file->setFileCategory(FILE_CATEGORY_OTHER);

@@ -1,5 +1,6 @@
-// Opens the file of a bank, and tells sounds how to read their samples from this file. If the host reads the file with
-// its own callbacks, so do the sounds.
+// Opens the file of a bank, and tells sounds how to read their samples from this file. The file is on disk (File), in a
+// copy of the host's memory (Memory), in the host's memory itself (MemoryPoint), or read by the host's callbacks
+// (Custom).
 #include "bank/banksource.h"
 
 #include "file/file.h"
@@ -20,7 +21,6 @@ void *BankSource::copyUserData(const void *userData, int length)
 
 void BankSource::freeCopies()
 {
-    // `memory` is a copy only for Memory. For MemoryPoint, it is the host's own memory.
     if (location == Memory)
         MemPool::global().freeAligned(const_cast<void *>(std::exchange(memory, nullptr)));
     if (location == Custom && custom.userDataLength > 0)

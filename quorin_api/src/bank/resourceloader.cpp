@@ -1,6 +1,8 @@
 // The update pass adds requests to mNewRequests, and moves them to mQueue. From mQueue, the loader's thread takes all
-// requests for one bank at the same time: the batch. A sample is in a list of its waveform (InWaveform) and, while it
-// is requested or idle, in a list of the loader (InLoader). The bank tag is a number for each load of a bank.
+// requests for one bank together: they are a batch. A bank tag is a number for each load of a bank.
+//
+// A loaded sample without references is idle: it may stay in memory until it is needed again. Each sample is in the
+// list of its waveform (InWaveform) and, while it is requested or idle, in a list of the loader (InLoader).
 #include "bank/resourceloader.h"
 
 #include "file/file.h"
@@ -60,7 +62,8 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &waveformSamples, const W
                                        SampleInstance **sample)
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&waveformSamples);
-    // If the waveform has a sample for this bank already, for example one whose data was unloaded, uses that object.
+    // The waveform may already have a sample for this bank, for example one whose data was unloaded. Then the new data
+    // is loaded into that sample.
     const BankTag tag = source ? getSourceBankTag(*source) : 0;
     SampleInstance *found = nullptr;
     for (SampleInstance *each : waveformSamples.mSamples)
@@ -82,6 +85,8 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
     sample.mSource = source ? *source : WaveformSource{};
     if (const WaveformResourceModel *waveform = sample.mWaveformSamples.mModel)
     {
+        // The loader's thread reads this copy of the model. Only a loose waveform has a path: it is in a file of its
+        // own.
         const auto *looseWaveform = modelAs<const LooseWaveformResourceModel>(waveform);
         ZIRK_TRY(sample.mWaveformCopy.mPath.set(looseWaveform ? looseWaveform->mPath.text() : nullptr));
         sample.mWaveformCopy.mID = waveform->mID;
@@ -200,7 +205,7 @@ ZIRK_RESULT ResourceLoader::update(bool loadAllBatches)
 
 ZIRK_RESULT ResourceLoader::flush()
 {
-    ZIRK_TRY(update(true));
+    ZIRK_TRY(update(/*loadAllBatches*/ true));
     for (;;)
     {
         CritScope lock(mLock);

@@ -101,11 +101,13 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
     if (!sound)
         return ZIRK_OK;
     if (!canReleaseWithoutWaiting(sound))
+        // By its number, areReleasesDone() knows whether this release is still postponed.
         return mPostponedReleases.pushBack({sound, mPostponedCount++});
     ZIRK_TRY(sound->release());
     return ZIRK_OK;
 }
 
+// With `force`, waits for the threads that still open or read a sound. Otherwise, skips these sounds.
 ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
 {
     FirstFailure result;
