@@ -59,7 +59,7 @@ bool EventInstance::canReturnSound(const SoundToReturn &soundToReturn, ClockTime
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
     soundToReturn.sound->getOpenState(&state, nullptr, nullptr, nullptr);
     if (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
-        return state == ZIRK_OPENSTATE_ERROR;
+        return state == ZIRK_OPENSTATE_ERROR; // in the other states, the sound is opening or seeking
     // getMode must not be called earlier: it fails while the sound is being opened, and the host's error callback would
     // report this failure.
     ZIRK_MODE mode = 0;

@@ -74,8 +74,9 @@ bool EventInstance::hasMoved()
     return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
 }
 
-// Limits on the number of events compare how loud the events are. In the frame in which an event starts, it keeps the
-// level that was estimated for this comparison. The event isn't heard yet, and with a fade-in it would seem too quiet.
+// Limits on the number of events compare how loud the events are. In the frame in which an event starts, the event
+// keeps the level that was estimated for this comparison. The event isn't heard yet, and a new estimate would be too
+// low if the event fades in.
 bool EventInstance::isAudibilityCurrent()
 {
     return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());

@@ -60,8 +60,9 @@ public:
 
     // --- Called by the event that the effect belongs to.
 
-    // Updates `gain`, the event's estimated loudness after all effects before this one. Most effects multiply `gain`; a
-    // send adds to it.
+    // Called for all effects of a track, from the last one to the first. `gain` is the estimated gain of everything
+    // after this effect. The function adds this effect to the estimate: most effects multiply `gain`, and a send adds
+    // to it.
     virtual void accumulateOverallGain(float &gain) const;
     bool isFinite() const; // whether the sound of the effect ends by itself, as the unit reports
     // Gives the event's new 3D position to the unit. `perListener`: the position relative to each listener, for units
