@@ -82,7 +82,8 @@ PlaybackSystem::~PlaybackSystem()
 
 ZIRK_RESULT PlaybackSystem::cacheMasterClock()
 {
-    // With the mixer locked between two blocks, all clocks belong to the same moment.
+    // With the mixer locked between two blocks, all clocks belong to the same moment. An update thread doesn't lock the
+    // mixer, because its passes usually begin right after a block.
     if (!mAsynchronous)
         ZIRK_TRY(mSystem->lockDSP());
     ZIRK::ChannelGroup *master;
@@ -107,7 +108,7 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
     }
     result.note(applyPauses()); // pauses that the host has set or ended
     result.note(startDeferredEvents());
-    result.note(applyPauses()); // all events that have started begin in the same mixer block
+    result.note(applyPauses()); // events are paused at their start, and now all begin in the same mixer block
     result.note(endPhase());
     mPhase = HostCalls;
     return result;
@@ -151,13 +152,13 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         });
     result.note(endPhase());
     mPhase = StartingDeferred;
-    if (!mDeferredStarts.isEmpty()) // the host has called start in callbacks of busy events
+    if (!mDeferredStarts.isEmpty()) // the host has started events in callbacks, while others were updated
     {
         result.note(startDeferredEvents());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
     result.note(endPhase());
-    result.note(applyPauses()); // all events that have started in this pass begin in the same block
+    result.note(applyPauses()); // as above, for the events that have started in this update
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
     destroyIdleBuses();

@@ -45,8 +45,8 @@ template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(
     // The length of the time span in which this call places entries. It is counted in seconds at a spawn rate of 100 %:
     // at 200 %, one second counts as two.
     const double secondsToSchedule = double(until - mSpawnedUpTo) / hz * spawnRate;
-    // After a long pause, most of the entries since the last pass are too old to be heard. They are skipped in one
-    // step, instead of choosing a random interval for each of them.
+    // If the game has hung for a while, most of the entries since the last pass are too old to be heard. They are
+    // skipped in one step, instead of choosing a random interval for each of them.
     double secondsToNext =
         std::max(mSecondsToNext, secondsToSchedule - kMaxSpawns * std::max<double>(maxInterval, kDefaultInterval));
     while (secondsToNext < secondsToSchedule)

@@ -141,6 +141,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
         const ClockTime rootEarliest = root.clock() + root.scheduleDelay();
         const ClockTime rootStart = rootEarliest + ClockTime(clocksAfterEarliest / relativeSpeed + 0.5);
         const bool isOnRootTimeline = &root == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
+        // mAnchor tells which section of the root's timeline decides where the grid lies.
         const ClockTime gridPoint = isOnRootTimeline ? root.timeline().quantizeTime(rootStart, grid, mAnchor)
                                                      : root.timeline().quantizeTime(rootStart, grid);
         clocksAfterEarliest = double(gridPoint - rootEarliest) * relativeSpeed;

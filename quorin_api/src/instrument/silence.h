@@ -25,7 +25,7 @@ private:
 
     float mLengthMs = 0;    // below 0: until the instrument is stopped
     ClockTime mStop = 0;    // requested stop; 0: none
-    double mNaturalEnd = 0; // clock at which mLengthMs is over; 0: never
+    double mNaturalEnd = 0; // clock at which the silence has lasted for mLengthMs; 0: never
     bool mIsPlaying = false;
     bool mIsCutAtStop = false; // the silence ends at mStop, even if mNaturalEnd is later
 };
