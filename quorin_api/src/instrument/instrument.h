@@ -89,7 +89,7 @@ public:
         Playing,
         Releasing, // was stopped, and plays the release of its envelopes
         Stopping,  // was stopped, and plays to its own end
-        Cut,       // is cut off at a clock that is known; no longer counts as playing
+        Cut,       // has been or will be cut off at a scheduled clock; no longer counts as playing
         Idle       // has ended or was cancelled, and will be destroyed
     };
 
@@ -176,7 +176,7 @@ public:
     // --- Transitions, on the event's clock. A transition fades out the instruments that were playing when it began. It
     // fades in the instruments that start while it plays.
     //
-    // Called when a transition begins at `clock`, and the instrument is one of those that fade out.
+    // Called when a transition begins at `clock` and fades out this instrument.
     void enterTransition(ClockTime clock);
     // Undoes enterTransition if the transition was to begin at `clock` or later.
     void cancelPlannedTransition(ClockTime clock) { mIsInTransitionSource &= mTransitionClock < clock; }
