@@ -200,7 +200,7 @@ private:
     // Used by the mixer.
     uint32_t mLatestVersion = 0;      // version of mLatest that the mixer has read
     uint32_t mLastInputTick = kNever; // the last mixer tick with input
-    PanParameters mParameters = {};   // the parameters that determine the current matrix
+    PanParameters mParam = {};        // the parameters that determine the current matrix
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     // If it differs from the channel count of mInputMode, the input is first mixed to that count.
     int mInputChannels = 0;
@@ -332,16 +332,16 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
 
 ZIRK_SPEAKERMODE DSPPanner::outputMode() const
 {
-    if (mParameters.panningMode != PAN_SURROUND)
-        return mParameters.panningMode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
-    return mParameters.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParameters.speakerMode;
+    if (mParam.panningMode != PAN_SURROUND)
+        return mParam.panningMode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
+    return mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
 }
 
 ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 {
-    const bool hasNewSpeakers = !mSurroundLayout || parameters.speakerMode != mParameters.speakerMode ||
-                                parameters.enabledSpeakers != mParameters.enabledSpeakers;
-    mParameters = parameters;
+    const bool hasNewSpeakers = !mSurroundLayout || parameters.speakerMode != mParam.speakerMode ||
+                                parameters.enabledSpeakers != mParam.enabledSpeakers;
+    mParam = parameters;
     if (hasNewSpeakers)
         ZIRK_TRY(updateLayouts());
     ZIRK_TRY(mSystem->getChannelLayout(outputMode(), &mOutput));
@@ -353,11 +353,11 @@ ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 ZIRK_RESULT DSPPanner::updateLayouts()
 {
     const ZIRK_SPEAKERMODE surroundMode =
-        mParameters.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParameters.speakerMode;
+        mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
     const Pan *layout = nullptr;
     ZIRK_TRY(mSystem->getChannelLayout(surroundMode, &layout));
     const uint32_t allChannels = (1u << layout->channels()) - 1;
-    const uint32_t enabledChannels = speakerMaskToChannelMask(mParameters.enabledSpeakers, surroundMode) & allChannels;
+    const uint32_t enabledChannels = speakerMaskToChannelMask(mParam.enabledSpeakers, surroundMode) & allChannels;
     mSurroundLayout = layout;
     if (enabledChannels != allChannels)
     {
@@ -380,15 +380,14 @@ static ZIRK_SPEAKERMODE findSpeakerMode(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZI
 float DSPPanner::distanceGain(const HeardSource &heard) const
 {
     float gain = 1;
-    Pan::calculateRolloff(mParameters.rolloff, &gain, heard.distance, mParameters.range.min, mParameters.range.max,
+    Pan::calculateRolloff(mParam.rolloff, &gain, heard.distance, mParam.range.min, mParam.range.max,
                           mSystem->mRolloffScale);
     return gain;
 }
 
 float DSPPanner::extentOf(const HeardSource &heard) const
 {
-    return extentAt(heard.horizontalDistance, mParameters.extentMode, mParameters.range.min, mParameters.soundSize,
-                    mParameters.minExtent);
+    return extentAt(heard.horizontalDistance, mParam.extentMode, mParam.range.min, mParam.soundSize, mParam.minExtent);
 }
 
 void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const
@@ -406,11 +405,11 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
     else
     {
         constexpr float kHalfPower = 0.70710677f;
-        const float halfSeparation = mParameters.stereoSeparation / 2;
-        target.sumMonoToSurround(kStride, matrix.gains, mParameters.stereoAxis - halfSeparation, 0,
+        const float halfSeparation = mParam.stereoSeparation / 2;
+        target.sumMonoToSurround(kStride, matrix.gains, mParam.stereoAxis - halfSeparation, 0,
                                  placement.lfeGain * kHalfPower, placement.level);
         // The right input channel has column 1 of the matrix.
-        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.stereoAxis + halfSeparation, 0,
+        target.sumMonoToSurround(kStride, matrix.gains + 1, mParam.stereoAxis + halfSeparation, 0,
                                  placement.lfeGain * kHalfPower, placement.level);
     }
 }
@@ -439,9 +438,9 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 
     float targetLevel[kStride] = {}; // for each input channel, the weighted mean of the levels
     float remainingWeight = 1;
-    for (int i = 0; i < mParameters.listenerCount; ++i)
+    for (int i = 0; i < mParam.listenerCount; ++i)
     {
-        const HeardSource &heard = mParameters.heard[i];
+        const HeardSource &heard = mParam.heard[i];
         const float share = std::min(remainingWeight, heard.weight);
         remainingWeight -= share;
         Matrix listenerMatrix;
@@ -454,7 +453,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
     for (int channel = 0; channel < kStride; ++channel)
     {
         const float level = levelOf(matrix, channel);
-        const float scale = level > 0 ? targetLevel[channel] / level * mParameters.panBlend : 0;
+        const float scale = level > 0 ? targetLevel[channel] / level * mParam.panBlend : 0;
         for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
             matrix.gains[row * kStride + channel] *= scale;
     }
@@ -476,16 +475,12 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     const bool hasHeightSpeakers = mSurroundHeightLayout.ringSpeakerCount() != 0;
     // `toHeight` is the part of the ear-level channels that goes to the height speakers. `toEarLevel` is the part of
     // the height channels that goes to the ear-level speakers.
-    const float toHeight = hasHeightSpeakers ? std::max(mParameters.heightBlend, 0.0f) : 0;
-    const float toEarLevel = hasHeightSpeakers ? std::max(-mParameters.heightBlend, 0.0f) : 1.0f;
+    const float toHeight = hasHeightSpeakers ? std::max(mParam.heightBlend, 0.0f) : 0;
+    const float toEarLevel = hasHeightSpeakers ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
     const auto placement = [&](float share)
     {
-        return Placement{mParameters.direction,
-                         mParameters.extent,
-                         mParameters.rotation,
-                         mParameters.stereoMode,
-                         lfeGain,
-                         share * (1 - mParameters.panBlend)};
+        return Placement{mParam.direction,  mParam.extent, mParam.rotation,
+                         mParam.stereoMode, lfeGain,       share * (1 - mParam.panBlend)};
     };
     if (toHeight < 1)
         panChannels(*mSurroundLayout, matrix, placement(1 - toHeight));
@@ -539,32 +534,32 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         for (int i = 0; i < ZIRK_SPEAKER_MAX; ++i)
             matrix.gains[i * kStride + i] = 1;
     }
-    else if (mParameters.panningMode == PAN_MONO && modeChannels <= 2)
+    else if (mParam.panningMode == PAN_MONO && modeChannels <= 2)
     {
         float defaultGains[kKernelSize] = {};
         ZIRK_TRY(buildDefaultMixMatrix(defaultGains, false, outputChannels, modeChannels, 1));
         std::copy_n(defaultGains, modeChannels, matrix.gains);
     }
-    else if (mParameters.panningMode == PAN_MONO)
+    else if (mParam.panningMode == PAN_MONO)
     {
         // The low-frequency channel gets the same gain as each of the other channels.
         mInput->sumMono(matrix.gains,
                         mInput->ringSpeakerCount() > 1 ? 1 / std::sqrt(float(mInput->ringSpeakerCount())) : 1, 1);
         mInputHeightLayout.sumMono(matrix.gains, 0, heightLevel());
     }
-    else if (mParameters.panningMode == PAN_STEREO)
+    else if (mParam.panningMode == PAN_STEREO)
     {
-        mInput->sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0.70710677f, 1);
-        mInputHeightLayout.sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0, heightLevel());
+        mInput->sumStereo(kStride, matrix.gains, mParam.stereoPosition, 0.70710677f, 1);
+        mInputHeightLayout.sumStereo(kStride, matrix.gains, mParam.stereoPosition, 0, heightLevel());
     }
     else
     {
         const bool isLfeOnlyInOutput = mInput->lfeChannel() < 0 && mSurroundLayout->lfeChannel() >= 0;
-        const bool isLfeSilent = mParameters.lfeLevelDb <= -80 || (isLfeOnlyInOutput && !mParameters.addsLfe);
-        const float lfeGain = isLfeSilent ? 0 : std::pow(10.0f, mParameters.lfeLevelDb / 20);
-        if (mParameters.panBlend > 0)
+        const bool isLfeSilent = mParam.lfeLevelDb <= -80 || (isLfeOnlyInOutput && !mParam.addsLfe);
+        const float lfeGain = isLfeSilent ? 0 : std::pow(10.0f, mParam.lfeLevelDb / 20);
+        if (mParam.panBlend > 0)
             pan3D(matrix, lfeGain);
-        if (mParameters.panBlend < 1)
+        if (mParam.panBlend < 1)
             pan2D(matrix, lfeGain);
     }
 
@@ -587,8 +582,8 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
 // Raw channels have no positions to pan to, but the distance attenuation still applies.
 void DSPPanner::applyDistanceGain()
 {
-    const std::span<const HeardSource> heard(mParameters.heard, size_t(mParameters.listenerCount));
-    const float blend = mParameters.panningMode == PAN_SURROUND ? mParameters.panBlend : 0;
+    const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listenerCount));
+    const float blend = mParam.panningMode == PAN_SURROUND ? mParam.panBlend : 0;
     const float gain = weightedGain(heard, [this](const HeardSource &each) { return distanceGain(each); });
     if (mConnection->mMixMatrix.mData)
         mConnection->removeMatrixInternal(1, 0);
@@ -607,16 +602,15 @@ bool DSPPanner::isPassThrough() const
 {
     if (mInputMode != outputMode())
         return false;
-    if (mParameters.panningMode != PAN_SURROUND)
-        return mParameters.panningMode == PAN_MONO || mParameters.stereoPosition == 0;
-    const bool hasTwoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParameters.stereoMode == STEREO_DISCRETE;
+    if (mParam.panningMode != PAN_SURROUND)
+        return mParam.panningMode == PAN_MONO || mParam.stereoPosition == 0;
+    const bool hasTwoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParam.stereoMode == STEREO_DISCRETE;
     if (hasTwoPoints &&
-        (mParameters.stereoSeparation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
-         mParameters.stereoAxis != 0))
+        (mParam.stereoSeparation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
+         mParam.stereoAxis != 0))
         return false;
-    return mParameters.panBlend == 0 && mSurroundLayout != &mEnabledSurroundLayout && mParameters.extent == 360 &&
-           mParameters.rotation == 0 && (mParameters.lfeLevelDb == 0 || mInput->lfeChannel() < 0) &&
-           mParameters.heightBlend == 0;
+    return mParam.panBlend == 0 && mSurroundLayout != &mEnabledSurroundLayout && mParam.extent == 360 &&
+           mParam.rotation == 0 && (mParam.lfeLevelDb == 0 || mInput->lfeChannel() < 0) && mParam.heightBlend == 0;
 }
 
 ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out,

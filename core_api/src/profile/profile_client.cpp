@@ -156,7 +156,7 @@ void ProfileClient::markDead()
 {
     {
         CritScope lock(mLock);
-        if (mIsDead.exchange(true))
+        if (mDead.exchange(true))
             return;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileClient", __func__, "Closing client connection\n");
         for (const Request &request : requests())
@@ -174,7 +174,7 @@ ZIRK_RESULT ProfileClient::requestDataType(ProfileDataType type, uint32_t interv
     CritScope lock(mLock);
     const std::span<const Request> knownRequests = requests();
     const auto requestsSameType = [&](const Request &request) { return request.type == type; };
-    if (mIsDead || std::any_of(knownRequests.begin(), knownRequests.end(), requestsSameType))
+    if (mDead || std::any_of(knownRequests.begin(), knownRequests.end(), requestsSameType))
         return ZIRK_OK;
     ZIRK_ASSERT_TEXT(knownRequests.size() < kMaxRequests, "0", ZIRK_ERR_INTERNAL_FAULT);
     Request &request = mRequests[knownRequests.size()];
@@ -188,8 +188,8 @@ ZIRK_RESULT ProfileClient::requestDataType(ProfileDataType type, uint32_t interv
 bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
 {
     const std::span<const Request> knownRequests = requests();
-    return !mIsDead && std::any_of(knownRequests.begin(), knownRequests.end(),
-                                   [&](const Request &request) { return request.type.includes(type); });
+    return !mDead && std::any_of(knownRequests.begin(), knownRequests.end(),
+                                 [&](const Request &request) { return request.type.includes(type); });
 }
 
 bool ProfileClient::isReadyToSend(ProfileDataType type) const
@@ -201,7 +201,7 @@ bool ProfileClient::isReadyToSend(ProfileDataType type) const
         return request.type.includes(type) && (request.intervalMs == kNoInterval || request.lastSentMs == 0 ||
                                                now - request.lastSentMs > request.intervalMs);
     };
-    return !mIsDead && std::any_of(knownRequests.begin(), knownRequests.end(), isDue);
+    return !mDead && std::any_of(knownRequests.begin(), knownRequests.end(), isDue);
 }
 
 // --- Sending
@@ -235,7 +235,7 @@ ZIRK_RESULT ProfileClient::sendThread(void *client)
     uint32_t bytesWritten;
     while (const OwnedPacket packet = result == ZIRK_OK ? self->mSendQueue.pop(true) : nullptr)
         result = ZIRK_OS_Net_Write(self->mSocket, &packet->mPacket, packet->mPacket.size, &bytesWritten);
-    if (result != ZIRK_OK && !self->mIsDead)
+    if (result != ZIRK_OK && !self->mDead)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ProfileClient", __func__, "Send thread loop returned %d\n", result);
     self->markDead();
     --self->mRunningThreads;
@@ -248,7 +248,7 @@ ZIRK_RESULT ProfileClient::receiveThread(void *client)
 {
     ProfileClient *const self = static_cast<ProfileClient *>(client);
     ZIRK_RESULT result = ZIRK_OK;
-    while (result == ZIRK_OK && !self->mIsDead)
+    while (result == ZIRK_OK && !self->mDead)
         result = self->receiveNextPacket();
     if (result == ZIRK_ERR_FILE_EOF)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileClient", __func__, "Socket disconnected\n");

@@ -102,9 +102,9 @@ public:
 
     // --- The end of the connection. Any thread may call these functions.
     void markDead();
-    bool isDead() const { return mIsDead; }
+    bool isDead() const { return mDead; }
     // True when the connection is dead and its threads have finished.
-    bool hasEnded() const { return mIsDead && mRunningThreads == 0; }
+    bool hasEnded() const { return mDead && mRunningThreads == 0; }
 
 private:
     // A kind of data that the peer has requested.
@@ -129,7 +129,7 @@ private:
     Profile *const mProfile;
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
     OwnedCrit mLock; // held while a request is added, and while the connection is marked as dead
-    std::atomic<bool> mIsDead = false;
+    std::atomic<bool> mDead = false;
     Request mRequests[kMaxRequests];
     std::atomic<int> mNumRequests = 0; // requests are never changed or removed, so any thread can read them
     PacketQueue mSendQueue;
