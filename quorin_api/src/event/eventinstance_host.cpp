@@ -14,9 +14,9 @@ template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
         return ZIRK_OK;
     const DeferHostCallsScope deferHostCalls(*this);
     // Events that the host starts in the call don't count for this event's limit on instrument starts.
-    const PlaybackCore::StartBudget budget = std::exchange(mSystem.mStartBudget, {});
+    const PlaybackCore::StartBudget startBudgetOfEvent = std::exchange(mSystem.mStartBudget, {});
     const ZIRK_RESULT result = call(*mOwner);
-    mSystem.mStartBudget = budget;
+    mSystem.mStartBudget = startBudgetOfEvent;
     return result;
 }
 

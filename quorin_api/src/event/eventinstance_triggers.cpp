@@ -98,10 +98,10 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
     if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.wasOverAtHalt))
         return ZIRK_OK;
-    Scheduler adjusted = scheduler;
-    adjusted.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.wasPlayingAtHalt;
-    adjusted.mRemainingDelay = slotState.previous.remainingDelay;
-    return adjusted.schedule(*trigger, slot);
+    Scheduler schedulerAfterHalt = scheduler;
+    schedulerAfterHalt.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.wasPlayingAtHalt;
+    schedulerAfterHalt.mRemainingDelay = slotState.previous.remainingDelay;
+    return schedulerAfterHalt.schedule(*trigger, slot);
 }
 
 // Stops the instances of an instrument. If it is time-locked, they play their release or, if they have none, are cut
