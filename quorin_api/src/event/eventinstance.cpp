@@ -269,6 +269,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     return ZIRK_OK;
 }
 
+// The cooldown is the minimum time between two starts of the same event.
 bool EventInstance::isCoolingDown() const
 {
     if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
@@ -312,6 +313,7 @@ ZIRK_RESULT EventInstance::refuseStart()
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
 
+// When the wait begins, the event changes to State::DelayedForSampleData.
 bool EventInstance::isWaitingForSampleData()
 {
     if (mParent || !mOwner) // only root events with a handle for the host wait

@@ -148,7 +148,7 @@ ZIRK_RESULT EventInstance::registerTriggers()
 void EventInstance::countAsHostEvent()
 {
     mIsHostEvent = true;
-    ++mSystem.mHostEventCount;
+    ++mSystem.mHostEventCount; // raises the limit on the number of instruments
 }
 
 void EventInstance::assignShadow(EventShadow *shadow)
@@ -219,6 +219,7 @@ ZIRK_RESULT EventInstance::preloadSoundData()
     return mSystem.retainSampleData(mModel);
 }
 
+// Identifies the bank from which the event's samples are loaded.
 uint32_t EventInstance::bankTag() const
 {
     return mSystem.bankTagOf(mModel);
@@ -324,6 +325,7 @@ private:
         }
         ZIRK_TRY(result);
         const EventModel &event = mEvent.eventModel();
+        // The host has to load the samples of such an event, and has not done so.
         if (event.mFlags & EventModel::NoPreload && event.mAPIData->sampleLoadReferenceCount() == 0 &&
             resource->mType != PlayedResource::Type::Stream)
         {

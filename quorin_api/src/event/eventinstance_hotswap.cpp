@@ -81,6 +81,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     if (oldModel && isScheduling())
         result.note(startNewInstruments(*oldModel));
     result.note(hotswapTriggers());
+    // Idle instruments have ended.
     mTriggeredInstruments.destroyIdle();
     mTimeLockedInstruments.destroyIdle();
     if (oldModel)

@@ -20,7 +20,7 @@ ZIRK_RESULT EventInstance::keyOff()
         ++mDeferredKeyOffs;
         return ZIRK_OK;
     }
-    mKeyOffPass = mSystem.mUpdateCounter;
+    mKeyOffPass = mSystem.mUpdateCounter; // a start in the same pass keeps this key-off
     if (isTimelineActive() && !isScheduling())
         return ZIRK_OK;
     const DeferHostCallsScope deferHostCalls(*this);
