@@ -343,7 +343,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         return ZIRK_OK;
     // The timeline starts only now, because the host may have changed the position or the pitch since it called start.
     ZIRK_TRY(mTimeline.start(clock()));
-    mModulators.postpone(mTimeline.startClock());
+    mModulators.postponeStart(mTimeline.startClock());
     setState(State::Playing);
     // From now on, parameters move at their seek speed. Until now, new values applied immediately.
     for (ParameterInstance *parameter : mParameters)

@@ -1,17 +1,20 @@
+// Modulators measure time with the clock of the event or instrument to which they belong, or with the global clock,
+// which is the mixer's. The manager gets a start or stop as a time of the first clock and converts it to the second. A
+// stop can be scheduled ahead: State::Stopped says that it was requested, isStopReached() that its time has come.
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
 
 // --- The manager.
 
-ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool deliversValues)
+ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool appliesFirstValues)
 {
     mState = State::Started;
     mStart = mPreviousUpdate = mLatestUpdate = clock; // so that deltaTime() counts from the start in the first pass
     mStop = 0;
-    mGlobalStart = toGlobal(clock);
+    mGlobalStart = toGlobalClock(clock);
     for (ModulatorInstance *modulator : mModulators)
         ZIRK_TRY(modulator->start());
-    if (deliversValues)
+    if (appliesFirstValues)
         for (ModulatorInstance *modulator : mModulators)
         {
             bool stillActive;
@@ -20,10 +23,10 @@ ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool deliversValues)
     return ZIRK_OK;
 }
 
-void ModulatorManager::postpone(ClockTime clock)
+void ModulatorManager::postponeStart(ClockTime clock)
 {
     mStart = clock;
-    mGlobalStart = toGlobal(clock);
+    mGlobalStart = toGlobalClock(clock);
 }
 
 // Sets the time of the release or stop. If one is scheduled already, a later time is ignored.
@@ -32,7 +35,7 @@ void ModulatorManager::setStopClock(ClockTime clock)
     if (mState >= State::Releasing && (isStopReached() || clock >= mStop))
         return;
     mStop = clock;
-    mGlobalStop = toGlobal(clock);
+    mGlobalStop = toGlobalClock(clock);
 }
 
 ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime clock)
@@ -73,25 +76,25 @@ void ModulatorManager::advance(ClockTime clock)
     if (mState == State::Started)
         mState = State::Running;
     mPreviousUpdate = std::exchange(mLatestUpdate, clock);
-    // A start or stop that was scheduled ahead could only be estimated on the global clock. Once its time has come, the
-    // conversion is exact.
+    // While a start or stop lies in the future, its time on the global clock is only an estimate. In the first pass
+    // after it, the time is converted again, now exactly.
     if (mStart >= mPreviousUpdate && mStart < mLatestUpdate)
-        mGlobalStart = toGlobal(mStart);
+        mGlobalStart = toGlobalClock(mStart);
     if (mState >= State::Releasing && mStop >= mPreviousUpdate && mStop < mLatestUpdate)
-        mGlobalStop = toGlobal(mStop);
+        mGlobalStop = toGlobalClock(mStop);
 }
 
 // Interpolates linearly between the readings of both clocks in the last two update passes.
-ClockTime ModulatorManager::toGlobal(ClockTime clock) const
+ClockTime ModulatorManager::toGlobalClock(ClockTime clock) const
 {
     if (!mGlobalManager)
         return 0;
-    const ClockTime from = mGlobalManager->mPreviousUpdate, to = mGlobalManager->mLatestUpdate;
+    const ClockTime globalPrevious = mGlobalManager->mPreviousUpdate, globalLatest = mGlobalManager->mLatestUpdate;
     if (mLatestUpdate <= mPreviousUpdate)
-        return to;
+        return globalLatest;
     const float fraction =
         clock > mPreviousUpdate ? float(clock - mPreviousUpdate) / float(mLatestUpdate - mPreviousUpdate) : 0;
-    return from + ClockTime(fraction * float(to - from));
+    return globalPrevious + ClockTime(fraction * float(globalLatest - globalPrevious));
 }
 
 bool ModulatorManager::allModulatorsFinished() const
@@ -112,8 +115,8 @@ bool ModulatorManager::anyModulatorHasRelease() const
 
 float ModulatorManager::deltaTime(bool onGlobalClock) const
 {
-    const ModulatorManager *clock = onGlobalClock && mGlobalManager ? mGlobalManager : this;
-    return mState == State::Started ? 0 : float(secondsBetween(clock->mPreviousUpdate, clock->mLatestUpdate));
+    const ModulatorManager *manager = onGlobalClock && mGlobalManager ? mGlobalManager : this;
+    return mState == State::Started ? 0 : float(secondsBetween(manager->mPreviousUpdate, manager->mLatestUpdate));
 }
 
 double ModulatorManager::elapsedTime(bool onGlobalClock) const
@@ -124,6 +127,7 @@ double ModulatorManager::elapsedTime(bool onGlobalClock) const
                                            : secondsBetween(mStart, mLatestUpdate);
 }
 
+// Returns the time from the start to the release or stop.
 double ModulatorManager::stopTimeElapsed(bool onGlobalClock) const
 {
     return onGlobalClock && mGlobalManager ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
@@ -140,7 +144,9 @@ ZIRK_RESULT ModulatorInstance::init()
     return mContext.manager.mModulators.pushBack(this);
 }
 
-ZIRK_RESULT ModulatorInstance::applyAmount()
+// The amount says how strongly the modulator changes its property. Like the property, it can have curves and
+// modulators. resetProperty() calculates it, and passes it to onPropertyChangedFloat().
+ZIRK_RESULT ModulatorInstance::resetAmount()
 {
     if (mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)
         return resetProperty(PropertyIndex::Amount);
@@ -162,7 +168,7 @@ ZIRK_RESULT ModulatorInstance::setValue(float value)
 
 ZIRK_RESULT ModulatorInstance::update(ModulationAccumulator &accumulator)
 {
-    ZIRK_TRY(basicUpdate());
+    ZIRK_TRY(basicUpdate()); // calculates mValue
     accumulator.add(mModel.mKind == ModulatorModel::Kind::AHDSR, mValue);
     return ZIRK_OK;
 }

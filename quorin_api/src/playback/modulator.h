@@ -31,10 +31,11 @@ public:
     {
     }
 
-    // Starts all modulators. With `deliversValues`, also sends their first values to the properties that they change.
-    ZIRK_RESULT start(ClockTime clock, bool deliversValues);
+    // Starts all modulators. With `appliesFirstValues`, also sends their first values to the properties that they
+    // change.
+    ZIRK_RESULT start(ClockTime clock, bool appliesFirstValues);
     // Moves the start to `clock`, for a sound that begins later. Until then, modulators keep their first values.
-    void postpone(ClockTime clock);
+    void postponeStart(ClockTime clock);
     // At `clock`, envelopes that have a release time begin their release. All other modulators continue.
     ZIRK_RESULT triggerRelease(ClockTime clock);
     // At `clock`, all envelopes begin their release, and LFOs keep their last value.
@@ -63,7 +64,7 @@ public:
 
 private:
     void setStopClock(ClockTime clock);
-    ClockTime toGlobal(ClockTime clock) const; // converts a time of the owner's clock to the global clock
+    ClockTime toGlobalClock(ClockTime clock) const; // converts a time of the owner's clock to the global clock
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
     const uint32_t mRate; // sample rate of the mixer, Hz
@@ -104,7 +105,7 @@ public:
     virtual ZIRK_RESULT start() = 0;
     virtual ZIRK_RESULT stop() { return ZIRK_OK; }
     virtual void cancelStop() {}
-    virtual bool hasRelease() const { return false; }
+    virtual bool hasRelease() const { return false; } // whether triggerRelease() stops the modulator
     // Whether the owner can end now. Only envelopes return false: the owner waits until their release is over.
     virtual bool isFinished() const { return true; }
 
@@ -124,7 +125,7 @@ protected:
     virtual ZIRK_RESULT createProperties() = 0;
     // Calls onPropertyChangedFloat with the modulator's amount, which says how strongly the modulator changes the
     // property.
-    ZIRK_RESULT applyAmount();
+    ZIRK_RESULT resetAmount();
     // Converts a value of the property to the slider scale of its mapping. Without a mapping, returns `value`.
     float toSliderScale(float value) const;
     // Sets mValue. If it has changed, the next update pass calculates the modulated property again.

@@ -1,3 +1,5 @@
+// The envelope consists of segments: attack, hold, decay, sustain and release. mSegment is the one that plays now. A
+// stop can be scheduled ahead, so the release begins when the manager's isStopReached() returns true.
 #include "playback/modulator_ahdsr.h"
 
 ZIRK_RESULT AHDSRModulatorInstance::createProperties()
@@ -21,7 +23,7 @@ ZIRK_RESULT AHDSRModulatorInstance::onPropertyChangedFloat(uint32_t index, Clock
     {
         ZIRK_ASSERT_TEXT(index >= PropertyIndex::FirstTime && index < PropertyIndex::FirstTime + kTimeCount, "false",
                          ZIRK_ERR_INTERNAL_FAULT);
-        mTimes[index - PropertyIndex::FirstTime] = value * 0.001f;
+        mDurations[index - PropertyIndex::FirstTime] = value * 0.001f;
     }
     return refresh();
 }
@@ -31,9 +33,9 @@ ZIRK_RESULT AHDSRModulatorInstance::start()
     mState = State::Idle;
     // Reads the attack time again, because it can have modulators of its own, which have just started.
     ZIRK_TRY(resetProperty(PropertyIndex::FirstTime));
-    mOrigin = elapsedTime();
-    mTime = 0;
-    mSegment = {Segment::Attack, 0, mTimes[Attack]};
+    mStartTime = elapsedTime();
+    mElapsed = 0;
+    mSegment = {Segment::Attack, 0, mDurations[Attack]};
     mState = State::Active;
     return setValue(levelAt(0, mSegment));
 }
@@ -53,8 +55,8 @@ void AHDSRModulatorInstance::cancelStop()
 
 ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
 {
-    const double time = elapsedTime() - mOrigin;
-    return std::exchange(mTime, time) == time ? ZIRK_OK : refresh();
+    const double time = elapsedTime() - mStartTime;
+    return std::exchange(mElapsed, time) == time ? ZIRK_OK : refresh();
 }
 
 float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
@@ -66,9 +68,10 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
         {
             const auto next = Segment::Kind(segment.kind + 1);
             segment = {next, segment.start + std::max(segment.duration, 0.0f),
-                       next < Segment::Sustain ? mTimes[next] : 0.0f};
+                       next < Segment::Sustain ? mDurations[next] : 0.0f};
             continue;
         }
+        // warpT() bends the straight line between the two levels, as the author has set it for this curve.
         const auto interpolate = [&](Level from, Level to, int curve)
         {
             return mLevels[from] +
@@ -86,15 +89,15 @@ ZIRK_RESULT AHDSRModulatorInstance::refresh()
     if (mState == State::Idle)
         return ZIRK_OK;
     if (mState != State::Releasing || !mContext.manager.isStopReached())
-        return setValue(levelAt(mTime, mSegment));
+        return setValue(levelAt(mElapsed, mSegment));
 
-    if (mSegment.kind != Segment::Release)
+    if (mSegment.kind != Segment::Release) // the release begins now
     {
-        const double stopTime = std::max(mContext.manager.stopTimeElapsed(usesGlobalClock()) - mOrigin, 0.0);
+        const double stopTime = std::max(mContext.manager.stopTimeElapsed(usesGlobalClock()) - mStartTime, 0.0);
         mReleaseStartLevel = levelAt(stopTime, mSegment);
-        mSegment = {Segment::Release, stopTime, mTimes[Release]};
+        mSegment = {Segment::Release, stopTime, mDurations[Release]};
     }
-    const float segmentTime = std::max(float(mTime - mSegment.start), 0.0f);
+    const float segmentTime = std::max(float(mElapsed - mSegment.start), 0.0f);
     if (segmentTime >= mSegment.duration)
     {
         mState = State::Idle;

@@ -11,7 +11,7 @@ public:
     ZIRK_RESULT start() override;
     ZIRK_RESULT stop() override;
     void cancelStop() override;
-    bool hasRelease() const override { return mTimes[Release] != kNoRelease; }
+    bool hasRelease() const override { return mDurations[Release] != kNoRelease; }
     bool isFinished() const override { return mState == State::Idle; }
     bool isActive() const override { return mState != State::Idle; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
@@ -25,7 +25,7 @@ private:
         Final
     };
     static constexpr uint32_t kLevelCount = 4;
-    enum Time // index in mTimes
+    enum Time // index in mDurations
     {
         Attack,
         Hold,
@@ -39,14 +39,14 @@ private:
         Active,
         Releasing // stopped; the release begins when the manager's isStopReached() is true
     };
-    static constexpr float kNoRelease = -1; // mTimes[Release] of an envelope that has no release
+    static constexpr float kNoRelease = -1; // mDurations[Release] of an envelope that has no release
     // The part of the envelope that plays now. If a curve or modulator changes the segment's duration while the segment
     // plays, the segment still ends as planned.
     struct Segment
     {
         enum Kind : uint8_t
         {
-            // Attack, Hold and Decay have the same numbers as in `Time`: they are indices in mTimes, too.
+            // Attack, Hold and Decay have the same numbers as in `Time`: they are indices in mDurations, too.
             Attack,
             Hold,
             Decay,
@@ -60,17 +60,17 @@ private:
 
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override;
-    // Calculates the envelope's level at mTime. Called when mTime or a property has changed.
+    // Calculates the envelope's level at mElapsed. Called when mElapsed or a property has changed.
     ZIRK_RESULT refresh();
     // Returns the level at `time`. If `segment` ends before `time`, it is replaced by the segment that plays at `time`.
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
 
-    float mLevels[kLevelCount] = {}; // on the slider scale of the property's mapping, like mValue
-    float mTimes[kTimeCount] = {};   // seconds
+    float mLevels[kLevelCount] = {};   // on the slider scale of the property's mapping, like mValue
+    float mDurations[kTimeCount] = {}; // seconds
     State mState = State::Idle;
     Segment mSegment;
     float mReleaseStartLevel = 0; // level of the envelope when its release began
-    double mOrigin = 0;           // elapsedTime() when the envelope started
-    double mTime = 0;             // seconds from the start of the envelope to its last update
+    double mStartTime = 0;        // elapsedTime() when the envelope started
+    double mElapsed = 0;          // seconds from the start of the envelope to its last update
 };

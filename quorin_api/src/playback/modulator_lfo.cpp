@@ -30,7 +30,7 @@ float sampleLFO(uint32_t shape, float phase)
 
 ZIRK_RESULT LFOModulatorInstance::createProperties()
 {
-    ZIRK_TRY(applyAmount());
+    ZIRK_TRY(resetAmount());
     return resetProperties({PropertyIndex::Rate, PropertyIndex::Phase, PropertyIndex::Offset});
 }
 
@@ -45,7 +45,7 @@ ZIRK_RESULT LFOModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTi
         mDepth = value;
         break;
     case PropertyIndex::MappedAmount:
-        mDepth = -toSliderScale(-value);
+        mDepth = -toSliderScale(-value); // the property's value is lowered by this amount, for example in dB
         break;
     case PropertyIndex::Rate:
         mRate = value;
@@ -63,11 +63,12 @@ double LFOModulatorInstance::cyclesPerSecond() const
 {
     if (!isTempoSynced())
         return mRate;
+    // mRate is the length of a cycle in beats.
     const double tempo = mContext.event ? mContext.event->tempo() : 120;
     return mRate > 0 ? tempo / mRate / 60 : 0; // a cycle of 0 beats would be infinitely fast, so the LFO doesn't move
 }
 
-float LFOModulatorInstance::phase() const
+float LFOModulatorInstance::phaseInRadians() const
 {
     return float(mPhase * 2 * std::numbers::pi);
 }
@@ -122,6 +123,7 @@ ZIRK_RESULT LFOModulatorInstance::refresh()
         return ZIRK_OK;
     const uint32_t shape = lfoModel().mShape;
     const bool isNoise = shape == LFOModulatorModel::Noise || shape == LFOModulatorModel::SmoothNoise;
-    const float sample = isNoise ? sampleNoise() : sampleLFO(shape, phase());
+    const float sample = isNoise ? sampleNoise() : sampleLFO(shape, phaseInRadians());
+    // `sample` goes from -1 to 1, so half of mDepth is its amplitude. mOffset is in percent of this half.
     return setValue((sample + mOffset * 0.01f) * mDepth * 0.5f);
 }

@@ -16,8 +16,8 @@ private:
     ZIRK_RESULT basicUpdate() override;
     ZIRK_RESULT refresh(); // calculates mValue for mPhase; called when mPhase or a property has changed
     double cyclesPerSecond() const;
-    float phase() const; // mPhase, converted to radians
-    float sampleNoise(); // returns the value of a noise waveform at mPhase
+    float phaseInRadians() const; // mPhase, converted
+    float sampleNoise();          // returns the value of a noise waveform at mPhase
     bool isTempoSynced() const { return lfoModel().mLFOFlags & LFOModulatorModel::TempoSync; }
     const LFOModulatorModel &lfoModel() const { return modulatorAs<LFOModulatorModel>(mModel); }
 
@@ -29,7 +29,7 @@ private:
     double mLastUpdateTime = 0; // elapsedTime() in the last update
     double mPhase = 0;          // in cycles, 0 to 1. A float would lose the small steps of a cycle that takes hours
     double mHalfCycle = 0;      // number of the half cycle for which mPreviousNoise was chosen, 0 or 1
-    float mPreviousNoise = 0, mNextNoise = 0;
+    float mPreviousNoise = 0, mNextNoise = 0; // the random values of this half cycle and of the next one, -1 to 1
 };
 
 // Returns the value of a waveform at `phase` (radians), from -1 to 1. `shape` is an LFOModulatorModel::Shape. Returns 0

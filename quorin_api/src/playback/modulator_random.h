@@ -13,7 +13,7 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
-    ZIRK_RESULT createProperties() override { return applyAmount(); }
+    ZIRK_RESULT createProperties() override { return resetAmount(); }
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT refresh(); // calculates mValue from the range and mPositionInRange
 

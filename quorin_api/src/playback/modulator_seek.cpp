@@ -1,3 +1,5 @@
+// The modulator's target is the property's value without this modulator. The modulator replaces it by mValue, which
+// moves towards the target with a limited speed.
 #include "playback/modulator_seek.h"
 
 #include <cmath>
@@ -15,11 +17,13 @@ ZIRK_RESULT SeekModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockT
                      ZIRK_ERR_INTERNAL_FAULT);
     if (index == PropertyIndex::SeekSpeed)
         mUpSpeed = value;
+    // Falling values use SeekSpeedDown if the author has set separate speeds, otherwise SeekSpeed.
     if ((index == PropertyIndex::SeekSpeedDown) == hasSeparateSpeeds)
         mDownSpeed = value;
     return ZIRK_OK;
 }
 
+// Afterwards, the property jumps to its next value instead of moving there.
 void SeekModulatorInstance::reset()
 {
     mLastUpdateTime = kNever;
@@ -53,16 +57,16 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdateTime == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
-    const double from = mIsSeeking ? mPosition : toSliderScale(mValue);
-    const double distance = toSliderScale(target) - from;
+    const double position = mIsSeeking ? mPosition : toSliderScale(mValue);
+    const double distance = toSliderScale(target) - position;
     float speed = distance > 0 ? mUpSpeed : mDownSpeed;
     if (mapping)
-        speed *= mapping->inputRange();
+        speed *= mapping->inputRange(); // the speed is stored in lengths of the slider
     const double step = double(deltaTime()) * speed;
     mIsSeeking = speed != 0 && step < std::fabs(distance);
     if (!mIsSeeking)
         return setValue(target);
-    mPosition = from + std::copysign(step, distance);
+    mPosition = position + std::copysign(step, distance);
     const float next = mapping ? mapping->transform(float(mPosition)) : float(mPosition);
     return setValue(mContext.property.isDiscrete() ? mValue + std::trunc(next - mValue) : next);
 }

@@ -1,3 +1,6 @@
+// These modulators measure the signal of their side chains, and convert the result to a position: 0 at the minimum that
+// the author has set, 1 at the maximum. Attack and release smooth this position, and the modulator's value depends on
+// it.
 #include "playback/modulator_sidechain.h"
 #include "dsp/decibels.h"
 #include "playback/effect_sidechain.h"
@@ -8,7 +11,7 @@
 
 // --- The base class of both kinds.
 
-const DynamicArray<EffectInstance *> &LevelFollower::effects() const
+const DynamicArray<EffectInstance *> &LevelFollower::allSideChains() const
 {
     return mContext.event ? mContext.event->sideChainEffects() : mContext.core.mSideChainEffects;
 }
@@ -37,7 +40,7 @@ ZIRK_RESULT LevelFollower::refresh()
         return ZIRK_OK;
     if (deltaTime() > 0)
     {
-        float target = mPosition;
+        float target = mPosition; // stays so if there is nothing to measure
         ZIRK_TRY(measure(target));
         moveTowards(std::clamp(target, 0.0f, 1.0f), deltaTime() * 1000);
     }
@@ -67,7 +70,7 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
 {
     const SideChainModulatorModel &model = levelModel();
     float peak = 0, power = 0;
-    for (EffectInstance *effect : effects())
+    for (EffectInstance *effect : allSideChains())
     {
         if (effect->effectModel().mType != ModelType::SideChainEffect)
             continue;
@@ -98,10 +101,10 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
 // Calls visit(value, gain) for each side chain that lists the modulator and isn't silent. `value` is the value of
 // `parameter` in the side chain's analysis unit (a ZIRK_DSP_FFT), `gain` is the gain of the side chain.
 template <class Visit>
-static ZIRK_RESULT forEachSpectralSideChain(const DynamicArray<EffectInstance *> &effects,
+static ZIRK_RESULT forEachSpectralSideChain(const DynamicArray<EffectInstance *> &sideChains,
                                             const ModulatorModel &modulator, int parameter, Visit visit)
 {
-    for (EffectInstance *effect : effects)
+    for (EffectInstance *effect : sideChains)
     {
         if (effect->effectModel().mType != ModelType::SpectralSideChainEffect)
             continue;
@@ -122,7 +125,7 @@ static ZIRK_RESULT forEachSpectralSideChain(const DynamicArray<EffectInstance *>
 ZIRK_RESULT SpectralSideChainModulatorInstance::measureLevel(float &decibels)
 {
     float power = 0;
-    ZIRK_TRY(forEachSpectralSideChain(effects(), mModel, ZIRK_DSP_FFT_RMS,
+    ZIRK_TRY(forEachSpectralSideChain(allSideChains(), mModel, ZIRK_DSP_FFT_RMS,
                                       [&](float level, float gain) { power += gain * gain * level * level; }));
     decibels = linearToDecibels(std::sqrt(power));
     return ZIRK_OK;
@@ -132,7 +135,7 @@ ZIRK_RESULT SpectralSideChainModulatorInstance::measureCentroid(float &hertz)
 {
     float sum = 0;
     int count = 0;
-    ZIRK_TRY(forEachSpectralSideChain(effects(), mModel, ZIRK_DSP_FFT_CENTROID,
+    ZIRK_TRY(forEachSpectralSideChain(allSideChains(), mModel, ZIRK_DSP_FFT_CENTROID,
                                       [&](float centroid, float)
                                       {
                                           sum += centroid;
@@ -154,6 +157,7 @@ ZIRK_RESULT SpectralSideChainModulatorInstance::measure(float &position)
         position = 0;
         return ZIRK_OK;
     }
+    // measureCentroid() doesn't change `value` while all side chains are silent, so the position then stays the same.
     float value = mapping->transform(rangeStart + position * range);
     ZIRK_TRY(model.mAnalysis == SpectralSideChainModulatorModel::Analysis::Level ? measureLevel(value)
                                                                                  : measureCentroid(value));

@@ -22,10 +22,10 @@ protected:
     // contains the present position before the call, and stays unchanged if there is nothing to measure.
     virtual ZIRK_RESULT measure(float &position) = 0;
     // A list with all side chains that the modulator could follow, see PlayingEvent::sideChainEffects.
-    const DynamicArray<EffectInstance *> &effects() const;
+    const DynamicArray<EffectInstance *> &allSideChains() const;
 
 private:
-    ZIRK_RESULT createProperties() override { return applyAmount(); }
+    ZIRK_RESULT createProperties() override { return resetAmount(); }
     ZIRK_RESULT basicUpdate() override { return refresh(); }
     ZIRK_RESULT refresh(); // measures the signal, if time has passed, and calculates mValue
     void moveTowards(float target, float milliseconds);
@@ -60,7 +60,7 @@ public:
 private:
     ZIRK_RESULT measure(float &position) override;
     ZIRK_RESULT measureLevel(float &decibels);
-    ZIRK_RESULT measureCentroid(float &hertz); // stays unchanged if all side chains are silent
+    ZIRK_RESULT measureCentroid(float &hertz); // doesn't change `hertz` if all side chains are silent
     float attackTime() const override { return spectrumModel().mAttackTime; }
     float releaseTime() const override { return spectrumModel().mReleaseTime; }
     const SpectralSideChainModulatorModel &spectrumModel() const

@@ -1,3 +1,7 @@
+// The value of a property passes through three steps: curves, modulators and snapshots. The result of each step has its
+// own setter, which continues with the next step: setAutomationValue, setModulatedValue, and setValue, which gives the
+// final value to the owner (the object that has the property). An AutomationDistributor calls updateAutomation when the
+// input of the curves has changed.
 #include "playback/property.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"
@@ -53,7 +57,7 @@ PlaybackProperty *PlaybackPropertyOwner::findProperty(uint32_t index) const
 ZIRK_RESULT PlaybackPropertyOwner::resetProperty(uint32_t index)
 {
     if (PlaybackProperty *property = findProperty(index))
-        return property->refresh();
+        return property->refresh(); // calculates all steps, and gives the value to the owner
     return onPropertyChangedFloat(index, 0, defaultValue(index));
 }
 
@@ -159,13 +163,14 @@ ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime changeCl
     mAutomationValue = value;
     if (mModulators.isEmpty())
         return setModulatedValue(value, changeClock);
-    if (!mModulators.first()->isStillActive(value))
+    if (!mModulators.first()->isStillActive(value)) // a seek modulator that is already at `value`
         return ZIRK_OK;
-    if (!isBeingModulated())
+    if (!isBeingModulated()) // seek modulators begin to move towards the value now
         for (PropertyModulator *modulator : mModulators)
             modulator->prepare();
     if (!mOwner.isActive())
     {
+        // The owner doesn't play. It only needs further updates while a seek modulator moves the value.
         bool stillActive = false;
         ZIRK_TRY(applyModulators(changeClock, &stillActive));
         if (!stillActive)
@@ -182,9 +187,9 @@ ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime changeClock, bool *still
     ModulationAccumulator accumulator(*mModel, mMapping, mAutomationValue);
     for (PropertyModulator *modulator : mModulators)
     {
-        const float current = accumulator.result();
+        const float valueBefore = accumulator.result();
         ZIRK_TRY(modulator->update(accumulator));
-        *stillActive = *stillActive || modulator->isStillActive(current);
+        *stillActive = *stillActive || modulator->isStillActive(valueBefore);
     }
     return setModulatedValue(accumulator.result(), changeClock);
 }
@@ -266,7 +271,7 @@ void ModulationAccumulator::add(bool isEnvelope, float value)
     {
         if (mMapping)
             value *= mMapping->inputRange() * 0.01f;
-        if (isEnvelope && mModel.mMethod == Resolution_Multiply)
+        if (isEnvelope && mModel.mMethod == Resolution_Multiply) // curves multiply the value, too
             mScale *= value;
         else
             mSum += value;

@@ -48,7 +48,7 @@ private:
     Map<uint64_t, bool> mOwners; // a map that is used as a set of keys: all its values are true
 };
 
-// Memory in bytes, without sample data. `samples` tells how much sample data is used, too.
+// Memory in bytes. `exclusive` and `inclusive` don't contain sample data, which `samples` counts separately.
 struct MemoryUsage
 {
     uint32_t exclusive = 0;
