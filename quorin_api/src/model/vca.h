@@ -12,5 +12,5 @@ public:
 
     void serialize(BankStream &s) override;
 
-    DynamicArray<Ref<MixerStripModel>> mStrips; // buses and VCAs that it controls
+    DynamicArray<Ref<MixerStripModel>> mStrips; // the buses and VCAs whose volumes this VCA scales
 };

@@ -1,3 +1,5 @@
+// A waveform can be in several loaded banks. Its model then has a "source" for each: the bank, and the place in that
+// bank. Each bank gets a number when it is loaded, its tag.
 #include "model/waveform.h"
 
 #include "runtime/debug.h"

@@ -1,3 +1,6 @@
+// Connects the runtime with an authoring tool, which can then change events while they play. The tool's commands arrive
+// in the engine's update. They are stored there, and executed in the next update pass. liveupdate.h shows the layout of
+// all packets. The offsets below count from the start of a packet's header.
 #include "monitor/liveupdate.h"
 
 #include "manager/manager.h"
@@ -6,18 +9,18 @@
 
 enum PacketSubtype : uint8_t
 {
-    Introduction = 1,
+    Introduction = 1, // the first packet of each side: its version, its project
     CommandToTool = 3
 };
 enum CommandID : uint32_t
 {
-    BankHash,
-    LiveUpdateBank,
-    EffectMetering,
+    BankHash,       // to the tool: hashes of the loaded models
+    LiveUpdateBank, // from the tool: load a bank with changed models
+    EffectMetering, // from the tool: show the levels of an effect, or stop that
     CommandCount
 };
 constexpr uint8_t kIntroductionVersion = 3;
-constexpr uint32_t kCommandStart = 16;        // offset of the arguments, after the header and the command's number
+constexpr uint32_t kArgumentsOffset = 16;     // after the packet's header and the command's ID
 constexpr uint32_t kMinIntroductionSize = 25; // in bytes; values that an old tool doesn't send count as zero
 // Limits for the work in an update pass, in case a broken tool sends requests without end. No author needs so many.
 constexpr int kMaxBankPaths = 256;       // how many banks can be loaded in one pass
@@ -64,7 +67,7 @@ ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, Prof
     ZIRK_REQUIRE(packet.size >= kMinIntroductionSize, ZIRK_ERR_INTERNAL_FAULT);
     const void *const clientAddress = client; // for the log
     const auto version = readAt<uint32_t>(packet, 21);
-    if (readAt<uint8_t>(packet, 20)) // the tool refuses a connection, but the runtime hasn't requested any
+    if (readAt<uint8_t>(packet, 20)) // the tool refuses a connection: ignored, because only tools ask for connections
         return ZIRK_OK;
     if (packet.version < 2)
     {
@@ -101,7 +104,7 @@ ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, Prof
     // (Monitoring::SwitchState).
     for (uint8_t subtype = 0; subtype < Monitoring::NumSubtypes; ++subtype)
         ZIRK_TRY(mProfile->requestDataType({ZIRK_PROFILE_DATATYPE_MONITORING, subtype}, kNoInterval, client));
-    mMonitoring.announceState();
+    mMonitoring.announceState(); // tells the tool that all monitoring packets are still switched off
     return ZIRK_OK;
 }
 
@@ -150,20 +153,21 @@ ZIRK_RESULT LiveUpdate::send(uint8_t subtype, uint8_t version, ProfileClient *cl
 
 ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
 {
-    ZIRK_REQUIRE(packet.size >= kCommandStart, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(packet.size >= kArgumentsOffset, ZIRK_ERR_INTERNAL_FAULT);
     const auto command = readAt<uint32_t>(packet, 12);
-    // Ignores commands of newer tools, and the hashes of the tool's own models.
+    // Ignores unknown commands, which newer tools may send, and BankHash, which only the tool can use.
     if (command != LiveUpdateBank && command != EffectMetering)
         return ZIRK_OK;
     if (command == EffectMetering)
     {
-        ZIRK_REQUIRE(packet.size == kCommandStart + 17, ZIRK_ERR_INTERNAL_FAULT);
-        const auto effect = readAt<ZIRK_GUID>(packet, kCommandStart);
-        if (mMeterChanges.count() >= kMaxMeteredEffects && !mMeterChanges.contains(effect))
+        ZIRK_REQUIRE(packet.size == kArgumentsOffset + 17, ZIRK_ERR_INTERNAL_FAULT);
+        const auto effect = readAt<ZIRK_GUID>(packet, kArgumentsOffset);
+        if (mMeterRequests.count() >= kMaxMeteredEffects && !mMeterRequests.contains(effect))
             return ZIRK_OK;
-        return mMeterChanges.forceInsert(effect, readAt<uint8_t>(packet, kCommandStart + 16) != 0);
+        return mMeterRequests.forceInsert(effect, readAt<uint8_t>(packet, kArgumentsOffset + 16) != 0);
     }
-    uint32_t length = readAt<uint16_t>(packet, kCommandStart), start = kCommandStart + 2;
+    // The length of the bank's path has two bytes, or four if the top bit of the first two is set. The path follows.
+    uint32_t length = readAt<uint16_t>(packet, kArgumentsOffset), start = kArgumentsOffset + 2;
     if (length & 0x8000)
     {
         length = (length & 0x7FFF) | uint32_t(readAt<uint16_t>(packet, start)) << 15;
@@ -177,10 +181,11 @@ ZIRK_RESULT LiveUpdate::addBankPath(const char *path, uint32_t length)
 {
     const auto isSamePath = [&](const String &other)
     { return std::strlen(other.text()) == length && std::memcmp(other.text(), path, length) == 0; };
-    if (mBankPaths.count() >= kMaxBankPaths || std::any_of(mBankPaths.begin(), mBankPaths.end(), isSamePath))
+    if (mRequestedBankPaths.count() >= kMaxBankPaths ||
+        std::any_of(mRequestedBankPaths.begin(), mRequestedBankPaths.end(), isSamePath))
         return ZIRK_OK;
     String *addedPath;
-    ZIRK_TRY(mBankPaths.pushBack(&addedPath));
+    ZIRK_TRY(mRequestedBankPaths.pushBack(&addedPath));
     ZIRK_TRY(addedPath->resize(int(length)));
     if (length)
         std::memcpy(addedPath->data(), path, length);
@@ -192,8 +197,8 @@ ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
     if (client != mControllingClient)
         return ZIRK_OK;
     mControllingClient = nullptr;
-    mBankPaths.clear();
-    return mMeterChanges.clear();
+    mRequestedBankPaths.clear();
+    return mMeterRequests.clear();
 }
 
 // --- The tool's requests, in the update pass
@@ -202,43 +207,44 @@ void LiveUpdate::update()
 {
     if (!mProfile)
         return;
-    uint32_t connection;
+    uint32_t connectionNumber; // 0: no tool is connected
     {
         const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-        connection = mControllingClient ? mConnectionCount : 0;
+        connectionNumber = mControllingClient ? mConnectionCount : 0;
     }
-    if (connection != mReportedConnection)
-        notifyHost(connection);
+    if (connectionNumber != mReportedConnection)
+        notifyHost(connectionNumber);
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
     // Does nothing for a new connection that isn't reported to the host yet.
     if (!mControllingClient || mConnectionCount != mReportedConnection)
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
+    // The tool is "synced" if it has opened the project whose banks are loaded here.
     const bool wasSynced = std::exchange(mSynced, mIsOldTool || mToolMasterBus == masterBus);
     if (mSynced && !wasSynced)
-        ZIRK_CHECK(sendBankHash({}, 0) == ZIRK_OK);
+        ZIRK_CHECK(sendBankHash({}, 0) == ZIRK_OK); // of all banks
     sendNewHashes();
-    executeRequests();
+    executeToolRequests();
 }
 
-void LiveUpdate::notifyHost(uint32_t connection)
+void LiveUpdate::notifyHost(uint32_t connectionNumber)
 {
-    if (std::exchange(mReportedConnection, connection))
+    if (std::exchange(mReportedConnection, connectionNumber))
     {
         mManager.mPlayback->mMeteredEffects.removeAll();
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
     mSynced = false;
     // update() sends the hashes of all loaded banks in one packet. Until then, sendNewHashes() must find no new bank.
-    mLastHashedBank = UINT32_MAX;
-    if (connection)
+    mNewestHashedBank = UINT32_MAX;
+    if (connectionNumber)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
 
-void LiveUpdate::executeRequests()
+void LiveUpdate::executeToolRequests()
 {
     Map<ZIRK_GUID, bool> &meteredEffects = mManager.mPlayback->mMeteredEffects;
-    for (auto each = mMeterChanges.begin(); each.isValid(); each.advance())
+    for (auto each = mMeterRequests.begin(); each.isValid(); each.advance())
         if (!each->value)
         {
             ZIRK_CHECK(meteredEffects.remove(each->key) == ZIRK_OK);
@@ -246,16 +252,16 @@ void LiveUpdate::executeRequests()
         }
         else if (meteredEffects.count() < kMaxMeteredEffects)
             ZIRK_CHECK(meteredEffects.forceInsert(each->key, true) == ZIRK_OK);
-    for (const String &path : mBankPaths)
+    for (const String &path : mRequestedBankPaths)
         if (mSynced)
             ZIRK_CHECK(mManager.receiveLiveUpdateBank(path.text()) == ZIRK_OK);
-    mBankPaths.clear();
-    mMeterChanges.clear();
+    mRequestedBankPaths.clear();
+    mMeterRequests.clear();
 }
 
 // Sends the hashes of the models in new banks. With these hashes, the tool finds the models that the author has
-// changed. Each loaded bank gets a higher tag than all earlier ones. So a bank is new if its tag is higher than
-// mLastHashedBank.
+// changed. Each bank gets a number when it is loaded, its tag, which is higher than the tags of all banks before. So a
+// bank is new if its tag is higher than mNewestHashedBank.
 void LiveUpdate::sendNewHashes()
 {
     BankTag newestBank = 0;
@@ -265,14 +271,14 @@ void LiveUpdate::sendNewHashes()
             if (!bank.mBank->mIsRegistered)
                 return;
             newestBank = std::max(newestBank, bank.mBank->mBankTag);
-            if (bank.mBank->mBankTag > mLastHashedBank)
+            if (bank.mBank->mBankTag > mNewestHashedBank)
                 ZIRK_CHECK(sendBankHash(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
         });
-    if (mLastHashedBank == UINT32_MAX || newestBank > mLastHashedBank)
-        mLastHashedBank = newestBank;
+    if (mNewestHashedBank == UINT32_MAX || newestBank > mNewestHashedBank)
+        mNewestHashedBank = newestBank;
 }
 
-// Sends the hashes of the bank with this tag, or of all banks if `tag` is 0.
+// Sends the hashes of all models in the bank with this ID and tag, or in all banks if `tag` is 0.
 ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag tag)
 {
     if (mMaxCommandID <= BankHash)

@@ -42,11 +42,11 @@ private:
     ZIRK_RESULT sendIntroduction(ProfileClient *client);
     ZIRK_RESULT rejectTool(ProfileClient *client); // sends an introduction that refuses the connection
     ZIRK_RESULT send(uint8_t subtype, uint8_t version, ProfileClient *client);
-    // Tells the host, through its system callback, that a tool has been connected or disconnected. `connection` is the
-    // number of the new connection; 0 if no tool is connected now.
-    void notifyHost(uint32_t connection);
+    // Tells the host, through its system callback, that a tool has been connected or disconnected. Connections are
+    // numbered from 1; 0 means that no tool is connected now.
+    void notifyHost(uint32_t connectionNumber);
     ZIRK_RESULT addBankPath(const char *path, uint32_t length);
-    void executeRequests();
+    void executeToolRequests();
     void sendNewHashes();
     ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag tag);
 
@@ -64,12 +64,12 @@ private:
     // loaded.
     bool mIsOldTool = false;
     // Requests since the last pass. A repeated request is stored only once.
-    DynamicArray<String> mBankPaths;    // banks to load
-    Map<ZIRK_GUID, bool> mMeterChanges; // key: an effect's ID; value: whether the tool wants to see its levels
+    DynamicArray<String> mRequestedBankPaths; // banks to load
+    Map<ZIRK_GUID, bool> mMeterRequests;      // key: an effect's ID; value: whether the tool wants to see its levels
     PacketStream mPayload;
 
     // Only the update pass uses the following fields.
     uint32_t mReportedConnection = 0; // mConnectionCount of the connection that the host knows; 0 if it knows none
     bool mSynced = false;             // the tool has opened the project whose banks are loaded here
-    BankTag mLastHashedBank = 0;      // the newest bank whose hashes the tool has
+    BankTag mNewestHashedBank = 0;    // tag of the newest bank whose hashes the tool has
 };

@@ -13,14 +13,14 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kStatisticsVersion = 5;
+constexpr uint32_t kStatisticsVersion = 5; // version of what the packet of putStatistics() contains
 
 namespace
 {
 class Monitor final : public RuntimeTools
 {
 public:
-    explicit Monitor(Manager &manager) : mManager(manager), mGroups(manager), mLiveUpdate(manager, mModule) {}
+    explicit Monitor(Manager &manager) : mManager(manager), mObjectList(manager), mLiveUpdate(manager, mPacketQueue) {}
     ~Monitor() override;
     ZIRK_RESULT init();
     void update() override;
@@ -31,16 +31,16 @@ private:
     void updateCommandCapture();
 
     Manager &mManager;
-    Module mModule;
-    ProfileQuorinGroups mGroups;
+    Module mPacketQueue;             // sends the packets that this class builds, to the tools that have requested them
+    ProfileQuorinGroups mObjectList; // tells tools which event or bus each channel of the engine belongs to
     LiveUpdate mLiveUpdate;
     Builder mPlayingObjectsBuilder;
     MeteringBuilder mMetersBuilder;
-    CaptureDSP mOutputCapture;
+    CaptureDSP mOutputCapture;                       // records the final mix
     const CommandPrinter *mCommandPrinter = nullptr; // owned by the AsyncManager; null while no tool wants commands
     PacketStream mPayload;                           // of the packet that is being built
     bool mIsMetering = false;                        // the level meters of the buses are switched on
-    int64_t mFileUsage[3] = {};                      // bytes read up to the last pass: other files, samples, streams
+    int64_t mReportedFileBytes[3] = {}; // bytes read before this update pass: other files, samples, streams
 };
 } // namespace
 
@@ -58,10 +58,10 @@ ZIRK_RESULT createRuntimeTools(Manager &manager, Owned<RuntimeTools> *tools)
 ZIRK_RESULT Monitor::init()
 {
     Profile *const profile = mManager.mEngine->mProfile;
-    ZIRK_TRY(mModule.init(profile));
+    ZIRK_TRY(mPacketQueue.init(profile));
     if (mManager.mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
         ZIRK_TRY(mLiveUpdate.init(profile));
-    return profile->isListening() ? mGroups.init(profile) : ZIRK_OK;
+    return profile->isListening() ? mObjectList.init(profile) : ZIRK_OK;
 }
 
 // Closes the engine's connections to tools before the modules are destroyed: the connections call the modules.
@@ -74,21 +74,22 @@ Monitor::~Monitor()
     mManager.mEngine->mProfile->close();
 }
 
-// A failure is ignored: the tools lack a packet of this pass, and get the next one.
+// Builds and sends each kind of packet that a tool has requested. Failures are ignored: the tools then miss the packet
+// of this update pass, and get the next one.
 void Monitor::update()
 {
     mLiveUpdate.update();
-    if (mModule.isRequested(RuntimeStatistics))
+    if (mPacketQueue.isRequested(RuntimeStatistics))
     {
         putStatistics();
         send(RuntimeStatistics);
     }
-    if (mModule.isRequested(PlayingObjects))
+    if (mPacketQueue.isRequested(PlayingObjects))
     {
         mPlayingObjectsBuilder.build(mManager, mPayload);
         send(PlayingObjects);
     }
-    if (mModule.isRequested(Meters))
+    if (mPacketQueue.isRequested(Meters))
     {
         mMetersBuilder.build(mManager, mPayload);
         send(Meters);
@@ -97,10 +98,10 @@ void Monitor::update()
     else if (std::exchange(mIsMetering, false))
         MeteringBuilder::switchOffMeters(mManager);
 
-    if (!mModule.isRequested(CapturedOutput))
+    if (!mPacketQueue.isRequested(CapturedOutput))
         mOutputCapture.release();
     else if (mOutputCapture.isCreated() || mOutputCapture.create(*mManager.mSystem) == ZIRK_OK)
-        mOutputCapture.send(mModule);
+        mOutputCapture.send(mPacketQueue);
     updateCommandCapture();
 }
 
@@ -108,7 +109,7 @@ void Monitor::update()
 // current state of the runtime.
 void Monitor::updateCommandCapture()
 {
-    if (mModule.isRequested(CapturedCommands) == bool(mCommandPrinter))
+    if (mPacketQueue.isRequested(CapturedCommands) == bool(mCommandPrinter))
         return;
     AsyncManager &asyncManager = *mManager.mAsyncManager;
     if (mCommandPrinter)
@@ -116,7 +117,7 @@ void Monitor::updateCommandCapture()
         asyncManager.removePrinter(std::exchange(mCommandPrinter, nullptr));
         return;
     }
-    Owned<AsyncCommandStreamPrinter> printer = make<AsyncCommandStreamPrinter>(mManager, mModule);
+    Owned<AsyncCommandStreamPrinter> printer = make<AsyncCommandStreamPrinter>(mManager, mPacketQueue);
     const AsyncManager::HostLockScope lock(asyncManager);
     if (!printer || lock.result() != ZIRK_OK || printer->printHeader() != ZIRK_OK)
         return;
@@ -129,7 +130,7 @@ void Monitor::updateCommandCapture()
 void Monitor::send(Subtype subtype)
 {
     const ZIRK_RESULT result =
-        mModule.addData(mPayload.toPacket(ZIRK_PROFILE_DATATYPE_MONITORING, subtype, kPacketVersion));
+        mPacketQueue.addData(mPayload.toPacket(ZIRK_PROFILE_DATATYPE_MONITORING, subtype, kPacketVersion));
     if (result != ZIRK_OK)
         trace(result, __FILE__, __LINE__);
     mPayload.clear();
@@ -164,7 +165,7 @@ void Monitor::putStatistics()
     mManager.mSystem->getFileUsage(&samples, &streams, &others);
     const int64_t bytesRead[] = {others, samples, streams};
     for (int i = 0; i < 3; ++i)
-        mPayload.put(uint64_t(bytesRead[i] - std::exchange(mFileUsage[i], bytesRead[i])));
+        mPayload.put(uint64_t(bytesRead[i] - std::exchange(mReportedFileBytes[i], bytesRead[i])));
     const ZIRK_QUORIN_MEMORY_USAGE memory = mManager.memoryUsage();
     mPayload.put(uint32_t(memory.exclusive), uint32_t(memory.inclusive), uint32_t(memory.sampledata));
 }

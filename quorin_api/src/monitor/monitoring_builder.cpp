@@ -1,3 +1,5 @@
+// An EventContainer holds all instances of one event. Numbers in the packet take as few bytes as they need: putCompact,
+// putCount and putVarint (packetstream.h) are three ways to write them.
 #include "monitor/monitoring_builder.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -160,13 +162,15 @@ void Builder::addInstance(EventInstance &instance)
     if (parent)
         record.put(parent->shadow() ? parent->shadow()->handle() : 0u, parent->eventModel().mID);
 
-    uint32_t mixerExclusive = 0, mixerInclusive = 0; // in microseconds, see BusInstance::getMixerTime
+    // CPU time of the mixer in microseconds: for the master track alone, and with all that plays into this track.
+    uint32_t mixerExclusive = 0, mixerInclusive = 0;
     if (!instance.isVirtual() && playbackState != ZIRK_QUORIN_PLAYBACK_STOPPED)
         const_cast<BusInstance &>(track).getMixerTime(&mixerExclusive, &mixerInclusive);
     record.putCompact(mixerInclusive);
     record.putCompact(mixerExclusive);
 
     PropertyRange properties = addProperties(instance);
+    // Tools always get the intensity of a snapshot, even if nothing changes it.
     const SnapshotInstance *const snapshot = instance.snapshot();
     if (snapshot && !instance.findProperty(kIntensityProperty))
     {
@@ -202,7 +206,7 @@ void Builder::addBus(const BusInstance &bus)
     PacketStream &record = mBuses.records;
     ++mBuses.count;
     record.put(bus.busModel().mID);
-    record.putCount(bus.eventSerial());
+    record.putCount(bus.eventSerial()); // number of the event instance to which the bus belongs, or "none"
     record.putVarint(uint32_t(bus.preFaderEffects().count()));
     record.putCompactSigned(busProperties.firstProperty);
     record.putCompactSigned(busProperties.count);

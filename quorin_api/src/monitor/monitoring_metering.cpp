@@ -1,3 +1,6 @@
+// Tools get one record for each bus, and one for each event. The record of a bus also contains values of its effects.
+// Effects measure their levels only for those who have asked for it: EffectInstance::setMetering(user, user) switches
+// this on for one user, here EffectInstance::Monitoring, and setMetering(user, 0) switches it off.
 #include "monitor/monitoring_metering.h"
 #include "dsp/decibels.h"
 #include "manager/manager.h"
@@ -25,14 +28,14 @@ enum RecordFlag : uint16_t // which optional values a record contains
     HasEvent = 0x80,
     HasMemory = 0x100,
     HasSpectra = 0x200,
-    HasResponses = 0x400
+    HasBandGains = 0x400
 };
 
 void MeteringBuilder::build(Manager &manager, PacketStream &payload)
 {
     mManager = &manager;
     PlaybackSystem &playback = *manager.mPlayback;
-    mRecords.clear();
+    mMeterRecords.clear();
     for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses})
         for (BusInstance *bus : *buses)
             addBus(*bus, {});
@@ -41,7 +44,7 @@ void MeteringBuilder::build(Manager &manager, PacketStream &payload)
             addBus(*bus, bus->event()->eventModel().mID);
     playback.mActiveContainers.each([this](EventContainer *event) { addEvent(*event); });
     payload.put(kMetersVersion, playback.mRate.toTicks(playback.mMasterClock));
-    mRecords.appendTo(payload);
+    mMeterRecords.appendTo(payload);
 }
 
 template <class Step> static void eachBus(const PlaybackSystem &playback, Step step)
@@ -61,11 +64,11 @@ void MeteringBuilder::switchOffMeters(Manager &manager)
             });
 }
 
-void MeteringBuilder::stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect)
+void MeteringBuilder::stopMeteringEffect(Manager &manager, const ZIRK_GUID &effectID)
 {
     const auto stop = [&](EffectInstance &each)
     {
-        if (each.effectModel().mID == effect)
+        if (each.effectModel().mID == effectID)
             each.setMetering(EffectInstance::Monitoring, 0);
     };
     eachBus(*manager.mPlayback, [&](BusInstance &bus) { bus.eachEffect(stop); });
@@ -79,12 +82,12 @@ static uint32_t eventHandleOf(const BusInstance &bus)
     return shadow ? shadow->handle() : 0;
 }
 
-void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
+void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &eventID)
 {
     MemoryUsage &memory = bus.memoryUsage();
     MeterRecord record;
     record.bus = bus.busModel().mID;
-    record.event = event;
+    record.event = eventID;
     record.busType = uint32_t(bus.busModel().mType);
     record.preFaderEffects = uint32_t(bus.preFaderEffects().count());
     record.instanceHandle = eventHandleOf(bus);
@@ -116,7 +119,7 @@ static void putLevels(PacketStream &stream, const ZIRK_DSP_METERING_INFO &levels
     }
 }
 
-void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t index)
+void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t effectIndex)
 {
     ZIRK_DSP_METERING_INFO levels = {};
     ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE_UNKNOWN;
@@ -128,11 +131,11 @@ void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t index)
         effect.setMetering(EffectInstance::Monitoring, EffectInstance::Monitoring);
         effect.getEffectMeteringInfo(&levels);
         if (type == ZIRK_DSP_TYPE_LOUDNESS_METER)
-            addLoudness(effect, index);
+            addLoudness(effect, effectIndex);
         else if (type == ZIRK_DSP_TYPE_FFT)
-            addSpectrum(effect, index);
+            addSpectrum(effect, effectIndex);
         else if (type == ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS)
-            addResponse(effect, index);
+            addBandGains(effect, effectIndex);
     }
     PacketStream &record = mEffects.records;
     ++mEffects.count;
@@ -152,17 +155,18 @@ template <class Data> static const Data *dataOf(EffectInstance &effect, int para
     return result == ZIRK_OK && size == sizeof(Data) ? static_cast<const Data *>(data) : nullptr;
 }
 
-void MeteringBuilder::addLoudness(EffectInstance &effect, uint32_t index)
+void MeteringBuilder::addLoudness(EffectInstance &effect, uint32_t effectIndex)
 {
     const auto *const loudness = dataOf<ZIRK_DSP_LOUDNESS_METER_INFO_TYPE>(effect, ZIRK_DSP_LOUDNESS_METER_LOUDNESS);
     if (!loudness)
         return;
-    mLoudness.records.putVarint(index);
+    mLoudness.records.putVarint(effectIndex);
+    // Sends the fields of the structure up to maxtruepeak, without the last one.
     mLoudness.records.putBytes(loudness, offsetof(ZIRK_DSP_LOUDNESS_METER_INFO_TYPE, maxmomentaryloudness));
     ++mLoudness.count;
 }
 
-void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t index)
+void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t effectIndex)
 {
     const auto *const fft = dataOf<ZIRK_DSP_PARAMETER_FFT>(effect, ZIRK_DSP_FFT_SPECTRUM_DATA);
     if (!fft || fft->numchannels > ZIRK_MAX_CHANNEL_WIDTH)
@@ -173,7 +177,7 @@ void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t index)
     effect.dsp()->getParameterFloat(ZIRK_DSP_FFT_CENTROID, &centroid, nullptr, 0);
     PacketStream &record = mSpectra.records;
     ++mSpectra.count;
-    record.putVarint(index);
+    record.putVarint(effectIndex);
     record.putCount(uint32_t(fft->numchannels));
     // The distance between two bins in Hz, the RMS level in dB, and the spectral centroid in Hz.
     record.put(bins ? float(mManager->mPlayback->mRate.hz) / float(fft->length) : 0, bins ? linearToDecibels(rms) : 0,
@@ -190,9 +194,10 @@ void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t index)
     }
 }
 
-void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
+void MeteringBuilder::addBandGains(EffectInstance &effect, uint32_t effectIndex)
 {
-    float meanPower[3] = {};
+    // For each band, the square of the gain that the compressor applies at the moment, as the mean of all channels.
+    float meanSquares[3] = {};
     int channels = 0;
     for (int band = 0; band < 3; ++band)
     {
@@ -204,11 +209,11 @@ void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
         if (band == 0)
             channels = std::clamp(response->numchannels, 0, ZIRK_MAX_CHANNEL_WIDTH);
         for (int channel = 0; channel < channels; ++channel)
-            meanPower[band] += response->rms[channel] * response->rms[channel] / float(channels);
+            meanSquares[band] += response->rms[channel] * response->rms[channel] / float(channels);
     }
-    mResponses.records.putVarint(index);
-    mResponses.records.put(std::sqrt(meanPower[0]), std::sqrt(meanPower[1]), std::sqrt(meanPower[2]));
-    ++mResponses.count;
+    mBandGains.records.putVarint(effectIndex);
+    mBandGains.records.put(std::sqrt(meanSquares[0]), std::sqrt(meanSquares[1]), std::sqrt(meanSquares[2]));
+    ++mBandGains.count;
 }
 
 // --- Events. Usually all instances of an event play into the same input bus, which then shows the event's level. If
@@ -221,9 +226,9 @@ void MeteringBuilder::addEvent(EventContainer &event)
     const InputBusModel *const inputBus = model.mInputBus ? mManager->mModels.get(model.mInputBus) : nullptr;
     if (!masterTrack || !inputBus)
         return;
-    bool hasOwnLevels = masterTrack->mMeteringEffect != -1;
-    event.mPlaying.each([&](const EventInstance *instance) { hasOwnLevels |= !instance->inputBus(); });
-    if (!hasOwnLevels)
+    bool mustSumInstances = masterTrack->mMeteringEffect != -1;
+    event.mPlaying.each([&](const EventInstance *instance) { mustSumInstances |= !instance->inputBus(); });
+    if (!mustSumInstances)
     {
         if (BusInstance *bus = mManager->mPlayback->findSharedBus(inputBus->mID))
             addBus(*bus, model.mID);
@@ -301,10 +306,10 @@ void MeteringBuilder::writeRecord(const MeterRecord &record)
     setFlag(HasEvent, !(record.event == ZIRK_GUID{}));
     setFlag(HasMemory, memory.inclusive || memory.exclusive || memory.sampledata);
     setFlag(HasSpectra, mSpectra.count);
-    setFlag(HasResponses, mResponses.count);
+    setFlag(HasBandGains, mBandGains.count);
 
-    PacketStream &stream = mRecords.records;
-    ++mRecords.count;
+    PacketStream &stream = mMeterRecords.records;
+    ++mMeterRecords.count;
     stream.put(record.bus, record.busType, flags);
     stream.putVarint(record.preFaderEffects);
     if (flags & HasInstance)
@@ -318,7 +323,7 @@ void MeteringBuilder::writeRecord(const MeterRecord &record)
         putLevels(stream, record.input);
     if (flags & HasOutput)
         putLevels(stream, record.output);
-    for (PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mResponses})
+    for (PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mBandGains})
         if (array->count)
         {
             array->appendTo(stream);

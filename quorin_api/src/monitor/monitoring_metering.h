@@ -21,14 +21,14 @@ public:
     void build(Manager &manager, PacketStream &payload);
     // Switches all meters off. Call this when no tool requests levels any more.
     static void switchOffMeters(Manager &manager);
-    static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect); // switches the effect's level meter off
+    static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effectID); // switches its level meter off
 
 private:
     // The values of one bus, or the sums for one event.
     struct MeterRecord
     {
-        ZIRK_GUID bus = {};
-        ZIRK_GUID event = {};         // the event to which the bus belongs; zero for a bus of the mixer
+        ZIRK_GUID bus = {};           // ID of the bus
+        ZIRK_GUID event = {};         // ID of the event to which the bus belongs; zero for a bus of the mixer
         uint32_t busType = 0;         // ModelType
         uint32_t preFaderEffects = 0; // the number of effects before the fader
         uint32_t instanceHandle = 0;  // of the event instance to which the bus belongs, or 0
@@ -44,18 +44,18 @@ private:
         MeterRecord() { input.numchannels = output.numchannels = 0; }
     };
 
-    void addBus(BusInstance &bus, const ZIRK_GUID &event);
+    void addBus(BusInstance &bus, const ZIRK_GUID &eventID);
     void addEvent(EventContainer &event);
     static void addInstanceToSum(EventInstance &instance, MeterRecord &sum);
-    // These four functions add the values of an effect. `index` is its position among all effects of the bus.
-    void addEffect(EffectInstance &effect, uint32_t index);
-    void addLoudness(EffectInstance &effect, uint32_t index); // of a loudness meter
-    void addSpectrum(EffectInstance &effect, uint32_t index); // of a spectrum analyser
-    void addResponse(EffectInstance &effect, uint32_t index); // levels of the three bands of a multiband compressor
-    void writeRecord(const MeterRecord &record);              // with the values of all effects that were added
+    // These four functions add the values of an effect. `effectIndex` is its position among all effects of the bus.
+    void addEffect(EffectInstance &effect, uint32_t effectIndex);
+    void addLoudness(EffectInstance &effect, uint32_t effectIndex);  // of a loudness meter
+    void addSpectrum(EffectInstance &effect, uint32_t effectIndex);  // of a spectrum analyser
+    void addBandGains(EffectInstance &effect, uint32_t effectIndex); // of the bands of a multiband compressor
+    void writeRecord(const MeterRecord &record);                     // with the values of all effects that were added
 
     Manager *mManager = nullptr;
-    PacketArray mRecords;                                  // of all buses and events
-    PacketArray mEffects, mLoudness, mSpectra, mResponses; // values of effects on the bus that is being written
+    PacketArray mMeterRecords;                             // of all buses and events
+    PacketArray mEffects, mLoudness, mSpectra, mBandGains; // values of effects on the bus that is being written
 };
 } // namespace Monitoring

@@ -1,3 +1,5 @@
+// There is one queue for each kind of packet (subtype). Profile, the engine's connection to the tools, takes the
+// packets from the queues.
 #include "monitor/monitoring_module.h"
 
 #include <algorithm>
@@ -86,14 +88,15 @@ void Module::announceState()
     }
 }
 
-// --- Called by the connection
+// --- Called by Profile
 
+// Selects the queue (mNextQueue) from which writePackets() then sends a packet.
 ProfileDataType Module::getPendingDataType()
 {
     CritScope lock(mLock);
-    for (mPendingQueue = 0; mPendingQueue < NumSubtypes; ++mPendingQueue)
-        if (const ProfileDataType type = {getDataType(), uint8_t(mPendingQueue)};
-            mQueues[mPendingQueue].first() && mProfile->isDue(type))
+    for (mNextQueue = 0; mNextQueue < NumSubtypes; ++mNextQueue)
+        if (const ProfileDataType type = {getDataType(), uint8_t(mNextQueue)};
+            mQueues[mNextQueue].first() && mProfile->isDue(type))
             return type;
     return {};
 }
@@ -101,7 +104,7 @@ ProfileDataType Module::getPendingDataType()
 ZIRK_RESULT Module::writePackets(ProfilePacketWriter &writer)
 {
     CritScope lock(mLock);
-    PacketList &queue = mQueues[mPendingQueue];
+    PacketList &queue = mQueues[mNextQueue];
     if (!queue.first())
         return ZIRK_OK;
     const ZIRK_RESULT result = writer.writePacket(queue.first());
@@ -146,6 +149,7 @@ ZIRK_RESULT Module::clientDisconnected(ProfileClient *client)
     for (int i = mConnectedTools.count() - 1; i >= 0; --i)
         if (mConnectedTools[i].client == client)
             mConnectedTools.removeAt(i);
+    // Deletes the packets that no other tool has requested. SwitchState packets stay while any tool is connected.
     for (int subtype = 0; subtype < NumSubtypes; ++subtype)
         if (mConnectedTools.isEmpty() || (subtype != SwitchState && !isRequested(Subtype(subtype))))
             mQueues[subtype].clear();

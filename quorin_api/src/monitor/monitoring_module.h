@@ -55,6 +55,6 @@ private:
     // One queue for each subtype. A tool can set a minimum time between two packets of the same subtype. While a packet
     // waits for that time, packets of other subtypes can be sent.
     PacketList mQueues[NumSubtypes];
-    int mPendingQueue = 0; // index of the queue from which writePackets sends the next packet
+    int mNextQueue = 0; // index of the queue from which writePackets sends the next packet
 };
 } // namespace Monitoring

@@ -1,3 +1,5 @@
+// The packet is a list of objects: events, buses, and the engine's channels and channel groups on which these play.
+// Each entry of the list refers to the object to which it belongs.
 #include "monitor/profile_quoringroups.h"
 #include "channel/channeli.h"
 #include "instrument/playlist.h"
@@ -7,12 +9,12 @@
 
 #include <cstring>
 
-constexpr uint32_t kInitialGroupCapacity = 300;
+constexpr uint32_t kInitialEntryCapacity = 300;
 constexpr uint32_t kEventPrefixLength = 7; // "event:/"
 constexpr uint32_t kBusPrefixLength = 5;   // "bus:/"
 
 // An entry of the list in the format of the packet.
-struct [[gnu::packed]] ProfileQuorinGroups::Group
+struct [[gnu::packed]] ProfileQuorinGroups::Entry
 {
     uint64_t object;                  // address of the object, by which tools recognise it
     uint64_t parent;                  // address of the object to which it belongs; 0: none
@@ -34,24 +36,24 @@ struct [[gnu::packed]] ProfileQuorinGroups::Group
 // --- The list
 
 // Returns null if there is not enough memory. Then the list is incomplete.
-ProfileQuorinGroups::Group *ProfileQuorinGroups::add(const void *object, const void *parent, const ZIRK_GUID &model)
+ProfileQuorinGroups::Entry *ProfileQuorinGroups::add(const void *object, const void *parent, const ZIRK_GUID &modelID)
 {
-    static_assert(sizeof(Group) == 296);
+    static_assert(sizeof(Entry) == 296);
     if (mCount == mCapacity)
     {
-        const uint32_t capacity = std::max(kInitialGroupCapacity, mCapacity * 2);
+        const uint32_t capacity = std::max(kInitialEntryCapacity, mCapacity * 2);
         void *const grown =
-            MemPool::global().realloc(mPacket.get(), sizeof(ProfilePacketHeader) + uint64_t(capacity) * sizeof(Group));
+            MemPool::global().realloc(mPacket.get(), sizeof(ProfilePacketHeader) + uint64_t(capacity) * sizeof(Entry));
         if (!grown)
             return nullptr;
         static_cast<void>(mPacket.release());
         mPacket.reset(static_cast<uint8_t *>(grown));
         mCapacity = capacity;
     }
-    auto *const group = reinterpret_cast<Group *>(mPacket.get() + sizeof(ProfilePacketHeader)) + mCount++;
-    *group = {.object = uint64_t(object), .parent = uint64_t(parent)};
-    memcpy(group->model, &model, sizeof group->model);
-    return group;
+    auto *const entry = reinterpret_cast<Entry *>(mPacket.get() + sizeof(ProfilePacketHeader)) + mCount++;
+    *entry = {.object = uint64_t(object), .parent = uint64_t(parent)};
+    memcpy(entry->model, &modelID, sizeof entry->model);
+    return entry;
 }
 
 // Returns -1 if the audibility is unknown.
@@ -65,8 +67,8 @@ void ProfileQuorinGroups::addBus(BusInstance &bus)
 {
     static constexpr const char *kKinds[] = {"Input", "Group", "Return", "Master", "Port"};
     const BusModel &model = bus.busModel();
-    Group *const group = add(&bus, nullptr, model.mID);
-    if (!group)
+    Entry *const entry = add(&bus, nullptr, model.mID);
+    if (!entry)
         return;
     const bool isGlobal = model.isGlobal() || !bus.event();
     const char *const path = pathOf(isGlobal ? model.mID : bus.event()->eventModel().mID);
@@ -76,7 +78,7 @@ void ProfileQuorinGroups::addBus(BusInstance &bus)
     char audibility[16] = "";
     if (mShowsAudibility && channelGroup)
         ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channelGroup)));
-    group->setName({isGlobal ? "Global " : "", kKinds[int(model.getBusType())], " Bus", hasPath ? ": " : "",
+    entry->setName({isGlobal ? "Global " : "", kKinds[int(model.getBusType())], " Bus", hasPath ? ": " : "",
                     hasPath ? path + prefixLength : "", audibility});
     if (channelGroup)
         add(channelGroup, &bus);
@@ -84,13 +86,13 @@ void ProfileQuorinGroups::addBus(BusInstance &bus)
 
 void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *parent)
 {
-    const ZIRK_GUID &model = event.eventModel().mID;
-    Group *const group = add(&event, parent, model);
-    if (!group)
+    const ZIRK_GUID &modelID = event.eventModel().mID;
+    Entry *const entry = add(&event, parent, modelID);
+    if (!entry)
         return;
-    const char *const path = pathOf(model);
+    const char *const path = pathOf(modelID);
     const bool hasPath = ZIRK_strlen(path) > kEventPrefixLength;
-    group->setName({"Event", hasPath ? ": " : "", hasPath ? path + kEventPrefixLength : ""});
+    entry->setName({"Event", hasPath ? ": " : "", hasPath ? path + kEventPrefixLength : ""});
     addInstruments(event.triggeredInstruments(), event);
     addInstruments(event.timeLockedInstruments(), event);
     for (EventInstance *nested : event.mNestedEvents)
@@ -106,12 +108,12 @@ void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments,
         ChannelI *channel;
         if (ZIRK::Channel *const handle = instrument->channel();
             handle && ChannelI::validate(handle, &channel, nullptr) == ZIRK_OK)
-            if (Group *const group = add(static_cast<ChannelControlI *>(channel), &event))
+            if (Entry *const entry = add(static_cast<ChannelControlI *>(channel), &event))
             {
                 char audibility[16] = "";
                 if (mShowsAudibility)
                     ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channel)));
-                group->setName({"Instrument", audibility});
+                entry->setName({"Instrument", audibility});
             }
         if (PlaylistInstrumentInstance *const playlist = instrument->asPlaylist())
             addInstruments(playlist->children(), event);
@@ -119,20 +121,20 @@ void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments,
 }
 
 // Returns the path of a model, or "" if no loaded bank contains the path.
-const char *ProfileQuorinGroups::pathOf(const ZIRK_GUID &model)
+const char *ProfileQuorinGroups::pathOf(const ZIRK_GUID &modelID)
 {
-    if (const auto cached = mPathIndices.find(model); cached.isValid())
+    if (const auto cached = mPathIndices.find(modelID); cached.isValid())
         return mPaths[cached->value].text;
     Path path;
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-    const ZIRK_RESULT result = mManager.lookupPath(model, path.text, sizeof path.text, nullptr);
+    const ZIRK_RESULT result = mManager.lookupPath(modelID, path.text, sizeof path.text, nullptr);
     const bool isKnown = result == ZIRK_OK || result == ZIRK_ERR_TEXT_CUT;
-    if (!isKnown || mPaths.pushBack(path) != ZIRK_OK || mPathIndices.insert(model, mPaths.count() - 1) != ZIRK_OK)
+    if (!isKnown || mPaths.pushBack(path) != ZIRK_OK || mPathIndices.insert(modelID, mPaths.count() - 1) != ZIRK_OK)
         return "";
     return mPaths.last().text;
 }
 
-// --- Called by the connection
+// --- Called by Profile, the engine's connection to the tools
 
 ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
 {
@@ -151,7 +153,7 @@ ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
     if (!mPacket)
         return ZIRK_OK;
     auto *const header = reinterpret_cast<ProfilePacketHeader *>(mPacket.get());
-    *header = {.size = uint32_t(sizeof *header + mCount * sizeof(Group)), .type = getDataType()};
+    *header = {.size = uint32_t(sizeof *header + mCount * sizeof(Entry)), .type = getDataType()};
     return writer.writePacket(header);
 }
 

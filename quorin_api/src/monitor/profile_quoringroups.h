@@ -22,23 +22,23 @@ public:
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
 
 private:
-    struct Group; // an entry of the list: an event, a bus, a channel or a channel group
+    struct Entry; // an entry of the list: an event, a bus, a channel or a channel group
     struct Path   // of an event or a bus
     {
         char text[256];
     };
 
-    // Adds an entry for `object` below the entry for `parent`, which may be null. `model`: ID of an event or a bus.
-    Group *add(const void *object, const void *parent, const ZIRK_GUID &model = {});
+    // Adds an entry for `object` below the entry for `parent`, which may be null. `modelID`: ID of an event or a bus.
+    Entry *add(const void *object, const void *parent, const ZIRK_GUID &modelID = {});
     void addBus(BusInstance &bus);
     void addEvent(EventInstance &event, const EventInstance *parent);
     void addInstruments(InstrumentInstanceManager &instruments, const EventInstance &event);
-    const char *pathOf(const ZIRK_GUID &model);
+    const char *pathOf(const ZIRK_GUID &modelID);
 
     Manager &mManager;
-    OwnedArray<uint8_t> mPacket;      // a header and an array of Group
-    uint32_t mCapacity = 0;           // number of groups for which there is memory
-    uint32_t mCount = 0;              // number of groups in the packet
+    OwnedArray<uint8_t> mPacket;      // a header and an array of Entry
+    uint32_t mCapacity = 0;           // number of entries for which there is memory
+    uint32_t mCount = 0;              // number of entries in the packet
     bool mShowsAudibility = false;    // names end with the audibility of the channel or bus
     Map<ZIRK_GUID, int> mPathIndices; // key: a model's ID; value: the index of its path in mPaths
     DynamicArray<Path> mPaths;

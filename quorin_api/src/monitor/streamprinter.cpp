@@ -1,7 +1,9 @@
+// A frame of the capture contains the commands of one update pass. It is sent as one packet, or as several if it is
+// long.
 #include "monitor/streamprinter.h"
 
 constexpr uint32_t kCommandsVersion = 1;       // version of the packet's content
-constexpr uint32_t kFullPacketBytes = 0x40000; // a packet of this size is sent before its frame ends
+constexpr uint32_t kFullPacketBytes = 0x40000; // a packet of this size is sent immediately, before the frame ends
 
 ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
 {
