@@ -81,7 +81,7 @@ ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old)
 // In old banks, time-locked instruments always loop until the end of their clip on the timeline.
 ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
 {
-    const auto makeEndless = [&](const DynamicArray<TriggerRecord> &clips)
+    const auto loopEndlessly = [&](const DynamicArray<TriggerRecord> &clips)
     {
         for (const TriggerRecord &clip : clips)
             if (InstrumentModel *instrument = old.findUnconverted(clip.instrument))
@@ -90,10 +90,10 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
     return old.eachUnconverted<TimelineModel>(
         [&](const TimelineModel &timeline)
         {
-            makeEndless(timeline.timeLocked());
+            loopEndlessly(timeline.timeLocked());
             for (const TransitionRegion &region : timeline.mTransitionRegions)
                 if (region.mTimeline.mLength)
-                    makeEndless(region.mTimeline.timeLocked());
+                    loopEndlessly(region.mTimeline.timeLocked());
         });
 }
 
@@ -101,17 +101,18 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
 // Adds mVolume to each point of these curves.
 ZIRK_RESULT addVolumesToCurves(const OldBank &old)
 {
-    ModelMultiMap overrides; // curves that replace a controller's own curve during transitions, by the controller's ID
+    ModelMultiMap
+        curveOverrides; // curves that replace a controller's own curve during transitions, by the controller's ID
     ZIRK_TRY(old.eachUnconverted<TimelineModel>(
         [&](const TimelineModel &timeline) -> ZIRK_RESULT
         {
             for (const TransitionRegion &region : timeline.mTransitionRegions)
                 for (const CurveOverride &automation : region.mTimeline.mAutomations)
                     if (CurveModel *curve = old.findUnconverted(automation.curve))
-                        ZIRK_TRY(overrides.add(automation.controller, *curve));
+                        ZIRK_TRY(curveOverrides.add(automation.controller, *curve));
             return ZIRK_OK;
         }));
-    overrides.sort();
+    curveOverrides.sort();
 
     const auto addVolumeToCurves = [&](const InstrumentModel &instrument, const PropertyModel &property) -> ZIRK_RESULT
     {
@@ -128,7 +129,7 @@ ZIRK_RESULT addVolumesToCurves(const OldBank &old)
         };
         if (old.needsConversion(*curve))
             addVolumeToPoints(*curve);
-        for (const ModelMultiMap::Entry &entry : overrides.find(controller->mID))
+        for (const ModelMultiMap::Entry &entry : curveOverrides.find(controller->mID))
             addVolumeToPoints(static_cast<CurveModel &>(*entry.model));
         return ZIRK_OK;
     };
@@ -192,16 +193,16 @@ ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
         {
             if (model.mKind != ModulatorModel::Kind::SideChain)
                 return ZIRK_OK;
-            auto &modulator = static_cast<SideChainModulatorModel &>(model);
-            auto *effect = modelAs<BuiltInEffectModel>(old.models.get(modulator.mSourceEffect));
+            auto &follower = static_cast<SideChainModulatorModel &>(model);
+            auto *effect = modelAs<BuiltInEffectModel>(old.models.get(follower.mSourceEffect));
             ZIRK_ASSERT(effect, ZIRK_ERR_INTERNAL_FAULT);
             ZIRK_ASSERT_TEXT(effect->mDSPType == ZIRK_DSP_TYPE_UNKNOWN, "effect->DSPType() == ZIRK_DSP_TYPE_UNKNOWN",
                              ZIRK_ERR_INTERNAL_FAULT);
             const EffectParameterValue *attack = effect->getParameter(0);
             const EffectParameterValue *release = effect->getParameter(1);
             ZIRK_ASSERT_TEXT(attack && release, "effect->getParameter(parameterIndex[i])", ZIRK_ERR_INTERNAL_FAULT);
-            modulator.mAttackTime = attack->mFloat;
-            modulator.mReleaseTime = release->mFloat;
+            follower.mAttackTime = attack->mFloat;
+            follower.mReleaseTime = release->mFloat;
             return ZIRK_OK;
         }));
 
@@ -219,17 +220,17 @@ ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
     old.models.each<SideChainEffectModel>(
         [&](SideChainEffectModel &sideChain)
         {
-            int keptCount = 0;
+            int keptTargetCount = 0;
             for (int i = 0; i < sideChain.mTargets.count(); ++i)
             {
                 const Ref<EffectModel> target = sideChain.mTargets[i];
-                const std::span<const ModelMultiMap::Entry> modulators = followers.find(target);
-                for (const ModelMultiMap::Entry &entry : modulators)
+                const std::span<const ModelMultiMap::Entry> targetFollowers = followers.find(target);
+                for (const ModelMultiMap::Entry &entry : targetFollowers)
                     result.note(sideChain.mModulators.pushBack(entry.model->mID));
-                if (modulators.empty())
-                    sideChain.mTargets[keptCount++] = target;
+                if (targetFollowers.empty())
+                    sideChain.mTargets[keptTargetCount++] = target;
             }
-            result.note(sideChain.mTargets.resize(keptCount));
+            result.note(sideChain.mTargets.resize(keptTargetCount));
         });
     return result;
 }
@@ -251,7 +252,8 @@ ZIRK_RESULT convertModulationAmounts(const OldBank &old)
             ZIRK_TRY(findTargetProperty(old, model, &property));
             const bool isVolume = property->mType == PropertyType_Volume;
             const MappingModel *mapping = findMapping(old, *property);
-            const auto toPropertyValue = [&](float value) { return mapping ? mapping->transform(value) : value; };
+            const auto toPropertyValue = [&](float sliderPosition)
+            { return mapping ? mapping->transform(sliderPosition) : sliderPosition; };
             model.mValueMode = isVolume ? ModulatorModel::ValueMode::Mapped : ModulatorModel::ValueMode::SliderScale;
             if (model.mKind == ModulatorModel::Kind::AHDSR)
             {

@@ -10,7 +10,7 @@
 namespace
 {
 // Copies everything except for the output bus.
-void copyMode(OutputRouting &to, const OutputRouting &from)
+void copyOutputMode(OutputRouting &to, const OutputRouting &from)
 {
     to.speakerMode = from.speakerMode;
     to.word = from.word;
@@ -39,7 +39,7 @@ ZIRK_RESULT setNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &mod
         ZIRK_ASSERT(event, ZIRK_ERR_INTERNAL_FAULT);
         if (const InputBusModel *bus = models.find(event->mInputBus))
         {
-            copyMode(instrument->mOutput, bus->mOutput);
+            copyOutputMode(instrument->mOutput, bus->mOutput);
             continue;
         }
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PostLoad", "fixUpSpeakerModes",
@@ -55,7 +55,7 @@ void setPlaylistEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
     for (const ScattererInstrumentModel *scatterer : bank.mModels.all<ScattererInstrumentModel>())
         for (const PlaylistEntry &entry : scatterer->mEntries)
             if (auto *multi = modelAs<MultiInstrumentModel>(models.find(entry.instrument)))
-                copyMode(multi->mOutput, scatterer->mOutput);
+                copyOutputMode(multi->mOutput, scatterer->mOutput);
 }
 
 // A side chain effect gets the speaker mode of the next effect after it, or that of the bus's output if it is the last.
@@ -83,10 +83,10 @@ void setMissingModes(RuntimeBankModel &bank, SpeakerMode mode)
 {
     for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
     {
-        EffectParameterValue *output =
+        EffectParameterValue *outputMode =
             effect->mDSPType == ZIRK_DSP_TYPE_PAN ? effect->getParameter(ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE) : nullptr;
-        if (output && output->mType == EffectParameterValue::Type::Int && output->mInt == 0)
-            output->mInt = int32_t(mode.mode);
+        if (outputMode && outputMode->mType == EffectParameterValue::Type::Int && outputMode->mInt == 0)
+            outputMode->mInt = int32_t(mode.mode);
     }
     const auto setModeIfMissing = [&](auto instruments)
     {

@@ -35,9 +35,9 @@ ZIRK_RESULT Manager::create(Manager **result)
     const int startIndex = nextIndex;
     for (int i = 0; i < kMaxRuntimes; ++i)
     {
-        Runtime *none = nullptr;
+        Runtime *noRuntime = nullptr;
         manager->mIndex = (startIndex + i) % kMaxRuntimes;
-        if (!gRuntimes[manager->mIndex].compare_exchange_strong(none, manager.get()))
+        if (!gRuntimes[manager->mIndex].compare_exchange_strong(noRuntime, manager.get()))
             continue;
         nextIndex = (manager->mIndex + 1) % kMaxRuntimes;
         RuntimeScope::open(manager->mIndex);
@@ -96,12 +96,12 @@ ZIRK_RESULT Manager::initServices()
         mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f, mSettings.commandqueuesize));
     // Each pass must schedule all sounds that start before the next pass has scheduled its own.
     constexpr float kPassesAhead = 2;
-    const float ahead = std::max(mAsyncManager->updatePeriod(), 0.0f) * kPassesAhead;
+    const float lookaheadSeconds = std::max(mAsyncManager->updatePeriod(), 0.0f) * kPassesAhead;
     ZIRK_TRY(mPlayback->init({.system = mSystem,
                               .models = &mModels,
                               .runtimeFlags = mFlags,
                               .core = mEngine,
-                              .lookahead = Ticks(ahead * float(kTicksPerSecond)),
+                              .lookahead = Ticks(lookaheadSeconds * float(kTicksPerSecond)),
                               .streamingScheduleDelay = mSettings.streamingscheduledelay,
                               .idleSampleDataPoolSize = uint32_t(std::max(mSettings.idlesampledatapoolsize, 0))}));
     ZIRK_TRY(mBankLoader.init(mSystem, !(mFlags & ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE)));

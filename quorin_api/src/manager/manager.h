@@ -112,7 +112,7 @@ private:
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank); // called when the loader has read the bank
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);   // makes the bank's models available to the host and to events
     // Converts the models of an old bank to the newest version, see manager/bankfixups.h.
-    ZIRK_RESULT fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
+    ZIRK_RESULT convertToNewestVersion(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
     ZIRK_RESULT initEffects(RuntimeBankModel &bank); // fails if the bank needs a plugin that is missing
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event); // fails if two parameters have the same ID
     // Creates those global parameters of the bank that don't exist yet.

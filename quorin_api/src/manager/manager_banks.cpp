@@ -142,7 +142,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     const bool hadMasterBus = mMasterBus;
     excludeDeletedModels(bank);
     ZIRK_TRY(mModels.add(bank.mModels, bank));
-    ZIRK_TRY(fixUp(bank));
+    ZIRK_TRY(convertToNewestVersion(bank));
     for (const EventModel *event : bank.mModels.all<EventModel>())
         ZIRK_TRY(checkEventParameterIDs(*event));
     bank.mIsRegistered = true;
@@ -165,7 +165,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     return result;
 }
 
-ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate)
+ZIRK_RESULT Manager::convertToNewestVersion(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate)
 {
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));

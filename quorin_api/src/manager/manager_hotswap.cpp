@@ -74,7 +74,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 
     HotSwapLookup lookup;
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
-    result.note(fixUp(bank, &lookup));
+    result.note(convertToNewestVersion(bank, &lookup));
     mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
     // Updates the shadows before the playing instances, because these may call the host, which then reads the shadows.
     mModels.each<EventModel>(
@@ -165,8 +165,8 @@ ZIRK_RESULT Manager::removeDeletedModels(const RuntimeBankModel &bank)
     FirstFailure result;
     for (const RuntimeBankModel::ModelRecord &record : bank.mDeletedModels)
     {
-        const bool isDeleted = kRememberedDeletions.has(record.type) || kOneTimeDeletions.has(record.type);
-        ModelBase *model = isDeleted ? mModels.find({record.type}, record.id) : nullptr;
+        const bool isRemovableType = kRememberedDeletions.has(record.type) || kOneTimeDeletions.has(record.type);
+        ModelBase *model = isRemovableType ? mModels.find({record.type}, record.id) : nullptr;
         if (model && !bank.mModels.find({record.type}, record.id))
             result.note(removeDeletedModel(*model));
     }

@@ -24,36 +24,36 @@ ZIRK_RESULT ShadowBank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
     return ZIRK_OK;
 }
 
-// Calls the method `step` for each event of the bank that has `flag`, or for all events if `flag` is 0. Failures are
+// Calls `method` for each event of the bank that has `eventFlag`, or for all events if `eventFlag` is 0. Failures are
 // only logged.
-template <class Step> static void eachEvent(const RuntimeBankModel &bank, uint32_t flag, Step step)
+template <class Method> static void callForEachEvent(const RuntimeBankModel &bank, uint32_t eventFlag, Method method)
 {
     for (EventModel *event : bank.mModels.all<EventModel>())
-        if (!flag || event->mFlags & flag)
-            if (const ZIRK_RESULT result = (event->mAPIData.get()->*step)())
+        if (!eventFlag || event->mFlags & eventFlag)
+            if (const ZIRK_RESULT result = (event->mAPIData.get()->*method)())
                 trace(result, __FILE__, __LINE__);
 }
 
 void ShadowBank::retainSampleData()
 {
     if (!std::exchange(mRetainsSampleData, true))
-        eachEvent(*mBank, 0, &EventModelAPIData::incrementBankLoadCount);
+        callForEachEvent(*mBank, 0, &EventModelAPIData::incrementBankLoadCount);
 }
 
 void ShadowBank::releaseSampleData()
 {
     if (std::exchange(mRetainsSampleData, false))
-        eachEvent(*mBank, 0, &EventModelAPIData::decrementBankLoadCount);
+        callForEachEvent(*mBank, 0, &EventModelAPIData::decrementBankLoadCount);
 }
 
 void ShadowBank::retainPreloadedData()
 {
     if (!std::exchange(mRetainsPreloadedData, true))
-        eachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::incrementBankLoadCount);
+        callForEachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::incrementBankLoadCount);
 }
 
 void ShadowBank::releasePreloadedData()
 {
     if (std::exchange(mRetainsPreloadedData, false))
-        eachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::decrementBankLoadCount);
+        callForEachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::decrementBankLoadCount);
 }

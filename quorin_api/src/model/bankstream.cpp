@@ -77,10 +77,10 @@ void BankStream::skipObsoleteArray()
 {
     uint32_t codedCount = 0;
     serializeCompact(codedCount);
-    for (uint32_t size = 0; codedCount > 1 && mResult == ZIRK_OK; codedCount -= 2)
+    for (uint32_t elementSize = 0; codedCount > 1 && mResult == ZIRK_OK; codedCount -= 2)
     {
-        const BankScope element{*this, codedCount % 2 ? size : 0};
-        size = element.size();
+        const BankScope element{*this, codedCount % 2 ? elementSize : 0};
+        elementSize = element.size();
     }
 }
 
@@ -113,9 +113,9 @@ BankScope::BankScope(BankStream &stream, const char *id, const char *listID, boo
 
 bool BankScope::serializeID(const char *id)
 {
-    char name[4];
-    s.serializeBytes(std::memcpy(name, id, 4), 4);
-    return std::memcmp(name, id, 4) == 0;
+    char storedID[4];
+    s.serializeBytes(std::memcpy(storedID, id, 4), 4);
+    return std::memcmp(storedID, id, 4) == 0;
 }
 
 void BankScope::open(uint32_t size)

@@ -133,12 +133,12 @@ public:
         fail(result);
     }
     // Resizes an array to a count that was read from the file. Fails if the rest of the chunk is too short for so many
-    // elements of `minimumSize` bytes. Does nothing when writing.
-    template <class T> void resizeForReading(DynamicArray<T> &array, uint32_t count, uint64_t minimumSize)
+    // elements of `minimumElementSize` bytes. Does nothing when writing.
+    template <class T> void resizeForReading(DynamicArray<T> &array, uint32_t count, uint64_t minimumElementSize)
     {
         if (!isReading())
             return;
-        require(mayHaveMoreBytes(count * minimumSize), ZIRK_ERR_CHUNK_END);
+        require(mayHaveMoreBytes(count * minimumElementSize), ZIRK_ERR_CHUNK_END);
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     // Reads or writes raw bytes. All other functions end here.

@@ -79,9 +79,9 @@ static float interpolate(const CurvePoint &from, const CurvePoint &to, float t)
 {
     if (from.kind != CurvePoint::Decibels)
         return from.value + (to.value - from.value) * bendProgress(from, t);
-    const float a = std::exp2(2 * from.value);
-    const float b = std::exp2(2 * to.value);
-    return std::log(a + (b - a) * t) * 0.7213475f; // 1 / ln 4, for a logarithm to base 4
+    const float fromPower = std::exp2(2 * from.value);
+    const float toPower = std::exp2(2 * to.value);
+    return std::log(fromPower + (toPower - fromPower) * t) * 0.7213475f; // 1 / ln 4, for a logarithm to base 4
 }
 
 // Returns the curve's value at `position`, which is in ticks or a parameter's value. `getPosition` returns the position

@@ -168,14 +168,14 @@ void DSPEffectModel::serializeParameters(BankStream &s)
 
 ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)
 {
-    const int count = description ? description->numparameters : 0;
+    const int unitParameterCount = description ? description->numparameters : 0;
     const int storedCount = mParameters.count();
-    if (storedCount < count)
-        ZIRK_TRY(mParameters.resize(count));
+    if (storedCount < unitParameterCount)
+        ZIRK_TRY(mParameters.resize(unitParameterCount));
     mBoundCount = 0;
-    for (int i = 0; i < count; ++i)
+    for (int i = 0; i < unitParameterCount; ++i)
         ZIRK_TRY(mParameters[i].bind(*description->paramdesc[i]));
-    mBoundCount = count;
+    mBoundCount = unitParameterCount;
     return ZIRK_OK;
 }
 
