@@ -94,39 +94,39 @@ ZIRK_SPEAKERMODE SoundInstrumentInstance::parentSpeakerMode() const
 
 ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
 {
-    const ZIRK_SPEAKERMODE source = sourceSpeakerMode(), target = parentSpeakerMode();
-    int in = 0, out = 0;
-    ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(source, &in));
-    ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(target, &out));
+    const ZIRK_SPEAKERMODE sourceMode = sourceSpeakerMode(), targetMode = parentSpeakerMode();
+    int inChannels = 0, outChannels = 0;
+    ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(sourceMode, &inChannels));
+    ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(targetMode, &outChannels));
     // Without a matrix, the engine uses its own panning. If the track and the mixer are stereo, this has the same
     // result, and takes less CPU time.
-    ZIRK_SPEAKERMODE mixer;
-    ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixer, nullptr));
-    const bool canEngineMix =
-        target == mixer && target == ZIRK_SPEAKERMODE_STEREO && in <= 2 && !mParent.playlist && !asPlaylist();
-    if (source == target || canEngineMix || in <= 0 || out < 1)
-        return setMixMatrix(nullptr, out, in);
+    ZIRK_SPEAKERMODE mixerMode;
+    ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixerMode, nullptr));
+    const bool canEngineMix = targetMode == mixerMode && targetMode == ZIRK_SPEAKERMODE_STEREO && inChannels <= 2 &&
+                              !mParent.playlist && !asPlaylist();
+    if (sourceMode == targetMode || canEngineMix || inChannels <= 0 || outChannels < 1)
+        return setMixMatrix(nullptr, outChannels, inChannels);
     float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH];
-    ZIRK_TRY(mCore.mSystem->getDefaultMixMatrix(source, target, matrix, 0));
-    return setMixMatrix(matrix, out, in);
+    ZIRK_TRY(mCore.mSystem->getDefaultMixMatrix(sourceMode, targetMode, matrix, 0));
+    return setMixMatrix(matrix, outChannels, inChannels);
 }
 
 ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume)
 {
-    const ClockTime changeClock = std::max(mParentClock, clock), start = firstAudibleClock();
+    const ClockTime changeClock = std::max(mParentClock, clock), audibleStart = firstAudibleClock();
     const ClockTime previousChange = std::exchange(mLastChangeClock, changeClock);
-    bool isFadeScheduled;
-    if (changeClock > start)
+    bool hasTimelineFade;
+    if (changeClock > audibleStart)
     {
         const ClockTime rampEnd = changeClock + kFadeClocks;
         ZIRK_TRY(ignoreIfEnded(target.setFadePointRamp(rampEnd, volume)));
-        ZIRK_TRY(scheduleFade(target, rampEnd, &isFadeScheduled));
+        ZIRK_TRY(addTimelineFadePoints(target, rampEnd, &hasTimelineFade));
         // A volume that changes in each pass gets a ramp that lasts until the next pass, because short ramps would be
         // heard as a flutter. After a pass without a change, a short ramp is enough.
         const auto clocksPerPass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sincePreviousChange =
-            previousChange > start && previousChange < changeClock ? changeClock - previousChange : 0;
-        if (isFadeScheduled || sincePreviousChange <= kFadeClocks ||
+            previousChange > audibleStart && previousChange < changeClock ? changeClock - previousChange : 0;
+        if (hasTimelineFade || sincePreviousChange <= kFadeClocks ||
             sincePreviousChange > std::min(clocksPerPass + kFadeClocks, kMaxClocksBetweenPasses))
             return ZIRK_OK;
         ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock + sincePreviousChange, volume)));
@@ -141,8 +141,8 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     ZIRK_TRY(ignoreIfEnded(target.addFadePoint(firstPoint, startVolume)));
     ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock, startVolume)));
     if (startVolume != volume)
-        ZIRK_TRY(ignoreIfEnded(target.addFadePoint(start + kFadeClocks, volume)));
-    return scheduleFade(target, start, &isFadeScheduled);
+        ZIRK_TRY(ignoreIfEnded(target.addFadePoint(audibleStart + kFadeClocks, volume)));
+    return addTimelineFadePoints(target, audibleStart, &hasTimelineFade);
 }
 
 // Returns the property through which curves on the timeline fade the instrument. Null if the instrument has no such
@@ -188,12 +188,13 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleTimelineFade()
     return applyVolume();
 }
 
-// If curves on the timeline will fade the instrument soon after the clock `from`, sets the volume points of this fade.
-// `isFadeScheduled` then becomes true. The points cover more time than there is until the next pass, which sets them
+// If curves on the timeline will fade the instrument soon after `firstPoint`, sets the volume points of this fade.
+// `hasTimelineFade` then becomes true. The points cover more time than there is until the next pass, which sets them
 // again.
-ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isFadeScheduled)
+ZIRK_RESULT SoundInstrumentInstance::addTimelineFadePoints(ZIRK::ChannelControl &target, ClockTime firstPoint,
+                                                           bool *hasTimelineFade)
 {
-    *isFadeScheduled = false;
+    *hasTimelineFade = false;
     PlaybackProperty *const gain = timelineGain();
     if (!gain)
         return ZIRK_OK;
@@ -202,10 +203,10 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
                     parentClocks = eventToParentClock(now + kMaxClocksBetweenPasses) - eventToParentClock(now);
     const double eventClocksPerParentClock = parentClocks ? double(kMaxClocksBetweenPasses) / double(parentClocks) : 0;
     const bool hasBegun = mParentClock > mStart;
-    const auto volumeAfterFrom = [&](ClockTime clocks) // the volume at the clock `from` + `clocks`
+    const auto volumeAfterFirstPoint = [&](ClockTime clocks) // the volume at `firstPoint` + `clocks`
     {
         const double eventOffset =
-            double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocksPerParentClock;
+            double(clocks + firstPoint - (hasBegun ? mParentClock : mStart)) * eventClocksPerParentClock;
         const TimelinePoint point =
             mEvent.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
         float value = 0;
@@ -213,16 +214,16 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         return volumeForGain(value);
     };
     const auto addPoint = [&](ClockTime clocks, float volume)
-    { result.note(ignoreIfEnded(target.addFadePoint(from + clocks, volume))); };
+    { result.note(ignoreIfEnded(target.addFadePoint(firstPoint + clocks, volume))); };
 
     constexpr ClockTime kSegment = 8 * kFadeClocks; // length of one segment of the fade
     float volumes[9];                               // the volumes at the ends of the eight segments
     for (ClockTime i = 0; i < std::size(volumes); ++i)
-        volumes[i] = volumeAfterFrom(i * kSegment);
-    // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.
+        volumes[i] = volumeAfterFirstPoint(i * kSegment);
+    // If the volume at `firstPoint` differs from the present volume, the timeline jumps between now and `firstPoint`.
     const bool hasJumped = hasBegun && volumes[0] != volume();
-    *isFadeScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
-    if (!*isFadeScheduled)
+    *hasTimelineFade = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
+    if (!*hasTimelineFade)
         return result;
     gain->markUndelivered();
     addPoint(0, volumes[0]);
@@ -232,9 +233,9 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         // Adds points inside the segment if the curve isn't a straight line there. To find out, compares the curve with
         // this line at 3/8 of the segment. A symmetric S-curve would meet the line in the middle.
         const float interpolated = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
-        if (std::abs(volumeAfterFrom(begin + kSegment * 3 / 8) - interpolated) > 1e-3f)
+        if (std::abs(volumeAfterFirstPoint(begin + kSegment * 3 / 8) - interpolated) > 1e-3f)
             for (ClockTime pointOffset = kFadeClocks; pointOffset < kSegment; pointOffset += kFadeClocks)
-                addPoint(begin + pointOffset, volumeAfterFrom(begin + pointOffset));
+                addPoint(begin + pointOffset, volumeAfterFirstPoint(begin + pointOffset));
         addPoint(i * kSegment, volumes[i]);
     }
     return result;

@@ -63,7 +63,7 @@ private:
         return product > 0 ? std::min(product, kLoudest) : 0;
     }
     PlaybackProperty *timelineGain() const; // the property through which curves on the timeline fade the instrument
-    ZIRK_RESULT scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isFadeScheduled);
+    ZIRK_RESULT addTimelineFadePoints(ZIRK::ChannelControl &target, ClockTime firstPoint, bool *hasTimelineFade);
     ClockTime eventToParentClock(ClockTime eventClock) const;
 
     // Factors of the volume: the instrument's own volume, fades by curves on the event's timeline, and the fade of a

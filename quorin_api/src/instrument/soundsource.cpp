@@ -48,7 +48,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
         ZIRK_TRY(mParent.group->getDSPClock(&mParentClock, nullptr));
     else
         mParentClock = mParent.track->clock();
-    mHasWaitedForData |= mParentClock > previousClock;
+    mHasWaitedToStart |= mParentClock > previousClock;
     return ZIRK_OK;
 }
 
@@ -58,7 +58,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 {
     ZIRK_ASSERT_TEXT(mSourceState == SourceState::Stopped, "mSoundSourceState == Stopped", ZIRK_ERR_INTERNAL_FAULT);
     mStartSettings = start;
-    mEnd.request(start.stopClock, isCutAtStop());
+    mEnd.requestStop(start.stopClock, isCutAtStop());
     mSourceState = SourceState::Loading;
     ZIRK_TRY(beginLoad());
     return startChannelIfReady();
@@ -203,12 +203,13 @@ bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
 bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
 {
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
-    const Ticks lateness = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), maxLateness = kTicksPerSecond / 2;
+    const Ticks lateness = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)),
+                allowedOverlap = kTicksPerSecond / 2;
     const auto isOwnClip = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
     const auto ownClip = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwnClip);
-    if (mIsPlaylistChild || lateness <= maxLateness || ownClip == timeline.triggered().end())
+    if (mIsPlaylistChild || lateness <= allowedOverlap || ownClip == timeline.triggered().end())
         return false;
-    const uint64_t lateEnd = ownClip->end() + lateness - maxLateness;
+    const uint64_t lateEnd = ownClip->end() + lateness - allowedOverlap;
     const auto anyClipBeginsBetween = [&](uint64_t from, uint64_t to)
     {
         const auto beginsBetween = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
@@ -232,7 +233,7 @@ bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
 // waited for its data: such a sound is late only if the clock of its start has already passed.
 ClockTime SoundSourceInstrumentInstance::clocksUntilMixerReacts() const
 {
-    return mHasWaitedForData && !mCore.mEngine->mMixesInUpdate ? mEvent.scheduleDelay(Change::Cut) : 0;
+    return mHasWaitedToStart && !mCore.mEngine->mMixesInUpdate ? mEvent.scheduleDelay(Change::Cut) : 0;
 }
 
 // Whether the mixer may pass the sound's start before the commands of this pass reach it.
@@ -272,13 +273,13 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const uint64_t sample = sampleAt(mStartSettings.offset);
     mClocksPastEnd = clocksPastEnd(sample);
     if (mStartSettings.loopCount == kEndless)
-        return !mEnd.requestedClock() || mStart < mEnd.requestedClock();
+        return !mEnd.requestedStop() || mStart < mEnd.requestedStop();
     return mInfo.length == 0 || sample < SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
 }
 
 bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 {
-    return mSourceState == SourceState::Playing && mStartSettings.loopCount == kEndless && !mEnd.requestedClock() &&
+    return mSourceState == SourceState::Playing && mStartSettings.loopCount == kEndless && !mEnd.requestedStop() &&
            mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect &&
            (mResource->isDataAvailable() || mResource->canRetryLoad());
 }
@@ -321,7 +322,7 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
 ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 {
     float audibility = 0;
-    if (mEnd.requestedClock() && mParentClock >= mEnd.requestedClock())
+    if (mEnd.requestedStop() && mParentClock >= mEnd.requestedStop())
         cancel();
     else if (mEvent.isClockStopped() || mParent.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mRetryClock = 1; // the next pass tries again. 0 would mean that the loop has never stopped
@@ -365,9 +366,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         cancel();
     }
     else if (mSourceState == SourceState::Playing && mState == State::Stopping &&
-             !(mEnd.stopClock() && mParentClock >= mEnd.stopClock()))
+             !(mEnd.actualStop() && mParentClock >= mEnd.actualStop()))
     {
-        if (mParentClock >= mEnd.requestedClock() && mResource->isReadyToStop())
+        if (mParentClock >= mEnd.requestedStop() && mResource->canEndEffectNow())
             cancel();
         else
             ZIRK_TRY(playToOwnEnd());
@@ -381,9 +382,9 @@ bool SoundSourceInstrumentInstance::isPlaying()
            (mSourceState == SourceState::Missed && mParentClock < mStart);
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::notifyHost(uint32_t callback)
+ZIRK_RESULT SoundSourceInstrumentInstance::notifyHost(uint32_t callbackType)
 {
-    return mEvent.fireCallback(callback, mInfo.sound);
+    return mEvent.fireCallback(callbackType, mInfo.sound);
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
@@ -403,10 +404,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
     if (mSuccessorStart > mParentClock)
     {
         const ClockTime cutClock = std::exchange(mSuccessorStart, 0) + kFadeClocks;
-        if (!mEnd.isCut() || mEnd.requestedClock() > cutClock)
-            mEnd.request(cutClock, true);
+        if (!mEnd.isCut() || mEnd.requestedStop() > cutClock)
+            mEnd.requestStop(cutClock, true);
     }
-    const bool hasTimeToFade = mEnd.requestedClock() > mParentClock + kFadeClocks;
+    const bool hasTimeToFade = mEnd.requestedStop() > mParentClock + kFadeClocks;
     return mEnd.isCut() && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
 }
 
@@ -481,7 +482,7 @@ void SoundSourceInstrumentInstance::calculateEnd()
 // present repetition.
 ZIRK_RESULT SoundSourceInstrumentInstance::playToOwnEnd()
 {
-    if (mStartSettings.loopCount == kEndless && mParentClock >= mEnd.requestedClock())
+    if (mStartSettings.loopCount == kEndless && mParentClock >= mEnd.requestedStop())
     {
         mStartSettings.loopCount = 0; // the last repetition of the loop has begun
         mEnd.invalidate();
@@ -500,9 +501,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool cut
     else if (mStartSettings.loopCount == kEndless && hasBeenHeard())
         clock =
             std::max(clock, mParentClock + (mCore.mEngine->mMixesInUpdate ? 0 : mEvent.scheduleDelay(Change::Seek)));
-    if (mEnd.requestedClock() && mEnd.requestedClock() <= clock && isCut == mEnd.isCut())
+    if (mEnd.requestedStop() && mEnd.requestedStop() <= clock && isCut == mEnd.isCut())
         return ZIRK_OK;
-    mEnd.request(clock, isCut);
+    mEnd.requestStop(clock, isCut);
     ZIRK_TRY(setDelaysIfReady());
     if (!isCut && clock)
         mState = State::Stopping;
@@ -511,24 +512,25 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool cut
 
 bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
 {
-    if (mEnd.requestedClock() <= clock)
+    if (mEnd.requestedStop() <= clock)
         return false;
-    mEnd.request(0, false);
+    mEnd.requestStop(0, false);
     mState = State::Playing;
     // The new volume points remove the fade-out that was planned for the old end.
     return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset)
+ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *successor,
+                                                                  Ticks successorOffset)
 {
-    const ClockTime stop = mEnd.stopClock();
+    const ClockTime stop = mEnd.actualStop();
     if (!mChannel || !mEnd.isCutBeforeNaturalEnd())
         return ZIRK_OK;
-    const uint64_t sample = sampleAt(saturate<Ticks>(double(offset) * playbackSpeed()));
-    const bool needsNoFade = mEnd.isRequestAtLoopEnd() &&
-                             SoundTiming::atOffset(mInfo, sample, kEndless).position == 0 && next &&
-                             startsAtSameLevel(*next);
-    if (offset == 0 && !needsNoFade)
+    const uint64_t successorSample = sampleAt(saturate<Ticks>(double(successorOffset) * playbackSpeed()));
+    const bool needsNoFade = mEnd.isStopAtLoopEnd() &&
+                             SoundTiming::atOffset(mInfo, successorSample, kEndless).position == 0 && successor &&
+                             startsAtSameLevel(*successor);
+    if (successorOffset == 0 && !needsNoFade)
         return ZIRK_OK;
     ZIRK_TRY(ignoreIfEnded(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
     if (needsNoFade)
@@ -536,7 +538,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const Instrume
         mEnd.skipFade();
         return ZIRK_OK;
     }
-    mEnd.request(stop + kFadeClocks, true);
+    mEnd.requestStop(stop + kFadeClocks, true);
     return setDelaysIfReady();
 }
 
@@ -558,12 +560,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
         return ZIRK_OK;
     // This function runs when the channel starts. Only a calculation at that moment is exact.
     calculateEnd();
-    if (mEnd.isCut() && mEnd.requestedClock() < mStart)
+    if (mEnd.isCut() && mEnd.requestedStop() < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
                  "Invalid delays: startDelay = %llu, endDelay = %llu\n", (unsigned long long)mStart,
-                 (unsigned long long)mEnd.requestedClock());
-        mEnd.request(mStart, true);
+                 (unsigned long long)mEnd.requestedStop());
+        mEnd.requestStop(mStart, true);
     }
     ZIRK_TRY(ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true)));
     return fadeOutAtStop();
@@ -573,14 +575,14 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 // planned, it also ends later.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
-    const bool endsByItself = !mEnd.isCut() && mStartSettings.loopCount != kEndless && !mEnd.isNaturalEndAtRequest();
-    const ClockTime stop = endsByItself ? 0 : mEnd.stopClock();
+    const bool endsByItself = !mEnd.isCut() && mStartSettings.loopCount != kEndless && !mEnd.endsNaturallyAtStop();
+    const ClockTime stop = endsByItself ? 0 : mEnd.actualStop();
     return mSuccessorStart && (!stop || mSuccessorStart < stop) ? mSuccessorStart : stop;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
 {
-    return mEnd.needsFade() ? ignoreIfEnded(mChannel->setFadePointRamp(mEnd.stopClock(), 0)) : ZIRK_OK;
+    return mEnd.needsFade() ? ignoreIfEnded(mChannel->setFadePointRamp(mEnd.actualStop(), 0)) : ZIRK_OK;
 }
 
 EndTime SoundSourceInstrumentInstance::getEndTime()
@@ -590,7 +592,7 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     if (!mChannel || mSourceState == SourceState::Loading)
         return {EndTime::Unknown, 0};
     calculateEnd();
-    if (!mEnd.requestedClock() && (mStartSettings.loopCount == kEndless || !mResource->isFinite()))
+    if (!mEnd.requestedStop() && (mStartSettings.loopCount == kEndless || !mResource->isFinite()))
         return {EndTime::Never, 0};
     return mEnd.endTime();
 }

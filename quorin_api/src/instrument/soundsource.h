@@ -17,10 +17,10 @@ public:
     void setResource(Owned<PlayedResource> resource) { mResource = std::move(resource); }
 
     ZIRK::Channel *channel() const override { return mChannel; }
-    ClockTime getStopTime() const override { return mEnd.stopClock(); }
+    ClockTime getStopTime() const override { return mEnd.actualStop(); }
     ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
-    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset) override;
+    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks successorOffset) override;
     ZIRK_RESULT fadeOut(bool exceptReleasing) override;
     EndTime getEndTime() override;
     ZIRK_RESULT endWhereSuccessorBegins(ClockTime clock) override;
@@ -88,7 +88,7 @@ private:
     double clocksPerSample() const;        // at the present pitch; 0 if the pitch is 0
     uint64_t sampleAt(Ticks offset) const; // converts an offset to a sample of the sound, at its original pitch
     SoundTiming currentTiming();
-    ZIRK_RESULT notifyHost(uint32_t callback);
+    ZIRK_RESULT notifyHost(uint32_t callbackType);
 
     Owned<PlayedResource> mResource;
     ZIRK::Channel *mChannel = nullptr;
@@ -98,7 +98,7 @@ private:
     // How the sound begins: loop count and offsets, including the offsets that the instrument adds. If the sound starts
     // late, its offset grows. When an endless loop is stopped, its loop count becomes 0.
     InstrumentStart mStartSettings;
-    bool mHasWaitedForData = false; // time has passed since the start was requested, for example to load the data
+    bool mHasWaitedToStart = false; // time has passed since the start was requested, for example to load the data
     ClockTime mSeekClock = 0;       // when the channel was told to seek to its start offset; 0: not yet
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end of the sound

@@ -31,22 +31,21 @@ uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
 
 void SoundEnd::calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample)
 {
-    const bool isKnown = info.length != 0 && clocksPerSample > 0;
+    const bool isEndKnown = info.length != 0 && clocksPerSample > 0;
     mIsCalculated = true;
     mClocksPerSample = clocksPerSample;
-    mEarliestEnd = isKnown ? clock + double(timing.samplesLeft(info)) * clocksPerSample : kNever;
+    mEarliestEnd = isEndKnown ? clock + double(timing.samplesLeft(info)) * clocksPerSample : kNever;
     mLoopEnd = mEarliestEnd - (double(info.length) - info.loopEnd - 1) * clocksPerSample;
-    mLoopClocks = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
+    mLoopClocks = isEndKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
 }
 
 double SoundEnd::naturalEnd() const
 {
     if (mLoopClocks == 0)
         return mEarliestEnd;
-    if (!mRequestedClock || mIsCut)
+    if (!mRequestedStop || mIsCut)
         return kNever;
-    return mEarliestEnd +
-           std::max(std::ceil((double(mRequestedClock) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
+    return mEarliestEnd + std::max(std::ceil((double(mRequestedStop) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
 }
 
 constexpr double kNegligible = 1e-3; // fraction of a sample
@@ -60,36 +59,36 @@ static ClockTime clockAfter(double end)
 // The largest difference between the end of a sound and the end of its clip, in samples, if the sound fills the clip
 // exactly. A clip ends on a whole tick, so the two ends may differ by half a tick. The end of the clip is also rounded
 // down to a whole sample. If the sound then ends a sample too early, the channel repeats its last frame.
-constexpr ClockTime kRounding = 2;
+constexpr ClockTime kMaxRoundingError = 2;
 
-bool SoundEnd::isNaturalEndAtRequest() const
+bool SoundEnd::endsNaturallyAtStop() const
 {
     const ClockTime end = clockAfter(naturalEnd());
-    return mRequestedClock && end + 1 >= mRequestedClock && end <= mRequestedClock + kRounding;
+    return mRequestedStop && end + 1 >= mRequestedStop && end <= mRequestedStop + kMaxRoundingError;
 }
 
-ClockTime SoundEnd::stopClock() const
+ClockTime SoundEnd::actualStop() const
 {
-    if (!mRequestedClock || mIsCut || isNaturalEndAtRequest())
-        return mRequestedClock;
+    if (!mRequestedStop || mIsCut || endsNaturallyAtStop())
+        return mRequestedStop;
     const double end = naturalEnd();
-    return end == kNever ? 0 : std::max(mRequestedClock, clockAfter(end));
+    return end == kNever ? 0 : std::max(mRequestedStop, clockAfter(end));
 }
 
 bool SoundEnd::isCutBeforeNaturalEnd() const
 {
-    return isCut() && clockAfter(naturalEnd()) > mRequestedClock + kRounding;
+    return isCut() && clockAfter(naturalEnd()) > mRequestedStop + kMaxRoundingError;
 }
 
-bool SoundEnd::isRequestAtLoopEnd() const
+bool SoundEnd::isStopAtLoopEnd() const
 {
-    const double clocksAfterLoopEnd = double(mRequestedClock) - mLoopEnd;
-    return mLoopClocks > 0 && clocksAfterLoopEnd >= -double(kRounding) &&
-           std::fabs(std::remainder(clocksAfterLoopEnd, mLoopClocks)) <= kRounding;
+    const double clocksAfterLoopEnd = double(mRequestedStop) - mLoopEnd;
+    return mLoopClocks > 0 && clocksAfterLoopEnd >= -double(kMaxRoundingError) &&
+           std::fabs(std::remainder(clocksAfterLoopEnd, mLoopClocks)) <= kMaxRoundingError;
 }
 
 EndTime SoundEnd::endTime() const
 {
-    const double end = isCut() ? std::min(naturalEnd(), double(mRequestedClock)) : naturalEnd();
+    const double end = isCut() ? std::min(naturalEnd(), double(mRequestedStop)) : naturalEnd();
     return end == kNever ? EndTime{EndTime::Unknown} : EndTime::at(end);
 }

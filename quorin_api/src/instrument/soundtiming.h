@@ -26,14 +26,14 @@ class SoundEnd
 {
 public:
     // Requests an end at `clock`, or removes the request if `clock` is 0.
-    void request(ClockTime clock, bool cutsOff)
+    void requestStop(ClockTime clock, bool cutsOff)
     {
-        mRequestedClock = clock;
+        mRequestedStop = clock;
         mIsCut = cutsOff;
         mSkipsFade = false;
     }
-    ClockTime requestedClock() const { return mRequestedClock; } // 0: no end is requested
-    bool isCut() const { return mRequestedClock && mIsCut; }
+    ClockTime requestedStop() const { return mRequestedStop; } // 0: no end is requested
+    bool isCut() const { return mRequestedStop && mIsCut; }
 
     // Calculates the sound's own end from its position at a clock. `clocksPerSample` is 0 if the pitch is 0. While the
     // sound plays, its position is rounded to whole samples. So the result is only exact if it is calculated when the
@@ -45,11 +45,11 @@ public:
 
     // Whether the sound ends by itself at the requested end, apart from rounding. If the sound is a sample or two
     // longer, these samples are dropped, because the next sound plays there.
-    bool isNaturalEndAtRequest() const;
+    bool endsNaturallyAtStop() const;
     // The clock at which the channel stops; 0: not yet known, or never.
-    ClockTime stopClock() const;
+    ClockTime actualStop() const;
     bool isCutBeforeNaturalEnd() const;
-    bool isRequestAtLoopEnd() const;       // the requested end is also the end of a repetition of the endless loop
+    bool isStopAtLoopEnd() const;          // the requested end is also the end of a repetition of the endless loop
     void skipFade() { mSkipsFade = true; } // called if the next sound continues this one at the same level
     bool needsFade() const { return isCutBeforeNaturalEnd() && !mSkipsFade; }
     // Returns when the next sound may follow: EndTime::Unknown if the end is not known yet, or if the sound never ends.
@@ -59,10 +59,10 @@ private:
     static constexpr double kNever = std::numeric_limits<double>::infinity();
     double naturalEnd() const; // the clock at which the sound ends if it isn't cut off
 
-    ClockTime mRequestedClock = 0; // 0: no end is requested
-    bool mIsCut = false;           // the sound is cut off at the requested end
-    bool mSkipsFade = false;       // the sound is cut off without a fade-out
-    bool mIsCalculated = false;    // the following values are valid
+    ClockTime mRequestedStop = 0; // 0: no end is requested
+    bool mIsCut = false;          // the sound is cut off at the requested end
+    bool mSkipsFade = false;      // the sound is cut off without a fade-out
+    bool mIsCalculated = false;   // the following values are valid
     double mClocksPerSample = 0;
     // The clock at which the sound ends by itself. An endless loop ends there if its present repetition is the last
     // one.

@@ -373,7 +373,7 @@ public:
         return (*channel)->setPriority(priority);
     }
     bool isFinite() const override { return mEffect->isFinite(); }
-    bool isReadyToStop() const override
+    bool canEndEffectNow() const override
     {
         bool isIdle = false;
         return !isFinite() || (mEffect->dsp()->getIdle(&isIdle) == ZIRK_OK && isIdle);

@@ -60,7 +60,7 @@ public:
     virtual bool isFinite() const { return true; }
     // Only for effects, after the instrument was stopped: whether the channel can end now. An effect whose sound ends
     // by itself first plays to this end.
-    virtual bool isReadyToStop() const { return false; }
+    virtual bool canEndEffectNow() const { return false; }
     // Whether this is a programmer sound that the host has created from `memory`, and that still needs this memory.
     virtual bool readsFromMemory(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; } // the ID of the waveform; 0 for programmer sounds and effects
