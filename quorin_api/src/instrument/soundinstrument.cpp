@@ -54,7 +54,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
         mVolumeClock = eventToParentClock(changeClock);
         return applyVolume();
     case PropertyIndex::Gain:
-        mHasFadeIn |= value != 1;
+        mHasFadeIn |= value != 1; // curves on the timeline fade the instrument with this property
         mGain = value;
         mVolumeClock = eventToParentClock(changeClock);
         return applyVolume();
@@ -78,6 +78,7 @@ ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
     return std::exchange(mFadeVolume, volume) == volume ? ZIRK_OK : applyVolume();
 }
 
+// `is3D`: the instrument has a 3D position of its own.
 void SoundInstrumentInstance::setPositioned(bool is3D)
 {
     if (std::exchange(mIs3D, is3D) != is3D)
@@ -122,7 +123,8 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         ZIRK_TRY(ignoreIfEnded(target.setFadePointRamp(rampEnd, volume)));
         ZIRK_TRY(addTimelineFadePoints(target, rampEnd, &hasTimelineFade));
         // A volume that changes in each pass gets a ramp that lasts until the next pass, because short ramps would be
-        // heard as a flutter. After a pass without a change, a short ramp is enough.
+        // heard as a flutter. After a pass without a change, a short ramp is enough. deltaTime(false) is the time
+        // between the last two passes, in seconds.
         const auto clocksPerPass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sincePreviousChange =
             previousChange > audibleStart && previousChange < changeClock ? changeClock - previousChange : 0;
@@ -225,7 +227,7 @@ ZIRK_RESULT SoundInstrumentInstance::addTimelineFadePoints(ZIRK::ChannelControl 
     *hasTimelineFade = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
     if (!*hasTimelineFade)
         return result;
-    gain->markUndelivered();
+    gain->markUndelivered(); // so the next pass sets the volume again, even if it hasn't changed
     addPoint(0, volumes[0]);
     for (ClockTime i = 1; i < std::size(volumes); ++i)
     {

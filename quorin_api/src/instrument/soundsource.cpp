@@ -1,6 +1,10 @@
-// Plays one sound on one channel. The parent of the sound is the track or playlist that it plays into. All clocks are
-// those of the parent's channel group, unless stated otherwise. The successor is the instrument that begins where the
-// sound ends.
+// Plays one sound on one channel: a waveform, a sound that the host provides, or an effect that generates sound. The
+// sound's parent is the track or playlist that it plays into. All clocks are those of the parent's channel group,
+// unless stated otherwise. The successor is the instrument that begins where the sound ends.
+//
+// The channel is told in advance when to start and to stop. scheduleDelay() returns the smallest number of clocks
+// between the present and such a change. A sound that isn't loaded in time starts late. At a stop, a sound is either
+// cut off, or it plays to its own end. SoundEnd calculates both.
 #include "instrument/soundsource.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -66,6 +70,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 
 ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
 {
+    // If several banks contain the sound, it is loaded from the bank of the event that the host has started.
     ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().bankTag()));
     waitIfOffline();
     return ZIRK_OK;
@@ -117,7 +122,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         if (seekResult == ZIRK_ERR_NOT_YET_READY)
             return ZIRK_OK;
         ZIRK_TRY(seekResult);
-        mSeekClock = std::max<ClockTime>(mParentClock, 1);
+        mSeekClock = std::max<ClockTime>(mParentClock, 1); // 0 would mean that the channel hasn't been told to seek
         waitIfOffline();
         if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&isReady) == ZIRK_OK && !isReady)
             return ZIRK_OK; // the stream still seeks in the background: a later update starts the channel
@@ -152,9 +157,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
     return ZIRK_OK;
 }
 
-// Returns by how many clocks the position `sample` lies after the end of the sound; 0 if it doesn't. The result is not
-// more than the time that has passed since the sound should have begun. The instrument's own start offsets don't count,
-// because no time passes on the timeline while they are skipped.
+// Returns by how many clocks the position `sample` lies after the end of the sound, or 0 if it doesn't. If the sound
+// should start there, its successor skips as much of its own sound. The result is limited to the time by which this
+// sound starts late. Start offsets that belong to the instrument don't make a sound late.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
     const uint64_t length = SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
@@ -193,7 +198,7 @@ bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
         return false;
     for (const InstrumentInstanceManager *manager : {&mEvent.triggeredInstruments(), &mEvent.timeLockedInstruments()})
         for (const InstrumentInstance *other : manager->instances())
-            if (other != this && other->mEventStart == mEventStart && other->track())
+            if (other != this && other->mEventStart == mEventStart && other->track()) // commands have no track
                 return true;
     return false;
 }
@@ -216,7 +221,7 @@ bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), beginsBetween);
     };
     // Whether the timeline will jump, for example at the end of a loop, to a sound that begins before this late sound
-    // has ended.
+    // has ended. If the transition has a timeline of its own (a length), that timeline plays first.
     const auto jumpsToNextSound = [&](const TransitionRegion &region)
     {
         const uint64_t jumpPosition = std::max<uint64_t>(region.mStart, ownClip->end());
@@ -229,8 +234,8 @@ bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), jumpsToNextSound);
 }
 
-// Returns how many clocks the mixer may still play before the commands of this pass reach it. 0 for a sound that hasn't
-// waited for its data: such a sound is late only if the clock of its start has already passed.
+// Returns how many clocks the mixer may still play before the commands of this pass reach it. Returns 0 if the start
+// was requested in this pass: such a sound is late only if the clock of its start has already passed.
 ClockTime SoundSourceInstrumentInstance::clocksUntilMixerReacts() const
 {
     return mHasWaitedToStart && !mCore.mEngine->mMixesInUpdate ? mEvent.scheduleDelay(Change::Cut) : 0;
@@ -265,9 +270,11 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
                     seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), clocksUntilMixerReacts());
-    // The mixer can't have passed this clock before it gets the start, even if the host has set a short schedule delay.
+    // The channel must seek again, which may take as long as the last time. The mixer can't pass the new start before
+    // the commands of this pass reach it, even if the host has set a short schedule delay.
     const ClockTime start = mParentClock + seekDuration + startDelay;
     const auto missedClocks = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
+    // Converts the clocks to ticks, and rounds up. (MixerRate::toTicks rounds down.)
     mStartSettings.offset = addTicks(mStartSettings.offset, TimelineAnchor{}.positionAt(missedClocks, mCore.mRate));
     mStart = start;
     const uint64_t sample = sampleAt(mStartSettings.offset);
@@ -300,7 +307,7 @@ void SoundSourceInstrumentInstance::retryLoopLater()
 }
 
 // Whether there is a channel for a loop that has lost its own. The loop may take a free channel immediately. It may
-// steal a channel only after a pause, and not from a sound of higher priority.
+// steal the channel of another sound only from mRetryClock on, and not if that sound has a higher priority.
 bool SoundSourceInstrumentInstance::canGetChannel() const
 {
     const SystemCore &engine = *mCore.mEngine;
@@ -348,7 +355,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     // Either the loop's channel was stolen, or its bank was unloaded while another bank still has the same sample data.
     if (!mIsPlaying && isUnfinishedLoop())
     {
-        mCore.mLostLoops += mResource->isDataAvailable();
+        mCore.mLostLoops += mResource->isDataAvailable(); // the log reports how many loops have lost their channel
         retryLoopLater();
     }
     if (mSourceState == SourceState::Playing)
@@ -368,6 +375,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     else if (mSourceState == SourceState::Playing && mState == State::Stopping &&
              !(mEnd.actualStop() && mParentClock >= mEnd.actualStop()))
     {
+        // An effect that never falls silent is ended at the stop, any other effect when it has fallen silent.
         if (mParentClock >= mEnd.requestedStop() && mResource->canEndEffectNow())
             cancel();
         else
@@ -416,7 +424,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
     const float currentVolume = volume();
     if (!mChannel || mSourceState != SourceState::Playing)
     {
-        // Of all volumes whose clock has passed, only the last one is needed.
+        // The channel gets these volumes when it starts. Of all volumes whose clock has passed, only the last one is
+        // needed.
         while (mPendingVolumes.count() > 1 && mPendingVolumes[1].clock < mParentClock)
             mPendingVolumes.removeAt(0);
         if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeClock)
@@ -464,7 +473,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
     return ignoreIfEnded(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
 }
 
-// --- The end of the sound; see SoundEnd. Effects that don't end by themselves are always cut off.
+// --- The end of the sound. Each stop cuts off an effect that would never fall silent.
 
 bool SoundSourceInstrumentInstance::isCutAtStop() const
 {
@@ -549,7 +558,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool exceptReleasing)
     if (std::exchange(mHasReportedSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
     if (mChannel)
-        return ignoreIfEnded(mChannel->setMute(true));
+        return ignoreIfEnded(mChannel->setMute(true)); // the mixer fades to silence within a block
     cancel();
     return ZIRK_OK;
 }
@@ -558,7 +567,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    // This function runs when the channel starts. Only a calculation at that moment is exact.
+    // The first call comes when the channel starts. The end must be calculated then: later, the position of the sound
+    // is only known in whole samples.
     calculateEnd();
     if (mEnd.isCut() && mEnd.requestedStop() < mStart)
     {
@@ -571,8 +581,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     return fadeOutAtStop();
 }
 
-// Returns the clock at which the mixer stops the channel. 0 for a sound that ends by itself: if it has begun later than
-// planned, it also ends later.
+// Returns the clock at which the mixer stops the channel. Returns 0 for a sound that ends by itself, because the sound
+// ends later than calculated if it has begun later than planned.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
     const bool endsByItself = !mEnd.isCut() && mStartSettings.loopCount != kEndless && !mEnd.endsNaturallyAtStop();
@@ -587,7 +597,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
 
 EndTime SoundSourceInstrumentInstance::getEndTime()
 {
-    if (mClocksPastEnd > 0 || mSourceState == SourceState::Missed)
+    if (mClocksPastEnd > 0 || mSourceState == SourceState::Missed) // nothing of the sound is left at its start
         return {EndTime::Known, mStart, -mClocksPastEnd};
     if (!mChannel || mSourceState == SourceState::Loading)
         return {EndTime::Unknown, 0};
@@ -598,7 +608,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
 }
 
 // The sound may end between two samples of the mixer. The second of these samples then belongs to the successor, so the
-// channel stops before this sample. A sound that is longer, as in a scatterer, continues to play.
+// channel stops before this sample. A sound that is longer continues to play: some playlists start their entries at
+// random times, so that they overlap.
 ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (!getEndTime().isNoLaterThan(clock))
@@ -607,7 +618,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
-// The channel fades out. It needs no sample data any more when this function returns, so they may be freed immediately.
+// The mixer fades out a continuation of the last samples that it has played (see dspi_declick.cpp). So the sample data
+// may be freed as soon as this function returns.
 void SoundSourceInstrumentInstance::cutChannel()
 {
     SystemLockScope scope;

@@ -88,7 +88,7 @@ private:
     double clocksPerSample() const;        // at the present pitch; 0 if the pitch is 0
     uint64_t sampleAt(Ticks offset) const; // converts an offset to a sample of the sound, at its original pitch
     SoundTiming currentTiming();
-    ZIRK_RESULT notifyHost(uint32_t callbackType);
+    ZIRK_RESULT notifyHost(uint32_t callbackType); // SOUNDPLAYED or SOUNDSTOPPED
 
     Owned<PlayedResource> mResource;
     ZIRK::Channel *mChannel = nullptr;
@@ -96,9 +96,9 @@ private:
     ResourceInfo mInfo;      // empty until the sound is loaded
     SourceState mSourceState = SourceState::Stopped;
     // How the sound begins: loop count and offsets, including the offsets that the instrument adds. If the sound starts
-    // late, its offset grows. When an endless loop is stopped, its loop count becomes 0.
+    // late, the offset grows. When an endless loop is stopped, the loop count becomes 0.
     InstrumentStart mStartSettings;
-    bool mHasWaitedToStart = false; // time has passed since the start was requested, for example to load the data
+    bool mHasWaitedToStart = false; // the clock has moved since the start was requested, for example during loading
     ClockTime mSeekClock = 0;       // when the channel was told to seek to its start offset; 0: not yet
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end of the sound

@@ -1,5 +1,6 @@
-// Calculates how long a sound lasts, and when it ends. On a timeline, a sound should fill its clip, which is the span
-// from its start to its planned end.
+// Calculates how long a sound lasts, and when it ends. Positions and lengths are in samples of the sound. Clocks are in
+// output samples of the mixer, and `clocksPerSample` converts from one to the other. On a timeline, a sound should fill
+// its clip, which is the span from its start to its planned end.
 #include "instrument/soundtiming.h"
 #include "model/instrument.h"
 #include "runtime/convert.h"
@@ -45,6 +46,7 @@ double SoundEnd::naturalEnd() const
         return mEarliestEnd;
     if (!mRequestedStop || mIsCut)
         return kNever;
+    // The endless loop finishes the repetition that plays at the requested stop.
     return mEarliestEnd + std::max(std::ceil((double(mRequestedStop) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
 }
 
