@@ -217,7 +217,7 @@ TEST(Models, ReadTheFieldsThatAllKindsOfInstrumentsHave)
     EXPECT_EQ(waveform->mOutput.bus, guid(8));
     EXPECT_EQ(waveform->mOutput.speakerMode, 3u);
     EXPECT_EQ(waveform->mLoopCount, InstrumentModel::kEndless);
-    EXPECT_EQ(waveform->mFlags, InstrumentModel::Cut);
+    EXPECT_EQ(waveform->mFlags, InstrumentModel::CutAtStop);
     EXPECT_EQ(waveform->mMaximumDelayMs, 20.0f);
     EXPECT_EQ(waveform->mAutoPitchReference, 3.0f);
     EXPECT_EQ(waveform->mAutoPitchAtMinimum, 0.5f);

@@ -150,7 +150,7 @@ bool isEndless(const InstrumentModel &instrument)
         return silence->mLengthMs < 0;
     // A scatterer starts sounds at random intervals.
     const auto *scatterer = modelAs<const ScattererInstrumentModel>(&instrument);
-    return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kEndlessCount;
+    return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kUnlimitedSpawnCount;
 }
 
 // Returns a cached answer. `validFlag` is set if the cache contains the answer, and `answerFlag` is the answer. If the

@@ -114,11 +114,11 @@ void ResourceLoader::acquireIdleSample(SampleInstance &sample)
     mUsedBytes += sample.mBytes;
 }
 
-ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool allowIdle)
+ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool mayStayLoaded)
 {
     {
         const CritScope lock(mLock);
-        if (allowIdle && sample.mState == LoadState::Completed && sample.mBytes <= mMaxIdleBytes)
+        if (mayStayLoaded && sample.mState == LoadState::Completed && sample.mBytes <= mMaxIdleBytes)
         {
             sample.mState = LoadState::Idle;
             mIdleSamples.pushBack(&sample);

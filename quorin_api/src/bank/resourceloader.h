@@ -45,7 +45,7 @@ private:
     ZIRK_RESULT queueSample(SampleInstance &sample, const WaveformSource *source); // requests the load of the data
     void acquireIdleSample(SampleInstance &sample); // adds a reference, so that the sample isn't idle any more
     // Called when a sample has lost its last reference: makes it idle if allowed, or deletes it.
-    ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
+    ZIRK_RESULT releaseSample(SampleInstance &sample, bool mayStayLoaded);
     ZIRK_RESULT unloadSample(SampleInstance &sample);  // frees the data, but doesn't delete the object
     ZIRK_RESULT destroySample(SampleInstance &sample); // frees the data, and deletes the object
     // Does the work of the two functions above for a sample that isn't being loaded. Leaves `lock`.

@@ -28,11 +28,11 @@ const ZIRK_GUID &SampleInstance::waveform() const
     return mWaveformSamples.mID;
 }
 
-ZIRK_RESULT SampleInstance::removeReference(bool allowIdle)
+ZIRK_RESULT SampleInstance::removeReference(bool mayStayLoaded)
 {
     ZIRK_ASSERT_TEXT(mReferences > 0, "mRefCount > 0", ZIRK_ERR_INTERNAL_FAULT);
     if (--mReferences == 0)
-        ZIRK_TRY(mWaveformSamples.mLoader.releaseSample(*this, allowIdle));
+        ZIRK_TRY(mWaveformSamples.mLoader.releaseSample(*this, mayStayLoaded));
     return ZIRK_OK;
 }
 

@@ -35,7 +35,7 @@ public:
 
     SampleInstance(WaveformSamples &waveformSamples, const WaveformSource *source);
 
-    ZIRK_RESULT removeReference(bool allowIdle) override;
+    ZIRK_RESULT removeReference(bool mayStayLoaded) override;
     LoadingState getLoadingState() override;
     BankTag bankTag() const override { return mBankTag; }
     const ZIRK_GUID &waveform() const override; // the ID of the waveform
@@ -92,7 +92,7 @@ public:
 
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override; // the bank is being unloaded
     ZIRK_RESULT waveformSourceDestroyed() override;                       // the model is about to be deleted
-    void modelMoved(WaveformResourceModel &model) override { mModel = &model; }
+    void setModel(WaveformResourceModel &model) override { mModel = &model; }
 
 private:
     friend ResourceLoader;

@@ -157,7 +157,7 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
     ZIRK_TRY(innerEventGroup()->getDelay(&start, &end));
     if (end && end <= clock)
         return ZIRK_OK;
-    const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::Cut;
+    const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::CutAtStop;
     // If the cut is late, the event fades out while the next instrument already plays.
     const ClockTime stopClock = isCut ? earliestPossibleCut(clock) : clock;
     return mInnerEvent->setDelay(start, std::max(stopClock, start + 1), isCut, stopClock > clock ? kFadeClocks : 0);

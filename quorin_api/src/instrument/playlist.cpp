@@ -234,7 +234,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOf
         cancel();
         return ZIRK_OK;
     }
-    mIsCutAtStop = cutsOff || mModel.mFlags & InstrumentModel::Cut;
+    mIsCutAtStop = cutsOff || mModel.mFlags & InstrumentModel::CutAtStop;
     if (mIsCutAtStop)
         clock = earliestPossibleCut(clock);
     mPendingStop = clock;

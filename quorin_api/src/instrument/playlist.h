@@ -153,7 +153,7 @@ private:
     template <class Add> ZIRK_RESULT findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime);
     ZIRK_RESULT makeRoomForEntry(ClockTime localClock, bool *hasRoom);
     ZIRK_RESULT spawn(ClockTime parentClock); // chooses an entry, and starts it at `parentClock` if there is room
-    bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kEndlessCount; }
+    bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kUnlimitedSpawnCount; }
     bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; } // no further entry may start
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
 
@@ -164,6 +164,6 @@ private:
     // starts, and 1 is subtracted.
     double mSpawnRateSum = 0;
     float mSpawnRate = 100;  // percent
-    int32_t mSpawnCount = 0; // how many entries the scatterer starts; from kEndlessCount on: no limit
+    int32_t mSpawnCount = 0; // how many entries the scatterer starts; from kUnlimitedSpawnCount on: no limit
     int32_t mSpawned = 0;    // how many entries have been started
 };

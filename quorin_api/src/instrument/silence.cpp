@@ -14,7 +14,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     ZIRK_TRY(resetProperty(PropertyIndex::Length));
     mStop = start.stopClock;
     mIsPlaying = true;
-    mIsCutAtStop = mModel.mFlags & InstrumentModel::Cut;
+    mIsCutAtStop = mModel.mFlags & InstrumentModel::CutAtStop;
     const float pitch = getPitch();
     if (mLengthMs < 0 || pitch <= 0)
         return ZIRK_OK;
@@ -55,7 +55,7 @@ bool SilenceInstrumentInstance::cancelStop(ClockTime clock)
     if (mStop <= clock)
         return false;
     mStop = 0;
-    mIsCutAtStop = mModel.mFlags & InstrumentModel::Cut;
+    mIsCutAtStop = mModel.mFlags & InstrumentModel::CutAtStop;
     mState = State::Playing;
     return true;
 }

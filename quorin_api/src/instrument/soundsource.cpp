@@ -477,7 +477,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
 
 bool SoundSourceInstrumentInstance::isCutAtStop() const
 {
-    return mModel.mFlags & InstrumentModel::Cut || !mResource->isFinite();
+    return mModel.mFlags & InstrumentModel::CutAtStop || !mResource->isFinite();
 }
 
 void SoundSourceInstrumentInstance::calculateEnd()

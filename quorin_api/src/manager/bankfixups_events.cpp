@@ -350,7 +350,7 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
         modulator->mID = id;
         modulator->mTarget = parameter->mID;
         modulator->mTargetProperty = PropertyIndex::Value;
-        modulator->mTimeBase = ModulatorModel::TimeBase::Parent;
+        modulator->mTimeBase = ModulatorModel::TimeBase::MixerClock;
         modulator->mSeekOptions = hasSeparateSpeeds ? uint32_t(SeekModulatorModel::SeparateSpeeds) : 0;
         // The modulator's speeds are fractions of the property's range per second.
         modulator->mSeekSpeed = range > 0 ? speedUp / range : speedUp;

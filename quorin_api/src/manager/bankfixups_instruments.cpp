@@ -162,7 +162,7 @@ ZIRK_RESULT setCutFlagOfEndlessPlaylists(const OldBank &old)
                 return instrument && instrument->mLoopCount == InstrumentModel::kEndless;
             };
             if (std::any_of(playlist.mEntries.begin(), playlist.mEntries.end(), isEndless))
-                playlist.mFlags |= InstrumentModel::Cut;
+                playlist.mFlags |= InstrumentModel::CutAtStop;
         });
 }
 

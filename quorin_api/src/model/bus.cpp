@@ -33,7 +33,7 @@ void OutputRouting::serialize(BankStream &s)
     s.serialize(bus, speakerMode, word);
 }
 
-float *MixerStripModel::findValue(uint32_t index)
+float *MixerStripModel::findPropertyField(uint32_t index)
 {
     return index == PropertyIndex::Volume ? &mVolume : index == PropertyIndex::Pitch ? &mPitch : nullptr;
 }

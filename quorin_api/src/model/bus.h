@@ -58,7 +58,7 @@ public:
     DynamicArray<Ref<class VCAModel>> mVCAs; // the VCAs that control this bus or VCA
 
 protected:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
     void serializeLevels(BankStream &s); // volume, pitch, and the VCAs that control this strip
 };
 

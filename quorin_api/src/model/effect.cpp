@@ -7,7 +7,7 @@
 
 #include <cmath>
 
-float *EffectModel::findValue(uint32_t index)
+float *EffectModel::findPropertyField(uint32_t index)
 {
     switch (index)
     {
@@ -136,10 +136,10 @@ void EffectParameterValue::setValue(float value)
 
 // --- Units
 
-float *DSPEffectModel::findValue(uint32_t index)
+float *DSPEffectModel::findPropertyField(uint32_t index)
 {
     if (index < PropertyIndex::FirstGenericIndex)
-        return EffectModel::findValue(index);
+        return EffectModel::findPropertyField(index);
     const uint32_t parameterIndex = index - PropertyIndex::FirstGenericIndex;
     const bool isFloat = parameterIndex < uint32_t(mParameters.count()) &&
                          mParameters[int(parameterIndex)].mType == EffectParameterValue::Type::Float;
@@ -148,7 +148,7 @@ float *DSPEffectModel::findValue(uint32_t index)
 
 ZIRK_RESULT DSPEffectModel::setProperty(uint32_t index, float value)
 {
-    if (index < PropertyIndex::FirstGenericIndex || !findValue(index))
+    if (index < PropertyIndex::FirstGenericIndex || !findPropertyField(index))
         return EffectModel::setProperty(index, value);
     mParameters[int(index - PropertyIndex::FirstGenericIndex)].setValue(value);
     return ZIRK_OK;
@@ -299,9 +299,9 @@ ZIRK_RESULT getPluginHandle(ZIRK::System *system, const char *name, uint32_t *ha
 
 // --- Sends and side chains
 
-float *SendEffectModel::findValue(uint32_t index)
+float *SendEffectModel::findPropertyField(uint32_t index)
 {
-    return index == PropertyIndex::Volume ? &mLevel : EffectModel::findValue(index);
+    return index == PropertyIndex::Volume ? &mLevel : EffectModel::findPropertyField(index);
 }
 
 void SendEffectModel::serialize(BankStream &s)
@@ -317,9 +317,9 @@ void SendEffectModel::serialize(BankStream &s)
     serializeEffect(s);
 }
 
-float *SideChainEffectModel::findValue(uint32_t index)
+float *SideChainEffectModel::findPropertyField(uint32_t index)
 {
-    return index == PropertyIndex::Volume ? &mLevel : EffectModel::findValue(index);
+    return index == PropertyIndex::Volume ? &mLevel : EffectModel::findPropertyField(index);
 }
 
 void SideChainEffectModel::serialize(BankStream &s)
@@ -347,7 +347,7 @@ uint32_t SpectralSideChainEffectModel::downmix() const
     return mode != 0;
 }
 
-float *SpectralSideChainEffectModel::findValue(uint32_t index)
+float *SpectralSideChainEffectModel::findPropertyField(uint32_t index)
 {
     switch (index)
     {
@@ -358,7 +358,7 @@ float *SpectralSideChainEffectModel::findValue(uint32_t index)
     case PropertyIndex::AnalysisMaximum:
         return &mAnalysisMaximum;
     default:
-        return EffectModel::findValue(index);
+        return EffectModel::findPropertyField(index);
     }
 }
 

@@ -35,7 +35,7 @@ public:
     float mInputLevel = 0; // gain of the signal before it is processed, dB
 
 protected:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
     void serializeSpeakerMode(BankStream &s) { s.serializeBefore(91, mSpeakerMode); }
     void serializeBypass(BankStream &s); // banks before version 146 store only this flag of mFlags
     void serializeEffect(BankStream &s); // the chunks that all kinds of effects have at their end
@@ -144,7 +144,7 @@ public:
     bool mIsSideChainEnabled = false; // side chains are connected to the unit's side-chain input
 
 protected:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
     void serializeParameters(BankStream &s);
     // Binds each parameter to that of the unit (EffectParameterValue::bind), and adds parameters that the bank doesn't
     // contain.
@@ -210,7 +210,7 @@ public:
     Ref<ReturnBusModel> mReturnBus;
 
 private:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };
 
 // Sends the signal of its bus to the side-chain inputs of other effects, and to modulators.
@@ -229,7 +229,7 @@ public:
     DynamicArray<Ref<class ModulatorModel>> mModulators; // the envelope followers that measure the signal
 
 private:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };
 
 // Analyses the spectrum of its bus for modulators.
@@ -252,5 +252,5 @@ public:
     DynamicArray<Ref<class ModulatorModel>> mModulators; // the modulators that react to the spectrum
 
 private:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };

@@ -15,15 +15,15 @@ enum Argument : uint8_t // bits 0 to 7 of an instruction. Below 0x10, the argume
     Stopping = 0x03, // whether the event is stopping
     Constant = 0x10,
     Parameter = 0x11,
-    ValueGroup = 0x12, // a group with a number as its result, up to the matching End
+    NumberGroup = 0x12, // a group with a number as its result, up to the matching End
     Range = 0x20,
     End = 0x30
 };
 
 enum Operation : uint8_t // bits 8 to 15 of an instruction
 {
-    Start = 0x00, // the argument becomes the new result
-    Not = 0x01,   // the negated argument becomes the new result
+    Set = 0x00, // the argument becomes the new result
+    Not = 0x01, // the negated argument becomes the new result
     And = 0x10,
     Or,
     Xor,
@@ -60,7 +60,7 @@ constexpr int instructionLength(uint32_t instruction)
     case True:
     case Group:
     case Stopping:
-    case ValueGroup:
+    case NumberGroup:
     case End:
         return 1;
     case Constant:
@@ -119,7 +119,7 @@ public:
             else
                 executeNumberInstruction(result);
         }
-        ZIRK_CHECK_TEXT(!result.isValue, "!isValue");
+        ZIRK_CHECK_TEXT(!result.isNumber, "!isValue");
         return result.boolean;
     }
 
@@ -128,8 +128,8 @@ private:
     struct GroupResult
     {
         bool boolean = true;
-        float value = 0;
-        bool isValue = true; // the result is `value`, not `boolean`
+        float number = 0;
+        bool isNumber = true; // the result is `value`, not `boolean`
     };
 
     bool evaluateBoolean(Argument argument)
@@ -141,14 +141,14 @@ private:
     static bool combineBooleans(GroupResult &result, Operation operation, bool argument)
     {
         bool &boolean = result.boolean;
-        if (operation != Start && operation != Not)
-            ZIRK_CHECK_TEXT(!result.isValue, "operation == EVALUATOR_OPERATION_NOP || operation == "
-                                             "EVALUATOR_OPERATION_NOT || !isValue");
+        if (operation != Set && operation != Not)
+            ZIRK_CHECK_TEXT(!result.isNumber, "operation == EVALUATOR_OPERATION_NOP || operation == "
+                                              "EVALUATOR_OPERATION_NOT || !isValue");
         else
-            result.isValue = false;
+            result.isNumber = false;
         switch (operation)
         {
-        case Start:
+        case Set:
             boolean = argument;
             break;
         case Not:
@@ -191,7 +191,7 @@ private:
         float number = 0;
         if (argument == Constant)
             number = std::bit_cast<float>(operands[0]);
-        else if (argument == ValueGroup)
+        else if (argument == NumberGroup)
             number = executeNumberGroup();
         else
         {
@@ -204,14 +204,14 @@ private:
                          "Parameter not found for evaluation, defaulting to 0.\n");
             }
         }
-        if (operation == Start)
+        if (operation == Set)
         {
-            result.value = number;
-            result.isValue = true;
+            result.number = number;
+            result.isNumber = true;
             return;
         }
-        ZIRK_CHECK_TEXT(result.isValue, "isValue");
-        applyNumber(result, operation, number);
+        ZIRK_CHECK_TEXT(result.isNumber, "isValue");
+        combineNumbers(result, operation, number);
     }
 
     // Like executeGroup, for a group whose result is a number.
@@ -224,49 +224,49 @@ private:
                 ++mNextWord;
             else
                 executeNumberInstruction(result);
-            ZIRK_CHECK_TEXT(result.isValue, "isValue");
+            ZIRK_CHECK_TEXT(result.isNumber, "isValue");
         }
         mNextWord += mNextWord < mProgramEnd; // skips the End
-        return result.value;
+        return result.number;
     }
 
     // Combines the result with a number. A comparison turns the result into a boolean.
-    static void applyNumber(GroupResult &result, Operation operation, float number)
+    static void combineNumbers(GroupResult &result, Operation operation, float argument)
     {
-        float &value = result.value;
+        float &number = result.number;
         const auto setResult = [&](bool boolean)
         {
             result.boolean = boolean;
-            result.isValue = false;
+            result.isNumber = false;
         };
         switch (operation)
         {
         case Equal:
-            return setResult(value == number);
+            return setResult(number == argument);
         case NotEqual:
-            return setResult(value != number);
+            return setResult(number != argument);
         case Greater:
-            return setResult(value > number);
+            return setResult(number > argument);
         case GreaterEqual:
-            return setResult(value >= number);
+            return setResult(number >= argument);
         case Less:
-            return setResult(value < number);
+            return setResult(number < argument);
         case LessEqual:
-            return setResult(value <= number);
+            return setResult(number <= argument);
         case Add:
-            value += number;
+            number += argument;
             break;
         case Subtract:
-            value -= number;
+            number -= argument;
             break;
         case Multiply:
-            value *= number;
+            number *= argument;
             break;
         case Minimum:
-            value = smaller(value, number);
+            number = smaller(number, argument);
             break;
         case Maximum:
-            value = larger(value, number);
+            number = larger(number, argument);
             break;
         default:
             break;
@@ -276,33 +276,33 @@ private:
     // Limits the result to a range, or turns it into a boolean: whether it lies in the range.
     static void applyRange(GroupResult &result, Operation operation, float minimum, float maximum)
     {
-        ZIRK_CHECK_TEXT(result.isValue, "isValue");
-        const float value = result.value;
+        ZIRK_CHECK_TEXT(result.isNumber, "isValue");
+        const float number = result.number;
         if (operation == Clamp)
         {
             ZIRK_CHECK_TEXT(minimum <= maximum, "min <= max");
-            result.value = value < minimum ? minimum : smaller(value, maximum);
+            result.number = number < minimum ? minimum : smaller(number, maximum);
             return;
         }
         switch (operation)
         {
         case InRange:
-            result.boolean = minimum <= value && value <= maximum;
+            result.boolean = minimum <= number && number <= maximum;
             break;
         case OutOfRange:
-            result.boolean = value < minimum || value > maximum;
+            result.boolean = number < minimum || number > maximum;
             break;
         case InRangeHalfOpen:
-            result.boolean = minimum <= value && value < maximum;
+            result.boolean = minimum <= number && number < maximum;
             break;
         case OutOfRangeHalfOpen:
-            result.boolean = value < minimum || value >= maximum;
+            result.boolean = number < minimum || number >= maximum;
             break;
         default: // an invalid program: this operation needs a number instead of a range, and gets the maximum
             ZIRK_CHECK_TEXT(false, "false");
-            return applyNumber(result, operation, maximum);
+            return combineNumbers(result, operation, maximum);
         }
-        result.isValue = false;
+        result.isNumber = false;
     }
 
     const uint32_t *mNextWord;
@@ -322,7 +322,7 @@ ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &p
     uint32_t id[4];
     std::memcpy(id, static_cast<const ZIRK_GUID *>(&parameter), sizeof(id));
     const uint32_t words[] = {makeInstruction(And, Group),
-                              makeInstruction(Start, Parameter),
+                              makeInstruction(Set, Parameter),
                               id[0],
                               id[1],
                               id[2],
@@ -330,7 +330,7 @@ ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &p
                               makeInstruction(isMaximumInclusive ? InRange : InRangeHalfOpen, Range),
                               std::bit_cast<uint32_t>(minimum),
                               std::bit_cast<uint32_t>(maximum),
-                              makeInstruction(Start, End)};
+                              makeInstruction(Set, End)};
     // The first condition needs no group, because no result exists yet with which it must be combined.
     const std::span<const uint32_t> added = isEmpty() ? std::span(words).subspan(1, 8) : std::span(words);
     const int oldCount = mWords.count();
@@ -351,13 +351,13 @@ void EvaluatorProgram::serialize(BankStream &s)
     // ProgramRun relies on complete instructions and limited nesting, so both are checked here. An End without a group
     // does no harm.
     int depth = 0;
-    for (int index = 0, words = 0; index < mWords.count(); index += words)
+    for (int index = 0, length = 0; index < mWords.count(); index += length)
     {
-        words = instructionLength(mWords[index]);
-        s.check(words, "false", ZIRK_ERR_INTERNAL_FAULT);
-        s.check(index + words <= mWords.count(), "size == 0", ZIRK_ERR_INTERNAL_FAULT);
+        length = instructionLength(mWords[index]);
+        s.check(length, "false", ZIRK_ERR_INTERNAL_FAULT);
+        s.check(index + length <= mWords.count(), "size == 0", ZIRK_ERR_INTERNAL_FAULT);
         const uint8_t argument = uint8_t(mWords[index]);
-        depth += argument == Group || argument == ValueGroup;
+        depth += argument == Group || argument == NumberGroup;
         depth -= argument == End && depth;
         s.check(depth <= kMaxGroupDepth, "size == 0", ZIRK_ERR_INTERNAL_FAULT);
         if (s.mResult != ZIRK_OK)

@@ -10,7 +10,7 @@ EventModel::~EventModel() = default;
 
 EventModel &EventModel::operator=(EventModel &&) noexcept = default;
 
-float *EventModel::findValue(uint32_t index)
+float *EventModel::findPropertyField(uint32_t index)
 {
     switch (index)
     {

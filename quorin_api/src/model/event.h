@@ -95,6 +95,6 @@ public:
     uint32_t mFlags = 0;
 
 private:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
     void serializeBody(BankStream &s, const char *id);
 };

@@ -104,14 +104,14 @@ ZIRK_RESULT EventModelAPIData::increment(int &count)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventModelAPIData::decrement(int &count, bool allowIdle)
+ZIRK_RESULT EventModelAPIData::decrement(int &count, bool mayStayLoaded)
 {
     const EventServicesLock lock(mRuntime);
     ZIRK_TRY(lock.result());
     const bool wasLoaded = sampleLoadReferenceCount() > 0;
     --count;
     if (wasLoaded && sampleLoadReferenceCount() == 0)
-        ZIRK_TRY(releaseLoadedSamples(allowIdle));
+        ZIRK_TRY(releaseLoadedSamples(mayStayLoaded));
     return ZIRK_OK;
 }
 
@@ -180,14 +180,14 @@ ZIRK_RESULT EventModelAPIData::resolveSamples()
 
 ZIRK_RESULT EventModelAPIData::loadMissingSamples()
 {
-    const int loadedCount = mLoadedSamples.count();
+    const int oldSampleCount = mLoadedSamples.count();
     PreloadWalk walk(mRuntime.models());
     walk.visitUntil(mEvent,
                     [&](const ModelBase &model)
                     {
                         const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
                         if (instrument && instrument->mWaveform)
-                            walk.note(loadWaveform(instrument->mWaveform, loadedCount));
+                            walk.note(loadWaveform(instrument->mWaveform, oldSampleCount));
                         return false;
                     });
     return walk.result();
@@ -195,7 +195,7 @@ ZIRK_RESULT EventModelAPIData::loadMissingSamples()
 
 // Loads a waveform, unless one of the first `loadedCount` elements of mLoadedSamples has it already. If no loaded bank
 // contains the waveform, onBankLoaded tries again later.
-ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id, int loadedCount)
+ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id, int oldSampleCount)
 {
     WaveformResourceModel *waveform = mRuntime.models().find(id);
     if (!waveform)
@@ -210,7 +210,7 @@ ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id
         mCachedFacts |= HasStream;
         return ZIRK_OK;
     }
-    for (int i = 0; i < loadedCount; ++i)
+    for (int i = 0; i < oldSampleCount; ++i)
         if (mLoadedSamples[i]->waveform() == id)
             return ZIRK_OK;
     SampleReference *sample = nullptr;
@@ -223,14 +223,14 @@ ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id
     return result == ZIRK_OK ? addDependentBank(sample->bankTag()) : result;
 }
 
-ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool allowIdle)
+ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool mayStayLoaded)
 {
     FirstFailure result;
     while (!mLoadedSamples.isEmpty())
     {
         SampleReference *sample = mLoadedSamples.last();
         ZIRK_TRY(mLoadedSamples.removeAt(mLoadedSamples.count() - 1));
-        result.note(sample->removeReference(allowIdle));
+        result.note(sample->removeReference(mayStayLoaded));
     }
     mCachedFacts &= ~(SamplesCreated | HasStream);
     return result;

@@ -20,8 +20,8 @@ enum class LoadingState : int32_t // the values of ZIRK_QUORIN_LOADING_STATE
 class SampleReference
 {
 public:
-    // `allowIdle`: unused data may stay in memory for a while, in case they are needed again.
-    virtual ZIRK_RESULT removeReference(bool allowIdle) = 0;
+    // `mayStayLoaded`: unused data may stay in memory for a while, in case they are needed again.
+    virtual ZIRK_RESULT removeReference(bool mayStayLoaded) = 0;
     virtual LoadingState getLoadingState() = 0;
     virtual void retryFailedLoad() = 0;            // loads again if loading has failed
     virtual BankTag bankTag() const = 0;           // the bank that contains the data; 0 for a separate file
@@ -115,13 +115,13 @@ public:
 
 private:
     ZIRK_RESULT increment(int &count); // `count` is one of the three counters
-    ZIRK_RESULT decrement(int &count, bool allowIdle);
+    ZIRK_RESULT decrement(int &count, bool mayStayLoaded);
     ZIRK_RESULT createLoadedSamples(); // loads the data of all samples
     ZIRK_RESULT resolveSamples();      // drops samples whose data were unloaded, and loads all that are missing
     ZIRK_RESULT loadMissingSamples();  // loads the waveforms of the event that mLoadedSamples doesn't contain
     // Does nothing if one of the first `loadedCount` elements of mLoadedSamples has the waveform already.
-    ZIRK_RESULT loadWaveform(const Ref<WaveformResourceModel> &id, int loadedCount);
-    ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
+    ZIRK_RESULT loadWaveform(const Ref<WaveformResourceModel> &id, int oldSampleCount);
+    ZIRK_RESULT releaseLoadedSamples(bool mayStayLoaded);
     ZIRK_RESULT addDependentBank(BankTag bank); // notes that `bank` contains sample data of the event
     ZIRK_RESULT replaceLostSamples();           // after a bank was unloaded: loads its sample data from other banks
     ZIRK_RESULT releaseSamplesOfResource(const ZIRK_GUID &waveform); // releases the data of one waveform

@@ -47,7 +47,7 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion
                  ParameterModel, ParameterLayoutModel, CurveModel, MappingModel>(model, oldVersion);
     // Loaded sample data belong to the old version of the waveform.
     if (auto *waveform = modelAs<WaveformResourceModel>(&oldVersion); waveform && waveform->mInstance)
-        waveform->mInstance->modelMoved(*waveform);
+        waveform->mInstance->setModel(*waveform);
     return ZIRK_OK;
 }
 

@@ -3,7 +3,7 @@
 #include "model/event.h"
 #include "runtime/convert.h"
 
-float *InstrumentModel::findValue(uint32_t index)
+float *InstrumentModel::findPropertyField(uint32_t index)
 {
     switch (index)
     {
@@ -42,7 +42,7 @@ void InstrumentModel::serializeInstrument(BankStream &s)
         s.serialize(mTimeline, mVolume, mPitch, mLoopCount);
         mLoopCount = std::max(mLoopCount, kEndless);
         if (s.mVersion < 130)
-            s.serializeFlag(mFlags, Cut);
+            s.serializeFlag(mFlags, CutAtStop);
         s.serializeSince(130, mFlags);
         s.serialize(mDistance, mTriggerProbability, mMinimumDelayMs, mMaximumDelayMs, mQuantization);
         s.serialize(mAutoPitchParameter, mAutoPitchReference, mStartOffsetMs, mMaxPolyphony, mOutput);
@@ -83,12 +83,12 @@ void EffectInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
-float *EventInstrumentModel::findValue(uint32_t index)
+float *EventInstrumentModel::findPropertyField(uint32_t index)
 {
     for (ParameterValue &each : mParameterValues)
         if (each.index == index)
             return &each.value;
-    return index == PropertyIndex::Intensity ? &mIntensity : InstrumentModel::findValue(index);
+    return index == PropertyIndex::Intensity ? &mIntensity : InstrumentModel::findPropertyField(index);
 }
 
 bool EventInstrumentModel::canInstantiate(const EventModel *event) const
@@ -111,9 +111,9 @@ void EventInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
-float *CommandInstrumentModel::findValue(uint32_t index)
+float *CommandInstrumentModel::findPropertyField(uint32_t index)
 {
-    return index == PropertyIndex::Value ? &mValue : InstrumentModel::findValue(index);
+    return index == PropertyIndex::Value ? &mValue : InstrumentModel::findPropertyField(index);
 }
 
 void CommandInstrumentModel::serialize(BankStream &s)
@@ -127,9 +127,9 @@ void CommandInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
-float *SilenceInstrumentModel::findValue(uint32_t index)
+float *SilenceInstrumentModel::findPropertyField(uint32_t index)
 {
-    return index == PropertyIndex::Length ? &mLengthMs : InstrumentModel::findValue(index);
+    return index == PropertyIndex::Length ? &mLengthMs : InstrumentModel::findPropertyField(index);
 }
 
 void SilenceInstrumentModel::serialize(BankStream &s)
@@ -162,9 +162,9 @@ void MultiInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
-float *ScattererInstrumentModel::findValue(uint32_t index)
+float *ScattererInstrumentModel::findPropertyField(uint32_t index)
 {
-    return index == PropertyIndex::SpawnRate ? &mSpawnRate : InstrumentModel::findValue(index);
+    return index == PropertyIndex::SpawnRate ? &mSpawnRate : InstrumentModel::findPropertyField(index);
 }
 
 bool ScattererInstrumentModel::getPropertyInfo(uint32_t index, float &value) const
@@ -187,7 +187,7 @@ void ScattererInstrumentModel::serialize(BankStream &s)
         s.serialize(mID, mMaxSpawnPolyphony, mSpawnCount, mMinimumInterval, mMaximumInterval);
         // Older banks store other numbers for a spawn count without limit.
         if ((s.mVersion < 142 && mSpawnCount == INT32_MAX) || (s.mVersion < 138 && mSpawnCount == 0))
-            mSpawnCount = kEndlessCount;
+            mSpawnCount = kUnlimitedSpawnCount;
         if (s.mVersion < 104)
             s.skipObsolete(8);
         s.serializeSince(57, mSpawnStealingMode);

@@ -11,7 +11,7 @@ class InstrumentModel : public PropertyOwner
 public:
     enum Flag : uint32_t
     {
-        Cut = 1 // when stopped, the instrument ends immediately instead of playing its release
+        CutAtStop = 1 // when stopped, the instrument ends immediately instead of playing its release
     };
     static constexpr int32_t kEndless = -1;
 
@@ -54,7 +54,7 @@ public:
     EvaluatorProgram mConditions; // the instrument plays only while these hold
 
 protected:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
     void serializeInstrument(BankStream &s); // the chunks that all kinds of instruments have at their end
 };
 
@@ -124,7 +124,7 @@ public:
     float mIntensity = 100; // percent; the intensity if the inner event is a snapshot
 
 protected:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };
 
 // Makes no sound, but starts or stops an event, or changes a parameter.
@@ -151,7 +151,7 @@ public:
     float mValue = 0;       // the new value for SetParameter, the difference for IncrementParameter
 
 protected:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };
 
 // Plays nothing for a certain time, for example between the entries of a playlist.
@@ -166,7 +166,7 @@ public:
     float mLengthMs = 0;
 
 protected:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };
 
 enum class PlaylistPlayMode : uint32_t
@@ -236,26 +236,26 @@ class ScattererInstrumentModel final : public PlaylistInstrumentModel
 {
 public:
     // Banks store 33 for a spawn count without limit.
-    static constexpr int32_t kEndlessCount = 33;
+    static constexpr int32_t kUnlimitedSpawnCount = 33;
 
     ScattererInstrumentModel() : PlaylistInstrumentModel(ModelType::ScattererInstrument) {}
     static constexpr TypeSet kTypes = {ModelType::ScattererInstrument};
     static constexpr const char *kName = "ScattererInstrumentModel";
 
-    // These two functions also handle the spawn count. findValue can't return it, because it is an integer.
+    // These two functions also handle the spawn count. findPropertyField can't return it, because it is an integer.
     bool getPropertyInfo(uint32_t index, float &value) const override;
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
     int32_t mMaxSpawnPolyphony = kUnlimited;         // how many sounds may play at the same time
     uint32_t mSpawnStealingMode = StealingMode_None; // None or Oldest
-    // How many sounds the instrument starts, or kEndlessCount.
-    int32_t mSpawnCount = kEndlessCount;
+    // How many sounds the instrument starts, or kUnlimitedSpawnCount.
+    int32_t mSpawnCount = kUnlimitedSpawnCount;
     float mSpawnRate = 100;          // percent; 200 halves the time between two sounds
     float mMinimumInterval = 0.005f; // seconds; the next sound starts after a random time between these two
     float mMaximumInterval = 0.005f;
     Quantization mSpawnGrid; // sounds start only at the points of this grid
 
 protected:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };

@@ -6,7 +6,7 @@
 bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 {
     ValueMode mode = mValueMode;
-    const float *field = const_cast<ModulatorModel *>(this)->findValueAndMode(index, mode);
+    const float *field = const_cast<ModulatorModel *>(this)->findPropertyFieldAndMode(index, mode);
     if (!field)
         return false;
     // The amount and the levels are stored for one ValueMode only. The properties of the other mode exist, but are 0.
@@ -17,29 +17,29 @@ bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 ZIRK_RESULT ModulatorModel::setProperty(uint32_t index, float value)
 {
     ValueMode mode = mValueMode;
-    float *field = findValueAndMode(index, mode);
+    float *field = findPropertyFieldAndMode(index, mode);
     ZIRK_REQUIRE(field, ZIRK_ERR_BAD_ARGUMENT);
     *field = value;
     mValueMode = mode;
     return ZIRK_OK;
 }
 
-float *ModulatorModel::findAmount(uint32_t index, ValueMode &mode, float &amount)
+float *ModulatorModel::findAmount(uint32_t index, ValueMode &mode, float &amountField)
 {
     if (index != PropertyIndex::Amount && index != PropertyIndex::MappedAmount)
         return nullptr;
     mode = index == PropertyIndex::Amount ? ValueMode::SliderScale : ValueMode::Mapped;
-    return &amount;
+    return &amountField;
 }
 
-struct ModulatorModel::Header
+struct ModulatorModel::CommonFields
 {
     ZIRK_GUID id = {};
     Ref<PropertyOwner> target;
     uint32_t targetProperty = 0;
     Kind kind = Kind::AHDSR;
     ValueMode valueMode = ValueMode::SliderScale;
-    TimeBase timeBase = TimeBase::Owner;
+    TimeBase timeBase = TimeBase::TargetClock;
 
     void serialize(BankStream &s)
     {
@@ -51,33 +51,33 @@ struct ModulatorModel::Header
     }
 };
 
-Owned<ModulatorModel> ModulatorModel::create(const Header &header)
+Owned<ModulatorModel> ModulatorModel::create(const CommonFields &fields)
 {
     Owned<ModulatorModel> model =
-        withModulatorClass(header.kind, []<class Modulator>() -> Owned<ModulatorModel> { return make<Modulator>(); });
+        withModulatorClass(fields.kind, []<class Modulator>() -> Owned<ModulatorModel> { return make<Modulator>(); });
     if (!model)
         return nullptr;
-    model->mID = header.id;
-    model->mTarget = header.target;
-    model->mTargetProperty = header.targetProperty;
-    model->mValueMode = header.valueMode;
-    model->mTimeBase = header.kind == Kind::Random ? TimeBase::Owner : header.timeBase;
+    model->mID = fields.id;
+    model->mTarget = fields.target;
+    model->mTargetProperty = fields.targetProperty;
+    model->mValueMode = fields.valueMode;
+    model->mTimeBase = fields.kind == Kind::Random ? TimeBase::TargetClock : fields.timeBase;
     return model;
 }
 
 void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model)
 {
     const BankScope chunk{s, id};
-    Header header;
+    CommonFields fields;
     if (model)
-        header = {model->mID,   model->mTarget,    model->mTargetProperty,
+        fields = {model->mID,   model->mTarget,    model->mTargetProperty,
                   model->mKind, model->mValueMode, model->mTimeBase};
-    s.serialize(header);
+    s.serialize(fields);
     if (s.mResult != ZIRK_OK)
         return;
     if (!model)
     {
-        created = create(header);
+        created = create(fields);
         s.check(created != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
         if (!created)
             return;
@@ -114,7 +114,7 @@ void ModulatorModel::serialize(BankStream &s)
 
 // --- The kinds of modulators
 
-float *AHDSRModulatorModel::findValueAndMode(uint32_t index, ValueMode &mode)
+float *AHDSRModulatorModel::findPropertyFieldAndMode(uint32_t index, ValueMode &mode)
 {
     using namespace PropertyIndex;
     float *const levels[] = {&mInitialValue, &mPeakValue, &mSustainValue, &mFinalValue};
@@ -157,7 +157,7 @@ void RandomModulatorModel::serializeKindFields(BankStream &s)
 void SideChainModulatorModel::serializeKindFields(BankStream &s)
 {
     if (s.mVersion < 85)
-        s.serialize(mOldWord, mOldAmount);
+        s.serialize(mUnusedOldWord, mOldAmount);
     s.serializeSince(85, mAmount);
     s.serialize(mMinimumLevel, mMaximumLevel);
     s.serializeSince(83, mAttackTime, mReleaseTime);
@@ -165,7 +165,7 @@ void SideChainModulatorModel::serializeKindFields(BankStream &s)
     s.serializeSince(125, mUseRMS);
 }
 
-float *LFOModulatorModel::findValueAndMode(uint32_t index, ValueMode &mode)
+float *LFOModulatorModel::findPropertyFieldAndMode(uint32_t index, ValueMode &mode)
 {
     switch (index)
     {
@@ -185,7 +185,7 @@ void LFOModulatorModel::serializeKindFields(BankStream &s)
     s.serialize(mShape, mLFOFlags, mRate, mAmount, mPhase, mOffset);
 }
 
-float *SeekModulatorModel::findValueAndMode(uint32_t index, ValueMode &)
+float *SeekModulatorModel::findPropertyFieldAndMode(uint32_t index, ValueMode &)
 {
     return index == PropertyIndex::SeekSpeed       ? &mSeekSpeed
            : index == PropertyIndex::SeekSpeedDown ? &mSeekSpeedDown

@@ -26,8 +26,8 @@ public:
     };
     enum class TimeBase : uint32_t
     {
-        Owner,  // the clock of the object that it modulates, which that object's pitch makes faster or slower
-        Parent, // the clock of the mixer, which always runs at the same speed
+        TargetClock, // the clock of the object that it modulates, which that object's pitch makes faster or slower
+        MixerClock,  // the clock of the mixer, which always runs at the same speed
         Count
     };
 
@@ -46,19 +46,19 @@ public:
     uint32_t mTargetProperty = 0; // PropertyIndex of this property
     Kind mKind;                   // determines the class
     ValueMode mValueMode = ValueMode::SliderScale;
-    TimeBase mTimeBase = TimeBase::Owner;
+    TimeBase mTimeBase = TimeBase::TargetClock;
 
 protected:
-    // Like findValue. If `index` is an amount or a level, `mode` becomes the ValueMode that this PropertyIndex stands
-    // for.
-    virtual float *findValueAndMode(uint32_t index, ValueMode &mode) = 0;
+    // Like findPropertyField. If `index` is an amount or a level, `mode` becomes the ValueMode that this PropertyIndex
+    // stands for.
+    virtual float *findPropertyFieldAndMode(uint32_t index, ValueMode &mode) = 0;
     virtual void serializeKindFields(BankStream &s) = 0; // the fields that only this kind of modulator has
-    // Implements findValueAndMode for the amount, which most kinds of modulators have.
+    // Implements findPropertyFieldAndMode for the amount, which most kinds of modulators have.
     static float *findAmount(uint32_t index, ValueMode &mode, float &amount);
 
 private:
-    struct Header; // the fields that all kinds have at their start
-    static Owned<ModulatorModel> create(const Header &header);
+    struct CommonFields; // the fields that all kinds have at their start
+    static Owned<ModulatorModel> create(const CommonFields &fields);
     // Both functions write `model`. If `model` is null, they read a modulator and put it into `created`.
     static void serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model);
     static void serializeItem(BankStream &s, Owned<ModulatorModel> &created, ModulatorModel *model);
@@ -93,7 +93,7 @@ public:
     float mAttackShape = 0, mDecayShape = 0, mReleaseShape = 0;                  // -1 to 1, see CurvePoint::shape
 
 private:
-    float *findValueAndMode(uint32_t index, ValueMode &mode) override;
+    float *findPropertyFieldAndMode(uint32_t index, ValueMode &mode) override;
     void serializeKindFields(BankStream &s) override;
 
     CurveWarp mWarps[NumCurves];
@@ -111,7 +111,10 @@ public:
     float mOldMinimum = 0, mOldAmount = 0;
 
 private:
-    float *findValueAndMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    float *findPropertyFieldAndMode(uint32_t index, ValueMode &mode) override
+    {
+        return findAmount(index, mode, mAmount);
+    }
     void serializeKindFields(BankStream &s) override;
 };
 
@@ -130,11 +133,14 @@ public:
     // Only in banks before version 83: the effect whose side-chain input was followed.
     Ref<class EffectModel> mSourceEffect;
     // Only in banks before version 85: an unused word, and the amount on the slider scale.
-    uint32_t mOldWord = 0;
+    uint32_t mUnusedOldWord = 0;
     float mOldAmount = 0;
 
 private:
-    float *findValueAndMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    float *findPropertyFieldAndMode(uint32_t index, ValueMode &mode) override
+    {
+        return findAmount(index, mode, mAmount);
+    }
     void serializeKindFields(BankStream &s) override;
 };
 
@@ -168,7 +174,7 @@ public:
     float mOffset = 0; // percent; at -100 the LFO swings below the property's value, at 0 around it, at 100 above it
 
 private:
-    float *findValueAndMode(uint32_t index, ValueMode &mode) override;
+    float *findPropertyFieldAndMode(uint32_t index, ValueMode &mode) override;
     void serializeKindFields(BankStream &s) override;
 };
 
@@ -188,7 +194,7 @@ public:
     float mSeekSpeedDown = 0; // largest change per second of falling values, if SeparateSpeeds is set
 
 private:
-    float *findValueAndMode(uint32_t index, ValueMode &mode) override;
+    float *findPropertyFieldAndMode(uint32_t index, ValueMode &mode) override;
     void serializeKindFields(BankStream &s) override;
 };
 
@@ -213,27 +219,30 @@ public:
     float mAttackTime = 0, mReleaseTime = 0; // ms
 
 private:
-    float *findValueAndMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    float *findPropertyFieldAndMode(uint32_t index, ValueMode &mode) override
+    {
+        return findAmount(index, mode, mAmount);
+    }
     void serializeKindFields(BankStream &s) override;
 };
 
 // Calls a template lambda with the class for a kind: withModulatorClass(kind, []<class Modulator>() { ... }).
-template <class Step> auto withModulatorClass(ModulatorModel::Kind kind, Step step)
+template <class Function> auto withModulatorClass(ModulatorModel::Kind kind, Function function)
 {
     using Kind = ModulatorModel::Kind;
     switch (kind)
     {
     case Kind::AHDSR:
-        return step.template operator()<AHDSRModulatorModel>();
+        return function.template operator()<AHDSRModulatorModel>();
     case Kind::Random:
-        return step.template operator()<RandomModulatorModel>();
+        return function.template operator()<RandomModulatorModel>();
     case Kind::SideChain:
-        return step.template operator()<SideChainModulatorModel>();
+        return function.template operator()<SideChainModulatorModel>();
     case Kind::LFO:
-        return step.template operator()<LFOModulatorModel>();
+        return function.template operator()<LFOModulatorModel>();
     case Kind::Seek:
-        return step.template operator()<SeekModulatorModel>();
+        return function.template operator()<SeekModulatorModel>();
     default:
-        return step.template operator()<SpectralSideChainModulatorModel>();
+        return function.template operator()<SpectralSideChainModulatorModel>();
     }
 }

@@ -14,7 +14,7 @@ bool ParameterModel::getPropertyInfo(uint32_t index, float &value) const
     return index == PropertyIndex::Value && (value = defaultValue(), true);
 }
 
-float *ParameterModel::findValue(uint32_t index)
+float *ParameterModel::findPropertyField(uint32_t index)
 {
     return index == PropertyIndex::Value ? &mDefaultValue : nullptr;
 }
@@ -79,7 +79,7 @@ void ParameterModel::serialize(BankStream &s)
             s.serializeFlag(mFlags, Global);
         s.serializeSince(112, mFlags);
         s.serialize(mKind);
-        s.check(mKind < kKinds, "value >= 0 && value < range");
+        s.check(mKind < kKindCount, "value >= 0 && value < range");
         // For discrete parameters, banks before version 135 store a maximum that is 1 too high.
         const float storedExcess = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
         float storedMaximum = mMaximum + storedExcess;

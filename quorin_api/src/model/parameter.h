@@ -24,7 +24,7 @@ public:
         Labeled = 0x20            // the values have names, see mLabels
     };
     // Number of values of mKind.
-    static constexpr uint32_t kKinds = 10;
+    static constexpr uint32_t kKindCount = 10;
 
     // The ID that the host uses for a parameter (ZIRK_QUORIN_PARAMETER_ID), a hash of mID.
     struct PublicID
@@ -50,7 +50,7 @@ public:
     // Returns whether the value is always mDefaultValue: neither the host nor the runtime nor a curve can change it.
     bool usesFixedValue() const;
     bool hasValueAutomation() const { return hasAutomation(PropertyIndex::Value); }
-    bool isBuiltInKind() const { return mKind >= 1 && mKind < kKinds; }
+    bool isBuiltInKind() const { return mKind >= 1 && mKind < kKindCount; }
     // Returns whether the runtime computes the value from the event's 3D position, which makes the event a 3D event.
     // Kind 6 (LISTENER_HEADING) depends only on the listener.
     bool isSpatialKind() const { return isBuiltInKind() && mKind != 6; }
@@ -84,7 +84,7 @@ public:
     float mSeekSpeedDown = 0;
 
 private:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };
 
 // Lists what a parameter changes in one event: the curves that read the parameter, and the instruments that it can

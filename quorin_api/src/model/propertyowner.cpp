@@ -6,15 +6,15 @@ constexpr int kMaxProperties = 16384;
 
 bool PropertyOwner::getPropertyInfo(uint32_t index, float &value) const
 {
-    const float *authored = const_cast<PropertyOwner *>(this)->findValue(index);
-    return authored && (value = *authored, true);
+    const float *authoredValue = const_cast<PropertyOwner *>(this)->findPropertyField(index);
+    return authoredValue && (value = *authoredValue, true);
 }
 
 ZIRK_RESULT PropertyOwner::setProperty(uint32_t index, float value)
 {
-    float *authored = findValue(index);
-    ZIRK_REQUIRE(authored, ZIRK_ERR_BAD_ARGUMENT);
-    *authored = value;
+    float *authoredValue = findPropertyField(index);
+    ZIRK_REQUIRE(authoredValue, ZIRK_ERR_BAD_ARGUMENT);
+    *authoredValue = value;
     return ZIRK_OK;
 }
 
@@ -80,13 +80,13 @@ ZIRK_RESULT PropertyOwner::getDefaultValue(uint32_t index, float *value) const
 void PropertyOwner::serializeProperties(BankStream &s)
 {
     const BankScope list{s, "LIST", "PRPS"};
-    const auto isWritten = [](const Owned<PropertyModel> &each)
+    const auto belongsInBank = [](const Owned<PropertyModel> &each)
     { return each->mFromBank || !each->mAutomations.isEmpty() || !each->mModulators.isEmpty(); };
-    uint32_t count = uint32_t(std::count_if(mProperties.begin(), mProperties.end(), isWritten));
+    uint32_t count = uint32_t(std::count_if(mProperties.begin(), mProperties.end(), belongsInBank));
     s.serializeCount(count);
     for (int i = 0; count && s.mResult == ZIRK_OK; ++i)
     {
-        if (!s.isReading() && !isWritten(mProperties[i]))
+        if (!s.isReading() && !belongsInBank(mProperties[i]))
             continue;
         --count;
         const BankScope chunk{s, "PROP"};

@@ -138,7 +138,7 @@ void ModelRegistry::remove(BankModels &models)
         DynamicArray<ModelBase *> &list = models.mLists[int(type)];
         int keptCount = 0;
         for (ModelBase *model : list)
-            if (!release(model))
+            if (!removeIfInNoOtherBank(model))
                 list[keptCount++] = model;
         list.resize(keptCount);
     }
@@ -231,7 +231,7 @@ ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
 
 // Called when a bank that contains the model is unloaded. Returns true if that was the last one and the model was
 // removed.
-bool ModelRegistry::release(ModelBase *model)
+bool ModelRegistry::removeIfInNoOtherBank(ModelBase *model)
 {
     if (model->mBankCount > 1)
     {

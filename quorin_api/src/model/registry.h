@@ -156,13 +156,13 @@ public:
             reportMissing(Kind::kName, id);
         return model;
     }
-    // Calls `step` with each model of the class `Kind`, from all loaded banks.
-    template <class Kind, class Step> void each(Step step)
+    // Calls `visit` with each model of the class `Kind`, from all loaded banks.
+    template <class Kind, class Visit> void each(Visit visit)
     {
         for (int type = 0; type < kModelTypes; ++type)
             if (Kind::kTypes.has(ModelType(type)))
                 for (auto model = mModels[type].begin(); model.isValid(); model.advance())
-                    step(*static_cast<Kind *>(model->value));
+                    visit(*static_cast<Kind *>(model->value));
     }
 
     // Adds `models`, the models of the new bank `bank`. If the registry already has a model with the same ID, that one
@@ -189,7 +189,7 @@ public:
 
     // Adds a model that the runtime has created to convert an old bank. The model's mBankCount becomes 1.
     ZIRK_RESULT add(Owned<ModelBase> model);
-    void remove(ModelBase &model) { release(&model); }
+    void remove(ModelBase &model) { removeIfInNoOtherBank(&model); }
 
     // Starts a search from model to model, and returns its number. The search stores this number in the mLastWalk of
     // each model that it visits, and skips models that have it already. So it ends even if models refer to each other
@@ -209,7 +209,7 @@ private:
     ZIRK_RESULT addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const;
     // Removes the model if no other bank contains it; returns whether it was removed. Otherwise, only lowers
     // mBankCount.
-    bool release(ModelBase *model);
+    bool removeIfInNoOtherBank(ModelBase *model);
 
     Owner *mOwner = nullptr;
     mutable uint32_t mWalkCount = 0;                  // number of searches that beginWalk has started

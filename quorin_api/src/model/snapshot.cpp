@@ -1,6 +1,6 @@
 #include "model/snapshot.h"
 
-float *SnapshotModel::findValue(uint32_t index)
+float *SnapshotModel::findPropertyField(uint32_t index)
 {
     if (index == PropertyIndex::Intensity)
         return &mIntensity;

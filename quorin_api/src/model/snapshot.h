@@ -39,5 +39,5 @@ public:
     uint32_t mBlendMethod = Resolution_Override;
 
 private:
-    float *findValue(uint32_t index) override;
+    float *findPropertyField(uint32_t index) override;
 };

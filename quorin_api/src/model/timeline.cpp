@@ -127,9 +127,9 @@ const TransitionRegion *TimelineModel::findTimelineRecord(const ZIRK_GUID &id) c
 }
 
 // Returns the end of a span; UINT32_MAX (no end) if it lies beyond the largest 32-bit position.
-static uint32_t endOf(uint32_t start, uint32_t length)
+static uint32_t saturatedSum(uint32_t a, uint32_t b)
 {
-    return length > UINT32_MAX - start ? UINT32_MAX : start + length;
+    return b > UINT32_MAX - a ? UINT32_MAX : a + b;
 }
 
 uint32_t TimelineModel::getLength() const
@@ -137,19 +137,19 @@ uint32_t TimelineModel::getLength() const
     uint32_t length = 0;
     const auto extendLengthTo = [&](uint32_t position) { length = std::max(length, position); };
     for (const TriggerRecord &each : mTriggered)
-        extendLengthTo(endOf(each.start, each.length));
+        extendLengthTo(saturatedSum(each.start, each.length));
     for (const TriggerRecord &each : mTimeLocked)
-        extendLengthTo(endOf(each.start, each.length));
+        extendLengthTo(saturatedSum(each.start, each.length));
     for (const SustainPoint &each : mSustainPoints)
         extendLengthTo(each.position);
     for (const NamedMarker &each : mMarkers)
-        extendLengthTo(endOf(each.position, each.length));
+        extendLengthTo(saturatedSum(each.position, each.length));
     for (const TransitionRegion &each : mTransitionRegions)
     {
         extendLengthTo(std::max(each.mStart, each.mEnd));
         const NamedMarker *destination = each.mTimeline.mLength ? findMarker(each.mDestination) : nullptr;
         if (destination)
-            extendLengthTo(endOf(destination->position, each.mTimeline.mLeadOut));
+            extendLengthTo(saturatedSum(destination->position, each.mTimeline.mLeadOut));
     }
     return length;
 }
@@ -233,8 +233,8 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     ZIRK_ASSERT_TEXT(lower <= 16, "currentMarker->timeSignature().lower <= 16", ZIRK_ERR_INTERNAL_FAULT);
 
     const double eighthsPerBar = upper * 8.0 / lower;
-    const double eighthsPerPoint = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? eighthsPerBar : 1.0);
-    const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighthsPerPoint;
+    const double eighthsPerInterval = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? eighthsPerBar : 1.0);
+    const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighthsPerInterval;
     const bool hasGrid = interval >= 1;
     *quantizedPosition = hasGrid ? std::min(nextGridPoint(position, origin, interval), nextMarkerPosition) : position;
     return ZIRK_OK;
@@ -252,11 +252,11 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
         const TempoMarker *next = cursor.next();
         if (!next || neededTicks <= next->position - currentPosition)
         {
-            totalTicks = endOf(totalTicks, neededTicks);
+            totalTicks = saturatedSum(totalTicks, neededTicks);
             break;
         }
         const uint32_t spanTicks = next->position - currentPosition;
-        totalTicks = endOf(totalTicks, spanTicks);
+        totalTicks = saturatedSum(totalTicks, spanTicks);
         bars -= spanTicks / ticksPerBarQuarter;
         currentPosition = next->position;
         cursor.advance();

@@ -41,7 +41,7 @@ public:
     virtual ZIRK_RESULT waveformSourceDestroyed() = 0;
     // A live update has given the model new data, and moved its old data to `model`. This object belongs to `model`
     // from now on.
-    virtual void modelMoved(class WaveformResourceModel &model) = 0;
+    virtual void setModel(class WaveformResourceModel &model) = 0;
 
 protected:
     ~WaveformResourceInstance() = default;

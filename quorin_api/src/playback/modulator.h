@@ -131,8 +131,8 @@ protected:
     // Sets mValue. If it has changed, the next update pass calculates the modulated property again.
     ZIRK_RESULT setValue(float value);
 
-    // TimeBase::Parent means the mixer's clock, which is the global clock here.
-    bool usesGlobalClock() const { return mModel.mTimeBase == ModulatorModel::TimeBase::Parent; }
+    // TimeBase::MixerClock means the mixer's clock, which is the global clock here.
+    bool usesGlobalClock() const { return mModel.mTimeBase == ModulatorModel::TimeBase::MixerClock; }
     float deltaTime() const { return mContext.manager.deltaTime(usesGlobalClock()); }
     double elapsedTime() const { return mContext.manager.elapsedTime(usesGlobalClock()); }
 

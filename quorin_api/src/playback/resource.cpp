@@ -146,7 +146,7 @@ public:
     explicit WaveformStreams(WaveformResourceModel &model) : mModel(&model), mID(model.mID) { model.mInstance = this; }
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
     ZIRK_RESULT waveformSourceDestroyed() override;
-    void modelMoved(WaveformResourceModel &model) override { mModel = &model; }
+    void setModel(WaveformResourceModel &model) override { mModel = &model; }
     void remove(StreamResource &stream); // with the last stream, also deletes this object
 
     WaveformResourceModel *mModel; // null after the waveform was unloaded
