@@ -1,5 +1,5 @@
-// Conversion steps for the instruments and modulators of old banks. `old.eachUnconverted` visits the models of the bank
-// that is being converted, `old.models.each` those of all loaded banks.
+// Conversion steps for the instruments and modulators of old banks. `old.eachUnconverted`, `eachInstrument` and
+// `eachEnvelope` visit models of the bank that is being converted, `old.models.each` those of all loaded banks.
 #include "manager/oldbank.h"
 #include "model/effect.h"
 #include "model/timeline.h"
@@ -114,6 +114,7 @@ ZIRK_RESULT addVolumesToCurves(const OldBank &old)
         }));
     curveOverrides.sort();
 
+    // Adds the instrument's volume to the first curve of `property`, and to the curves that replace it in transitions.
     const auto addVolumeToCurves = [&](const InstrumentModel &instrument, const PropertyModel &property) -> ZIRK_RESULT
     {
         const MappingModel *mapping = old.models.get(property.mMapping);
@@ -141,8 +142,8 @@ ZIRK_RESULT addVolumesToCurves(const OldBank &old)
             const bool isModulated = volume && !volume->mModulators.isEmpty();
             if (isAutomated)
                 ZIRK_TRY(addVolumeToCurves(instrument, *volume));
-            // The old runtime applied mVolume twice: to all instruments of banks since version 56, and in older banks
-            // to instruments whose volume has modulators but no automation.
+            // The old runtime applied mVolume twice. In banks since version 56, it did so for all instruments. In older
+            // banks, it did so only for instruments whose volume has modulators but no automation.
             if (old.bank.mFileVersion >= 56 || (!isAutomated && isModulated))
                 instrument.mVolume += instrument.mVolume;
             return ZIRK_OK;
@@ -220,6 +221,7 @@ ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
     old.models.each<SideChainEffectModel>(
         [&](SideChainEffectModel &sideChain)
         {
+            // A target that is a placeholder is replaced by its followers. All other targets stay in the list.
             int keptTargetCount = 0;
             for (int i = 0; i < sideChain.mTargets.count(); ++i)
             {
@@ -239,7 +241,7 @@ ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
 //
 // If the property is a volume, old banks store slider positions: the levels of an envelope, or the lowest volume to
 // which a random modulator or an envelope follower can turn it down. Newer banks store decibels (ValueMode::Mapped).
-// Amounts are then positive, for example 12 if the modulator lowers the volume by up to 12 dB.
+// There, an amount is positive, for example 12 if the modulator lowers the volume by up to 12 dB.
 //
 // For other properties, the amounts and levels remain slider positions (ValueMode::SliderScale). Only the amount of a
 // random modulator changes: it was half of the random range, and becomes the whole range.
@@ -283,7 +285,7 @@ ZIRK_RESULT makeEnvelopesLinear(const OldBank &old)
         [](AHDSRModulatorModel &envelope)
         {
             envelope.mAttackShape = envelope.mDecayShape = envelope.mReleaseShape = 0;
-            envelope.updateCurveWarps();
+            envelope.updateCurveWarps(); // applies the new shapes
         });
 }
 

@@ -1,4 +1,8 @@
-// Sets the speaker modes of buses, effects and instruments that old banks don't store.
+// Sets the speaker modes that old banks don't store: of buses, effects and instruments.
+//
+// Some instruments play other things than a waveform: an event instrument plays a nested event, a programmer instrument
+// a sound that the host provides, a multi instrument its entries one after the other, and a scatterer its entries at
+// random times.
 #include "manager/bankfixups.h"
 #include "model/effect.h"
 #include "model/instrument.h"
@@ -9,14 +13,15 @@
 
 namespace
 {
-// Copies everything except for the output bus.
+// Copies all fields except for the bus that receives the sound.
 void copyOutputMode(OutputRouting &to, const OutputRouting &from)
 {
     to.speakerMode = from.speakerMode;
     to.word = from.word;
 }
 
-// An event's master track gets the speaker mode of the bus into which the event plays.
+// Sets the speaker mode in which an event's master track sends its sound: that of the event's input bus or, without an
+// input bus, that of the track itself. The mixer's master bus sends its sound in its own speaker mode.
 void setTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus)
 {
     for (const EventModel *event : bank.mModels.all<EventModel>())
@@ -30,7 +35,7 @@ void setTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBu
         masterBus.mOutput.speakerMode = masterBus.mSpeakerMode;
 }
 
-// An event instrument gets the speaker mode with which the event's input bus sends its sound.
+// An event instrument gets the speaker mode in which the input bus of its nested event sends the sound.
 ZIRK_RESULT setNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (EventInstrumentModel *instrument : bank.mModels.all<EventInstrumentModel>())
@@ -73,12 +78,12 @@ template <class Bus> ZIRK_RESULT setSideChainModes(RuntimeBankModel &bank, const
                 else if (effect)
                     mode = effect->mSpeakerMode;
             }
-        ZIRK_TRY(copySpeakerModes(*bus, models));
+        ZIRK_TRY(copySpeakerModes(*bus, models)); // from the effects to the lists in the bus
     }
     return ZIRK_OK;
 }
 
-// Panners, scatterers and multi instruments that still have no speaker mode get that of the master bus.
+// Panners, scatterers and multi instruments that still have no speaker mode (0) get `mode`, that of the master bus.
 void setMissingModes(RuntimeBankModel &bank, SpeakerMode mode)
 {
     for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
@@ -126,7 +131,7 @@ ZIRK_RESULT fixUpSpeakerModes(RuntimeBankModel &bank, const ModelRegistry &model
         ZIRK_TRY(setNestedEventModes(bank, models));
     if (version < 63)
         setPlaylistEntryModes(bank, models);
-    if (version >= 59 && version < 75) // there, a programmer instrument without a mode plays in mono
+    if (version >= 59 && version < 75) // in these versions, a programmer instrument without a mode plays in mono
         for (ProgrammerInstrumentModel *instrument : bank.mModels.all<ProgrammerInstrumentModel>())
             if (!instrument->mOutput.speakerMode)
                 instrument->mOutput.speakerMode = {ZIRK_SPEAKERMODE_MONO};

@@ -40,7 +40,7 @@ ZIRK_RESULT Manager::create(Manager **result)
         if (!gRuntimes[manager->mIndex].compare_exchange_strong(noRuntime, manager.get()))
             continue;
         nextIndex = (manager->mIndex + 1) % kMaxRuntimes;
-        RuntimeScope::open(manager->mIndex);
+        RuntimeScope::open(manager->mIndex); // from now on, the host can call the runtime
         *result = manager.release();
         return ZIRK_OK;
     }
@@ -70,6 +70,7 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     mMaxChannels = maxChannels;
     mFlags = flags;
 
+    // Memory tracking counts what is allocated below as memory of the engine, not of a single object.
     const MemoryTracking::ThreadSystemScope system(mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     ZIRK_RESULT result = mHandles.open(mIndex, int(mSettings.handleinitialsize));
@@ -116,7 +117,8 @@ void Manager::close()
         mAsyncManager->stop();
     mTools.reset();
     ZIRK_CHECK(mBankLoader.release() == ZIRK_OK);
-    ZIRK_CHECK(mLiveUpdateLoader.release(false) == ZIRK_OK);
+    ZIRK_CHECK(mLiveUpdateLoader.release(/*mayWait*/ false) == ZIRK_OK);
+    // Deletes the banks of live updates that were received but not applied.
     for (BankLoadEntry entry; mLiveUpdateLoader.popResult(&entry) == ZIRK_OK;)
         PoolDelete()(entry.bank);
     if (mPlayback && mPlayback->mSystem)
@@ -143,10 +145,12 @@ void Manager::refuseNewBanks()
 
 ZIRK_RESULT Manager::release()
 {
+    // The engine can't be released from one of its own calls or callbacks.
     ZIRK_REQUIRE(!mEngine || !mEngine->isInsideCall(), ZIRK_ERR_WRONG_THREAD);
+    // Waits for the calls of other threads. Fails if another thread is already releasing the runtime.
     ZIRK_REQUIRE(RuntimeScope::close(mIndex), ZIRK_ERR_BAD_HANDLE);
     if (isInitialized()) // executes the last commands of other threads, because some own memory
-        mAsyncManager->flush(false);
+        mAsyncManager->flush(/*waitForSamples*/ false);
     close();
     gRuntimes[mIndex] = nullptr;
     PoolDelete()(this);
@@ -167,7 +171,8 @@ ZIRK_RESULT Manager::update(TimeStamp *timer)
     return result;
 }
 
-// --- EventServices
+// --- EventServices: what event models need from the runtime. The lock is the API lock. A bank has a dependent event if
+// the event uses the bank's sample data, but comes from another bank.
 
 ZIRK_RESULT Manager::enterLock()
 {

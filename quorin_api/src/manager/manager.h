@@ -111,7 +111,8 @@ private:
     ZIRK_RESULT updateBanks(); // handles all loads and unloads that have ended since the last update pass
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank); // called when the loader has read the bank
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);   // makes the bank's models available to the host and to events
-    // Converts the models of an old bank to the newest version, see manager/bankfixups.h.
+    // Converts the models of an old bank to the newest version, see manager/bankfixups.h. `liveUpdate`: the models that
+    // the bank has changed if an authoring tool has sent it, else null.
     ZIRK_RESULT convertToNewestVersion(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
     ZIRK_RESULT initEffects(RuntimeBankModel &bank); // fails if the bank needs a plugin that is missing
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event); // fails if two parameters have the same ID
@@ -124,7 +125,8 @@ private:
     // Removes the bank's models, except for those that other banks also contain.
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
     bool isBeingRead(const RuntimeBankModel &bank) const; // whether other threads may still read data of the bank
-    // The same question for the bank of a shadow, but sounds whose release was postponed after the unload don't count.
+    // Whether other threads may still read data that the host has provided for the bank. Ignores sounds whose release
+    // was postponed after the bank's own sounds had been released.
     bool isHostDataInUse(const ShadowBank &shadow) const;
     void deleteBanksNoLongerRead(); // deletes the banks in mUnloadedBanksInUse that no thread reads any more
     void destroyShadow(ShadowBank &shadow);
@@ -154,7 +156,8 @@ private:
     // Unloaded banks that other threads are still reading. During the release of the runtime: all unloaded
     // banks.
     DynamicArray<Owned<RuntimeBankModel>> mUnloadedBanksInUse;
-    // The number of banks whose unload waits until other threads have read the host's memory (ShadowBank).
+    // The number of banks whose unload waits because other threads still read data that the host has provided
+    // (ShadowBank::mIsWaitingForReaders).
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;               // the number of the newest bank
     std::atomic<bool> mIsReleasing = false; // the release has begun: no bank may be loaded any more

@@ -1,4 +1,8 @@
 // Loads and unloads banks, and registers their models.
+//
+// A bank has two objects: the ShadowBank, to which the host has a handle, and the RuntimeBankModel with the models and
+// the file. Each load of a bank gets a new number, the BankTag. The hotswap bank has no file and no handle: it contains
+// the models that live updates have added or changed.
 #include "command/markers.h"
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
@@ -83,6 +87,7 @@ ZIRK_RESULT Manager::updateBanks()
 {
     FirstFailure result;
     mBankLoader.update();
+    // A request counts as pending until its result is handled. The host's calls that wait for banks rely on this.
     for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK; mBankLoader.decrementPendingCount())
     {
         ShadowBank &shadow = *entry.bank->mShadow;
@@ -96,7 +101,7 @@ ZIRK_RESULT Manager::updateBanks()
     // While a call of the host waits for the unload, an offline mixer is paused, so a fade-out would never end. So the
     // sounds are released without a fade-out.
     if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mWaitingCalls > 0)
-        result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
+        result.note(mPlayback->mSoundLoader->releasePendingSounds(/*force*/ true));
     while (ShadowBank *shadow = findBankWithoutReaders())
         result.note(finishUnload(*shadow));
     if (std::exchange(mMustReleaseHotswapBank, false))
@@ -233,13 +238,14 @@ ZIRK_RESULT Manager::instantiateGlobalParameters(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
+// Ends a load, also one that has failed: passes the result to the host and to running captures.
 void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
 {
     const AsyncManager::HostLockScope lock(*mAsyncManager);
     const ZIRK_GUID id = result == ZIRK_OK ? shadow.mBank->mID : ZIRK_GUID{};
     ZIRK_CHECK(addToCaptures<BankLoadedMarker>(handle(), id, shadow.mHandle, result) == ZIRK_OK);
     if (result == ZIRK_OK)
-        shadow.retainPreloadedData();
+        shadow.retainPreloadedData(); // loads the samples of events that need them as soon as the bank is loaded
     shadow.mLoadResult = result;
     if (shadow.mState != ZIRK_QUORIN_LOADING_STATE_UNLOADING && !shadow.mIsUnloading)
         shadow.mState = result == ZIRK_OK ? ZIRK_QUORIN_LOADING_STATE_LOADED : ZIRK_QUORIN_LOADING_STATE_ERROR;
@@ -254,7 +260,7 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
     {
         event->mAPIData = make<EventModelAPIData>(*event, *this);
         ZIRK_ASSERT_TEXT(event->mAPIData, "_memory", ZIRK_ERR_NO_MEMORY);
-        return event->mAPIData->addOwnerBank(bank.mBankTag);
+        return event->mAPIData->addOwnerBank(bank.mBankTag); // notes that this bank contains the event
     }
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
         mMasterBus = bus; // this bus stays the master bus until it is unloaded, even if other banks have one
@@ -274,6 +280,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, Ru
 
 void Manager::onModelUnload(ModelBase &model)
 {
+    // This lock is held until afterModelUnload.
     mModelRemovalLock.emplace(*mAsyncManager);
     if (&model == mMasterBus) // if another bank also has a master bus, that one is used now
     {
@@ -288,6 +295,7 @@ void Manager::onModelUnload(ModelBase &model)
     if (mPlayback->mMasterBus && &mPlayback->mMasterBus->busModel() == &model)
         mPlayback->relinquishMasterBus();
     mPlayback->onModelUnload(model);
+    // The waveform's loaded data refers to the model, which is about to be deleted.
     if (auto *waveform = modelAs<WaveformResourceModel>(&model); waveform && waveform->mInstance)
         ZIRK_CHECK(waveform->mInstance->waveformSourceDestroyed() == ZIRK_OK);
 }
@@ -313,12 +321,13 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     if (shadow.mIsUnloading)
         return ZIRK_OK;
     // The unload must wait as long as the loader reads the bank, and as long as playing events or a callback may be
-    // using the bank. A queued unload is done in a later update pass, and makes the loader stop early.
+    // using the bank. A queued unload is done in a later update pass, and makes the loader stop early. It goes to the
+    // front of the queue, unless the bank is still loading.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
         const ZIRK_RESULT result =
-            mBankLoader.queueBank({BankLoadEntry::Unload, shadow.mBank.get()}, !shadow.mIsLoading);
+            mBankLoader.queueBank({BankLoadEntry::Unload, shadow.mBank.get()}, /*atFront*/ !shadow.mIsLoading);
         shadow.mIsUnloading = result == ZIRK_OK; // after a failure, the host may try again
         return result;
     }
@@ -347,7 +356,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
             shadow.mLoadResult = ZIRK_ERR_NOT_YET_READY;
             shadow.mBank->mIsRegistered = false;
         }
-        mPlayback->onBankUnload(*shadow.mBank);
+        mPlayback->onBankUnload(*shadow.mBank); // ends the events that only this bank contains
         result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
         result.note(releaseBankModels(*shadow.mBank));
         // Again, because callbacks may have requested more samples of the bank meanwhile.
@@ -355,6 +364,8 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
         if (!isFile || mUnloadedBanksInUse.ensureCapacity(mUnloadedBanksInUse.count() + 1) != ZIRK_OK)
         {
+            // While a thread still reads a sound, the release of the sound is postponed. The unload must wait for all
+            // releases that are postponed now.
             result.note(mPlayback->mSoundLoader->update());
             shadow.mAwaitedReleases = mPlayback->mSoundLoader->postponedCount();
             if (!mIsReleasing && isHostDataInUse(shadow))
@@ -362,7 +373,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
                 mBanksWaitingForReaders += !std::exchange(shadow.mIsWaitingForReaders, true);
                 return result;
             }
-            result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
+            result.note(mPlayback->mSoundLoader->releasePendingSounds(/*force*/ true));
             const DiskLoan loan; // lets other threads read from the disk while this thread waits for them
             while (isBeingRead(*shadow.mBank))
                 ZIRK_OS_Time_Sleep(1);
@@ -411,7 +422,7 @@ bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 }
 
 // Returns whether a thread is still reading from the memory or through the callbacks that the host has provided for the
-// bank. Until then, the host must not be told that the bank is unloaded.
+// bank. As long as this is so, the host must not be told that the bank is unloaded.
 bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
@@ -445,6 +456,7 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
     const AsyncManager::HostLockScope lock(*mAsyncManager);
     for (EventModel *event : bank.mModels.all<EventModel>())
         result.note(event->mAPIData->removeOwnerBank(bank.mBankTag));
+    // Events of other banks that use sample data of this bank now look for the data in other banks.
     while (!bank.mDependentEvents.isEmpty())
     {
         EventModel *event = bank.mDependentEvents.last();
@@ -473,13 +485,13 @@ ZIRK_RESULT Manager::unloadAll()
     {
         const AsyncManager::HostLockScope lock(*mAsyncManager);
         for (const ShadowBank *shadow : mBanks)
-            if (shadow->hasLoadBegun()) // the loads of other banks were requested after this call
+            if (shadow->hasLoadBegun()) // the host has requested the other banks after its call of unloadAll
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));
     }
     FirstFailure result;
     for (uint32_t handle : handles)
         if (ShadowBank *shadow = findObject<ShadowBank>(handle))
             result.note(unloadBank(*shadow));
-    mMustReleaseHotswapBank = true;
+    mMustReleaseHotswapBank = true; // updateBanks releases it
     return result;
 }

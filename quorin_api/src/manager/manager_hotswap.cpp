@@ -1,6 +1,9 @@
 // Live update: an authoring tool sends a bank with the models that an author has changed. Their content replaces the
 // content of the loaded models, and playing instances change without a gap. Errors in the bank are only logged, and the
 // game continues.
+//
+// The hotswap bank (mHotswapBank) is another one: it collects the models that all live updates have added or changed,
+// so that the changes aren't lost when the models' own banks are unloaded and loaded again.
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
@@ -72,7 +75,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     result.note(processModelDeleteInfo(bank));
     removeUnchangedWaveforms(bank);
 
-    HotSwapLookup lookup;
+    HotSwapLookup lookup; // receives the old version of each changed model
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
     result.note(convertToNewestVersion(bank, &lookup));
     mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
@@ -89,11 +92,14 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     result.note(mPlayback->onBankLoaded()); // connects playing objects to models that were missing until now
     if (mMasterBus)
         result.note(instantiateGlobalParameters(bank));
+    // If a changed waveform is a separate file, the data that was loaded from the old file refers to the old version of
+    // the model, which is deleted at the end of this function.
     for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
         if (const LooseWaveformResourceModel *oldWaveform = lookup.oldVersion(*waveform);
             oldWaveform && oldWaveform->mInstance)
             result.note(oldWaveform->mInstance->waveformSourceDestroyed());
 
+    // The author has muted or unmuted these buses in the authoring tool.
     for (const ZIRK_GUID &bus : bank.mUnmutedBuses)
         result.note(mPlayback->setModelMarked(bus, false));
     for (const ZIRK_GUID &bus : bank.mMutedBuses)
@@ -145,6 +151,7 @@ static constexpr TypeSet kRememberedDeletions = {
 static constexpr TypeSet kOneTimeDeletions = {ModelType::OutputPort, ModelType::SideChainEffect,
                                               ModelType::SpectralSideChainEffect};
 
+// Updates mDeletedModelIDs with the models that the author has deleted or restored since the last live update.
 ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
 {
     for (const RuntimeBankModel::ModelRecord &record : bank.mDeletedModels)
@@ -187,7 +194,7 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     if (model.mType == ModelType::Event || model.mType == ModelType::VCA || (bus && bus->isGlobal()))
         mModels.destroy(&model); // also stops the instances that play the model
     else
-        mModels.removeWithoutStopping(model); // instances may continue to play it
+        mModels.removeWithoutStopping(model); // instances that play the model continue
     return ZIRK_OK;
 }
 

@@ -108,9 +108,10 @@ ZIRK_RESULT Manager::getUserData(void *&userData) const
     return ZIRK_OK;
 }
 
+// `commandData`: what the callback gets besides its type, for example the bank that was unloaded.
 ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
 {
-    const CritScope callbackIsRunning(mCallbackRunningLock);
+    const CritScope callbackIsRunning(mCallbackRunningLock); // setCallback waits for this lock
     CritScope lock(mCallbackLock);
     const ZIRK_QUORIN_SYSTEM_CALLBACK callback = mCallbackMask & type ? mCallback : nullptr;
     void *userData = mUserData;
@@ -141,6 +142,7 @@ ZIRK_RESULT Manager::resetBufferUsage()
 ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
 {
     const int engineBytes = int(MemoryTracking::getOwnerBytes(uintptr_t(static_cast<const ThreadOwner *>(mEngine))));
+    // The fields `exclusive`, `inclusive` and `sampledata`.
     return {engineBytes, engineBytes + int(mPlayback->mMixerBytes), int(mPlayback->mSampleBytes)};
 }
 

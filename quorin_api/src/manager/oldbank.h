@@ -17,6 +17,7 @@ struct OldBank
     {
         return liveUpdate ? liveUpdate->contains(model) : model.mBankCount == 1;
     }
+    // Returns null if the model is missing, or if it was already converted with another bank.
     template <class Kind> Kind *findUnconverted(const Ref<Kind> &id) const
     {
         Kind *model = models.get(id);
@@ -56,7 +57,8 @@ private:
         else
             return step(model);
     }
-    // The loop of `eachUnconverted` for one class. Returns false after a failure.
+    // The loop of `eachUnconverted` for one class. `result` receives the first failure, which ends the loop and makes
+    // the function return false.
     template <class Kind, class Step> bool eachOf(Step &step, ZIRK_RESULT &result) const
     {
         for (Kind *model : bank.mModels.all<Kind>())

@@ -1,9 +1,12 @@
+// Loads and unloads the sample data of a bank's events. Each event counts the banks that need its data.
 #include "manager/shadowbank.h"
 
 #include "model/eventapidata.h"
 
 ZIRK_RESULT ShadowBank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
+    // mSampleLoadCount changes in the host's call, mRetainsSampleData only in the next update pass. Until then, the
+    // state is "loading" or "unloading".
     if (!mRetainsSampleData)
         state = mSampleLoadCount > 0 ? ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
     else if (mSampleLoadCount <= 0)

@@ -39,11 +39,11 @@ public:
     int mSampleLoadCount = 0; // how often the host has requested the sample data, minus the unloads
 
     // These belong to the update thread.
-    bool mRetainsSampleData = false;
-    bool mRetainsPreloadedData = false;
-    bool mIsLoading = false;           // the loader is reading the bank
-    bool mIsUnloading = false;         // an unload was requested, and is done as soon as possible
-    bool mIsWaitingForReaders = false; // the bank is unloaded, except for the data that threads still read
+    bool mRetainsSampleData = false;    // retainSampleData was called, releaseSampleData not yet
+    bool mRetainsPreloadedData = false; // the same for retainPreloadedData and releasePreloadedData
+    bool mIsLoading = false;            // the loader is reading the bank
+    bool mIsUnloading = false;          // an unload was requested, and is done as soon as possible
+    bool mIsWaitingForReaders = false;  // the bank is unloaded, except for the data that threads still read
     // While mIsWaitingForReaders is true: the unload ends when so many postponed releases are done, counted from the
     // start of the runtime (SoundLoader::postponedCount).
     uint32_t mAwaitedReleases = 0;

@@ -1,3 +1,5 @@
+// A stream that reads has a file, and mBlock contains the part of this file that is read now. A stream that writes has
+// no file. It writes to mBuffer, memory of the caller, and only counts the bytes that don't fit.
 #include "model/bankstream.h"
 
 BankStream::BankStream(File &file, uint32_t size, uint32_t position)
@@ -75,6 +77,7 @@ void BankStream::serializeValue(String &text)
 
 void BankStream::skipObsoleteArray()
 {
+    // Twice the number of elements, plus 1 if only the first element has its size in front.
     uint32_t codedCount = 0;
     serializeCompact(codedCount);
     for (uint32_t elementSize = 0; codedCount > 1 && mResult == ZIRK_OK; codedCount -= 2)
@@ -89,20 +92,21 @@ void BankStream::serializeCount(uint32_t &count)
     if (isReading())
         count = 0;
     else if (!count)
-        return;
+        return; // an empty list has no chunk for its count
     if (const BankScope chunk = BankScope::ifPresent(*this, "LCNT"))
         serialize(count);
     check(int32_t(count) >= 0, "count >= 0");
     count = mResult == ZIRK_OK ? count : 0;
 }
 
+// When reading, skips chunks until one has the right IDs. When writing, the loop ends in its first round.
 BankScope::BankScope(BankStream &stream, const char *id, const char *listID, bool isRequired)
     : s(stream), mSizeFieldBytes(4)
 {
     while (s.bytesLeft())
     {
         const bool hasID = serializeID(id);
-        open(0);
+        open(0); // reads the size, or writes 0 until close() knows the size
         if (hasID && (!listID || serializeID(listID)))
             return;
         close();
@@ -111,6 +115,7 @@ BankScope::BankScope(BankStream &stream, const char *id, const char *listID, boo
     s.require(!isRequired, ZIRK_ERR_FILE_MISSING);
 }
 
+// Writes `id`, or reads an ID and returns whether it equals `id`.
 bool BankScope::serializeID(const char *id)
 {
     char storedID[4];

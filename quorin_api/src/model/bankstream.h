@@ -61,7 +61,7 @@ public:
         for (uint8_t zero = 0; size; --size, zero = 0)
             serialize(zero);
     }
-    void skipObsoleteArray();
+    void skipObsoleteArray(); // skips an array that is no longer used; when writing, writes an empty one
     // Reads or writes the number of items in a list, which is stored as a chunk of its own. If this chunk is missing,
     // the list is empty.
     void serializeCount(uint32_t &count);

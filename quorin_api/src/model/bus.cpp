@@ -1,3 +1,5 @@
+// Reads and writes buses and VCAs in bank files. findValue returns the field with the value of a property
+// (PropertyIndex).
 #include "model/bus.h"
 
 #include "model/vca.h"
@@ -8,6 +10,7 @@ void SpeakerMode::serialize(BankStream &s)
 {
     if (s.mVersion >= 59)
         return s.serialize(mode);
+    // Banks before version 59 store one of these formats. Surround stands for the speaker mode of the mixer.
     enum class Format : uint32_t
     {
         Mono,
@@ -30,7 +33,7 @@ void SpeakerMode::serialize(BankStream &s)
 void OutputRouting::serialize(BankStream &s)
 {
     const BankScope element{s};
-    s.serialize(bus, speakerMode, word);
+    s.serialize(bus, speakerMode, word); // `word` is unused
 }
 
 float *MixerStripModel::findPropertyField(uint32_t index)
@@ -58,7 +61,7 @@ void BusModel::serialize(BankStream &s)
     if (const BankScope body{s, kBodyIDs[type]})
     {
         s.serialize(mID);
-        if (mType != ModelType::MasterBus || s.mVersion >= 73)
+        if (mType != ModelType::MasterBus || s.mVersion >= 73) // older banks store no output for master buses
             s.serialize(mOutput);
     }
     if (const BankScope chunk{s, "BUS "})
@@ -92,6 +95,7 @@ void VCAModel::serialize(BankStream &s)
         serializeProperties(s);
         return;
     }
+    // Older banks store no properties for VCAs. Adds one for the volume, without curves and modulators.
     serializeBody("VCA ");
     PropertyModel *volume;
     s.require(findOrCreateProperty(PropertyIndex::Volume, &volume) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);

@@ -7,7 +7,8 @@
 enum StealingMode : uint32_t
 {
     StealingMode_None, // the new instance doesn't start
-    // The least audible instances become virtual: they continue without being heard. A bus with this mode has no limit.
+    // The least audible instances become virtual: they continue without being heard. Only for events: a bus with this
+    // mode has no limit.
     StealingMode_Virtualize,
     StealingMode_Oldest, // the oldest instance stops
     StealingMode_Quietest,

@@ -1,4 +1,4 @@
-// Visits all instruments and events that an event can play, including those in playlists and nested events. Each one is
+// Visits the instruments and events that an event can play, including those in playlists and nested events. Each one is
 // visited once, even if events play each other in a circle. Works with a list instead of recursion, because deep
 // nesting could overflow the stack. Subclasses decide which parts of an event are searched.
 #pragma once
@@ -65,6 +65,7 @@ protected:
             for (const TriggerRecord &clip : *clips)
                 add(clip.instrument);
     }
+    // Adds the instruments whose conditions depend on the event's parameters.
     void addInstrumentsOfParameters(const EventModel &event)
     {
         for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)

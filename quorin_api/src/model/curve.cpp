@@ -1,3 +1,4 @@
+// Reads, writes and evaluates automation curves and mappings.
 #include "model/curve.h"
 
 #include "runtime/debug.h"
@@ -61,7 +62,8 @@ static float sCurve(float t, float shape)
     return t <= 0.5f ? 0.5f * std::pow(2 * t, exponent) : 1 - 0.5f * std::pow(2 * (1 - t), exponent);
 }
 
-// Returns which part of the way from the value of `from` to that of the next point is done at `t`; both are 0 to 1.
+// Returns how far the curve has moved from the value of `from` (0) to the value of the next point (1). `t` is how far
+// the position has moved from `from` to the next point, also 0 to 1.
 static float bendProgress(const CurvePoint &from, float t)
 {
     if (from.shape == 0)
@@ -79,6 +81,7 @@ static float interpolate(const CurvePoint &from, const CurvePoint &to, float t)
 {
     if (from.kind != CurvePoint::Decibels)
         return from.value + (to.value - from.value) * bendProgress(from, t);
+    // For CurvePoint::Decibels, 4 to the power of the value changes linearly.
     const float fromPower = std::exp2(2 * from.value);
     const float toPower = std::exp2(2 * to.value);
     return std::log(fromPower + (toPower - fromPower) * t) * 0.7213475f; // 1 / ln 4, for a logarithm to base 4

@@ -1,3 +1,6 @@
+// Reads and writes effects in bank files. For effects that are DSP units, `bind` compares the parameters in the bank
+// with those of the unit, and adds missing ones. findValue returns the field with the value of a property
+// (PropertyIndex).
 #include "model/effect.h"
 
 #include "runtime/convert.h"
@@ -58,9 +61,10 @@ void EffectParameterData::releaseReference()
     mBlock = nullptr;
 }
 
+// Removes the reference that `lend` has added for a unit.
 void EffectParameterData::takeBack(void *data)
 {
-    EffectParameterData reference;
+    EffectParameterData reference; // its destructor removes the reference
     reference.mBlock = data ? static_cast<Block *>(data) - 1 : nullptr;
 }
 
@@ -160,7 +164,7 @@ void DSPEffectModel::serializeParameters(BankStream &s)
     uint32_t count = uint32_t(mParameters.count());
     s.serialize(count);
     s.check(count < 1024, "paramCount >= 0 && paramCount < 1024");
-    s.resizeForReading(mParameters, count, 5);
+    s.resizeForReading(mParameters, count, 5); // a type has 4 bytes, and a value at least 1
     for (EffectParameterValue &each : mParameters)
         s.serialize(each);
     s.serializeSince(110, mIsSideChainEnabled);
@@ -271,6 +275,7 @@ ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
     return result;
 }
 
+// The host may have loaded or unloaded the plugin since the last call.
 void PluginEffectModel::updatePluginHandle(ZIRK::System *system)
 {
     const ZIRK_DSP_DESCRIPTION *description;
@@ -340,6 +345,7 @@ void SideChainEffectModel::serialize(BankStream &s)
     serializeEffect(s);
 }
 
+// Returns 1 if a mono mix of all channels is analysed, and 0 if a single channel is.
 uint32_t SpectralSideChainEffectModel::downmix() const
 {
     const uint32_t mode = mSettings & 0xF00;

@@ -94,7 +94,7 @@ public:
         Int,
         Bool,
         Data,
-        Count // the bank has no value for the parameter
+        Count // the number of types; as the type of a value: the bank has no value for the parameter
     };
 
     void serialize(BankStream &s);
