@@ -1,3 +1,5 @@
+// A send copies the signal of its bus to a return bus. The send isn't connected while no loaded bank contains the
+// return bus.
 #include "playback/effect_send.h"
 #include "dsp/decibels.h"
 #include "playback/bus.h"
@@ -31,7 +33,7 @@ ZIRK_RESULT SendEffectInstance::connect()
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
     if (!mSendModel.mReturnBus)
-        return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, -1);
+        return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, -1); // the unit sends to no return
     BusInstance *bus;
     ZIRK_TRY(mCore.acquireBusInstance(mSendModel.mReturnBus, mContext.event, &bus));
     mReturnBus = bus;
@@ -39,7 +41,8 @@ ZIRK_RESULT SendEffectInstance::connect()
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
-    // This must be done before the loop. The return bus can contain a send whose signal comes back to this send, and
+    // Side chains and their modulators need the signal of this send even if nobody hears it. mFeedsSideChain must be
+    // cleared before the loop: the return bus can contain a send whose signal comes back to this send, and
     // feedsSideChain() of that other send can depend on mFeedsSideChain.
     mFeedsSideChain = false;
     bus->eachEffect([this](const EffectInstance &effect) { mFeedsSideChain |= effect.feedsSideChain(); });

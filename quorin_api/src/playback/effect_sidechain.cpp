@@ -1,3 +1,5 @@
+// Side chains and the effects that get their signal (the targets) find each other in one list, which each event and the
+// mixer have: sideChainEffects(). The object that is created later makes the connection.
 #include "playback/effect_sidechain.h"
 #include "dsp/decibels.h"
 #include "playback/playbackcore.h"
@@ -47,8 +49,8 @@ ZIRK_RESULT SideChainEffectInstance::connect()
 ZIRK_RESULT SideChainEffectInstance::updateModulatorMetering()
 {
     const bool hasModulators = !mSideChainModel.mModulators.isEmpty();
-    ZIRK_TRY(setMetering(Modulators, hasModulators ? Modulators : 0u));
-    return setAlwaysProcessed(hasModulators);
+    ZIRK_TRY(setMetering(Modulators, hasModulators ? Modulators : 0u)); // other users of the level don't change
+    return setAlwaysProcessed(hasModulators); // modulators need the level even if nobody hears the bus
 }
 
 ZIRK_RESULT SideChainEffectInstance::applyModelChange(const EffectModel &)

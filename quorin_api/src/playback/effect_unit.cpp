@@ -1,3 +1,5 @@
+// An effect that consists of one unit: a built-in unit of the engine, or one that a plugin has created. mUnitModel
+// contains the values of the unit's parameters.
 #include "playback/effect_unit.h"
 #include "dsp/dspi.h"
 #include "playback/effect_sidechain.h"
@@ -19,7 +21,7 @@ ZIRK_RESULT UnitEffectInstance::createDSP()
 {
     if (PluginEffectModel *effect = plugin())
     {
-        effect->updatePluginHandle(mCore.mSystem);
+        effect->updatePluginHandle(mCore.mSystem); // finds the plugin if the host has registered it by now
         mIsStub = !effect->mPluginHandle;
     }
     if (const BuiltInEffectModel *builtIn = modelAs<BuiltInEffectModel>(&mUnitModel))
@@ -28,7 +30,7 @@ ZIRK_RESULT UnitEffectInstance::createDSP()
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EffectInstanceFactory", "createInternal",
                  "Creating stub DSP for plugin '%s'\n", plugin()->mPluginName.text());
-        return createUnit(ZIRK_DSP_TYPE_MIXER);
+        return createUnit(ZIRK_DSP_TYPE_MIXER); // replaces the missing plugin, and doesn't change the sound
     }
     else if (const ZIRK_RESULT result = mCore.mSystem->createDSPByPlugin(plugin()->mPluginHandle, &mDSP))
     {

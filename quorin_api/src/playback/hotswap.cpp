@@ -107,6 +107,7 @@ ControllerInstance *findController(const IntrusiveList<ControllerInstance, InCon
 ZIRK_RESULT ControllerInstance::hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory,
                                               const TimelineModel *timeline)
 {
+    // The timeline's model may have new objects for its transition regions: finds the one with the same ID.
     if (mTimelinePoint.region)
         mTimelinePoint.region = timeline ? timeline->findTimelineRecord(mTimelinePoint.region->mID) : nullptr;
     if (!lookup.contains(mModel) && !lookup.contains(*mCurve))
@@ -175,7 +176,7 @@ ZIRK_RESULT SnapshotInstance::hotswapModels(const HotSwapLookup &lookup)
     if (!oldModel)
         return result;
     for (int i = mAutomatedValues.count() - 1; i >= 0; --i)
-        if (!mModel.findProperty(mAutomatedValues[i].index))
+        if (!mModel.findProperty(mAutomatedValues[i].index)) // the entry no longer has curves or modulators
             mAutomatedValues.removeAt(i);
     if (mIsActive)
     {
@@ -303,7 +304,7 @@ ZIRK_RESULT BusInstance::connectMissingParts()
 // Follows the outputs that the models refer to, beginning at `bus`. Returns whether one of these buses appears twice.
 static bool formsCircle(const ModelRegistry &models, BusModel &bus)
 {
-    const uint32_t walk = models.beginWalk();
+    const uint32_t walk = models.beginWalk(); // a new number, which marks the buses that the loop has visited
     for (BusModel *each = &bus; each; each = models.find(each->mOutput.bus))
         if (std::exchange(each->mLastWalk, walk) == walk)
             return true;
@@ -326,7 +327,7 @@ ZIRK_RESULT BusInstance::updateOutput()
     BusInstance *oldOutput = std::exchange(mOutput, nullptr);
     if (oldOutput)
         oldOutput->mInputs.remove(this);
-    result.note(connectOutput(*output, true));
+    result.note(connectOutput(*output, true)); // true: the bus already plays, so its clock must not restart
     if (oldOutput)
         mCore.relinquishBusInstance(oldOutput);
     return result;
@@ -376,6 +377,7 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
         {
             effect = std::move(*existing);
             effects.removeAt(int(existing - effects.begin()));
+            // The caller enables metering again, for the effects that are now the first and the last of the chain.
             effect->setMetering(EffectInstance::BusInput | EffectInstance::BusOutput, 0);
             result.note(effect->setSpeakerMode(speakerMode));
         }

@@ -1,3 +1,6 @@
+// An AutomationDistributor connects a property with the curves that change it; each curve is played by a
+// ControllerInstance (a controller). The distributor is created for the property or for its first controller, whichever
+// comes first.
 #include "playback/instancefactory.h"
 #include "model/registry.h"
 #include "playback/controller.h"
@@ -65,7 +68,7 @@ ZIRK_RESULT InstanceFactory::addModulator(PlaybackPropertyOwner &owner, Playback
         makeModulator({mCore, *this, owner.modulatorManager(), mEvent, property}, *model);
     if (!modulator)
         return ZIRK_OK;
-    ZIRK_TRY(createPropertyInstances(*modulator));
+    ZIRK_TRY(createPropertyInstances(*modulator)); // the modulator's own properties, such as the rate of an LFO
     ZIRK_TRY(modulator->init());
     return property.addModulator(std::move(modulator));
 }
@@ -107,7 +110,7 @@ ZIRK_RESULT InstanceFactory::createParameterInstance(const ParameterModel &model
     auto created = make<ParameterInstance>(mCore, model, *this, mEvent);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(createPropertyInstances(*created));
-    if (!mEvent)
+    if (!mEvent) // a global parameter is always active
         ZIRK_TRY(created->setState(ParameterInstance::State::Active));
     *parameter = std::move(created);
     return ZIRK_OK;
@@ -139,11 +142,11 @@ ZIRK_RESULT InstanceFactory::createControllerInstance(const Ref<ControllerModel>
     ZIRK_ASSERT(curve, ZIRK_ERR_INTERNAL_FAULT);
     AutomationDistributor *distributor;
     ZIRK_TRY(getDistributorOf(*model, &distributor));
-    if (!distributor)
+    if (!distributor) // the curve changes a parameter of a plugin that is missing
         return ZIRK_OK;
     *controller = make<ControllerInstance>(*mCore.mLookup, *model, *curve, *distributor);
     if (!*controller)
-        distributor->releaseIfEmpty();
+        distributor->releaseIfEmpty(); // it may have been created for this controller
     ZIRK_ASSERT_TEXT(*controller, "_memory", ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
 }

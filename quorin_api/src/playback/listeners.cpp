@@ -1,3 +1,6 @@
+// If there are several listeners, each has a weight, which says how much it counts for an event. If the host sets an
+// attenuation position for a listener, the distances of events are measured from there, but their directions still from
+// the listener.
 #include "playback/listeners.h"
 #include "runtime/debug.h"
 
@@ -24,6 +27,7 @@ void Listeners::clearChanges()
         mListeners[i].hasChanged = false;
 }
 
+// Distributes a total weight of 1 to the listeners. The closest ones get their share first.
 ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) const
 {
     ListenerWeights result;
@@ -114,7 +118,7 @@ struct LocalAxes
     }
     LocalAxes(const PlaybackListener &listener, bool rightHanded) : LocalAxes(listener.attributes, rightHanded)
     {
-        if (!listener.isPlaced)
+        if (!listener.isPlaced) // the host hasn't set the listener's attributes yet
             right = {1, 0, 0};
     }
     // Converts a vector from world coordinates. To get a relative position, callers convert both positions and then
@@ -131,10 +135,10 @@ ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &origin, const ZI
     return axes.toLocal(point) - axes.toLocal(origin.position);
 }
 
-ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &point, bool rightHanded)
+ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &relative, bool rightHanded)
 {
     const LocalAxes axes(origin, rightHanded);
-    return origin.position + axes.right * point.x + axes.up * point.y + axes.forward * point.z;
+    return origin.position + axes.right * relative.x + axes.up * relative.y + axes.forward * relative.z;
 }
 
 ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,

@@ -6,7 +6,8 @@
 
 constexpr int kMaxListeners = 8;
 
-// Of a listener or event that the host hasn't placed: at the origin, at rest, facing the positive z axis.
+// The attributes of a listener or event that the host hasn't placed: at the origin, at rest, facing the positive z
+// axis.
 constexpr ZIRK_3D_ATTRIBUTES kDefaultPosition = {{0, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
 
 // A listener as the host has set it.
@@ -86,4 +87,4 @@ ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener,
 ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,
                                                        const ZIRK_3D_ATTRIBUTES &source, bool rightHanded);
 // The inverse of calculateRelativePosition: converts a relative position to world coordinates.
-ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &point, bool rightHanded);
+ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &relative, bool rightHanded);

@@ -1,3 +1,9 @@
+// A parameter has two values. mValue is set by the host, or calculated from 3D positions. mEffectiveValue is the result
+// of the curves and modulators that change mValue; the observers are notified when it changes. One kind of observer is
+// the ParameterLayoutInstance, which passes the value on to the curves and instruments of one event.
+//
+// A locked parameter keeps its value while its event plays. A linked child is the same parameter in a nested event: it
+// gets each value that the host sets.
 #include "playback/parameter.h"
 #include "playback/controller.h"
 #include "playback/modulator.h"
@@ -50,11 +56,12 @@ ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
     mLinkedChildren.each([&](ParameterInstance *child) { result.note(child->setValue(resetSeek, mLastSetValue)); });
     if (isLocked() || mModel.mFlags & ParameterModel::ReadOnly)
         return result;
-    const float stored = mModel.mFlags & ParameterModel::Discrete ? std::floor(mLastSetValue) : mLastSetValue;
-    result.note(storeValue(resetSeek, mModel.clampValue(stored)));
+    const float rounded = mModel.mFlags & ParameterModel::Discrete ? std::floor(mLastSetValue) : mLastSetValue;
+    result.note(storeValue(resetSeek, mModel.clampValue(rounded)));
     return result;
 }
 
+// With `resetSeek`, the parameter jumps to `value`. Otherwise, a seek modulator can limit the speed of the change.
 ZIRK_RESULT ParameterInstance::storeValue(bool resetSeek, float value)
 {
     PlaybackProperty *property = resetSeek ? findProperty(PropertyIndex::Value) : nullptr;
@@ -99,6 +106,7 @@ ZIRK_RESULT ParameterInstance::setState(State state)
     return ZIRK_OK;
 }
 
+// If the author has set a velocity for the parameter, its value changes by itself while the event plays.
 ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
 {
     ZIRK_ASSERT(mState == State::Active, ZIRK_ERR_INTERNAL_FAULT);
@@ -149,7 +157,7 @@ static float angleOf(float sideways, float forward)
 static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &event, uint32_t kind,
                              bool rightHanded)
 {
-    const float zSign = rightHanded ? -1.0f : 1.0f;
+    const float zSign = rightHanded ? -1.0f : 1.0f; // in right-handed coordinates, the z axis points backwards
     const ZIRK_3D_ATTRIBUTES &listenerAttributes = listener.attributes;
     switch (kind)
     {
@@ -205,7 +213,7 @@ float ParameterInstance::getValueForBuiltInParameter(const Event3DState &event3D
     return value;
 }
 
-// --- Links between nested events.
+// --- Links to the same parameter in nested events.
 
 ZIRK_RESULT ParameterInstance::setLinkedParent(ParameterInstance &parent)
 {
@@ -273,8 +281,8 @@ ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
     return ZIRK_OK;
 }
 
-// An instrument that stops fades out before `changeClock`. So `changeClock` is later than the next clock that can still
-// be scheduled, by the length of this fade.
+// Each of these instruments has conditions that depend on the parameter: it starts or stops at `changeClock`. An
+// instrument that stops has to fade out before that clock, so `changeClock` includes the length of the fade.
 ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
 {
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)

@@ -24,7 +24,8 @@ float PlaybackCore::random(float minimum, float maximum)
     return std::fma(fraction, maximum - minimum, minimum);
 }
 
-// --- Buses.
+// --- Buses. All events share the buses of the mixer, which count their references. A bus without references stays in
+// mReleasedBuses until it is silent. The buses of an event are its tracks, and are destroyed with the event.
 
 ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance)
 {
@@ -97,6 +98,7 @@ void PlaybackCore::relinquishBusInstance(BusInstance *instance)
         return;
     bool isIdle = false;
     instance->isIdle(&isIdle);
+    // For destroyIdleBuses(); 0 if the bus isn't paused.
     instance->mPausedReleaseClock = instance->isClockStopped() ? std::max<ClockTime>(mMasterClock, 1) : 0;
     if (isIdle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
         destroyBusInstance(instance);
@@ -161,6 +163,7 @@ void PlaybackCore::onEffectUnload(const EffectModel &effect)
             each->removeEffect(effect);
 }
 
+// An authoring tool mutes or unmutes a bus. It does so by the bus's model, so this also works before the bus exists.
 ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool muted)
 {
     if (isModelMarked(bus) == muted)
@@ -174,7 +177,7 @@ ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool muted)
     return result;
 }
 
-// --- VCAs.
+// --- VCAs: faders that scale the volumes of several buses.
 
 ZIRK_RESULT PlaybackCore::acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance)
 {

@@ -176,7 +176,7 @@ public:
     // Returns the VCA with one more reference. `instance` becomes null, without an error, if no loaded bank contains
     // the VCA.
     ZIRK_RESULT acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance);
-    void relinquishVCAInstance(VCAInstance *instance); // removes that reference
+    void relinquishVCAInstance(VCAInstance *instance); // removes the reference that acquireVCAInstance has added
     VCAInstance *findVCA(const ZIRK_GUID &vca) const { return mVCAs.get(vca); }
 
 protected:

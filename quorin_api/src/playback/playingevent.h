@@ -7,8 +7,10 @@
 #include "playback/listeners.h"
 #include "zirk_common.h"
 
-struct InEvent;
-struct InInputBus;
+// Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
+struct InEvent;    // the tracks of one event
+struct InInputBus; // the events that play into one input bus
+
 class BusInstance;
 class EffectInstance;
 class EventModel;

@@ -1,3 +1,6 @@
+// A resource (PlayedResource) is what an instrument plays. This file has a class for each kind: waveforms in memory,
+// streams, sounds that the host provides, and effects. If several banks contain the same waveform, a BankTag says from
+// which one its data are loaded.
 #include "playback/resource.h"
 
 #include "bank/resourceloader.h"
@@ -259,6 +262,7 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
+// The waveform's model is about to be deleted, so its streams end.
 ZIRK_RESULT WaveformStreams::waveformSourceDestroyed()
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "waveformSourceDestroyed",
@@ -373,6 +377,7 @@ public:
         return (*channel)->setPriority(priority);
     }
     bool isFinite() const override { return mEffect->isFinite(); }
+    // Called when the instrument was stopped. If the effect's sound ends by itself, it first plays to this end.
     bool canEndEffectNow() const override
     {
         bool isIdle = false;
@@ -420,6 +425,7 @@ Owned<PlayedResource> createEffectResource(Owned<EffectInstance> effect)
     return make<EffectResource>(std::move(effect));
 }
 
+// Called before an event starts. All instruments that play the waveform share one WaveformSamples object.
 ZIRK_RESULT loadSampleData(PlaybackCore &core, WaveformResourceModel &waveform, BankTag bank, SampleReference **sample)
 {
     ZIRK_ASSERT_TEXT(waveform.mLoadingMode < WaveformLoadingMode::Stream,

@@ -1,3 +1,5 @@
+// A snapshot is an event that changes properties of the mixer while it plays. Each SnapshotEntry says which property it
+// changes, and to which value. The intensity says how far the property moves to this value, in percent.
 #include "playback/snapshot.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"
@@ -180,7 +182,8 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
 }
 
 // --- Blending. If a property has a mapping, its values are blended on the slider scale of the mapping (see
-// MappingModel). Volumes are blended as linear factors, not in decibels.
+// MappingModel). Volumes are blended as linear factors, not in decibels. Snapshots of the same priority can form a
+// group (SnapshotGroup), of which the average is applied.
 
 namespace
 {
@@ -242,6 +245,7 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
     const float intensity = snapshot.effectiveIntensity();
 
     SnapshotGroup &group = property.mSnapshotGroup;
+    // The group is complete when a snapshot with another priority follows, or one that isn't part of any group.
     if (model.mBlendMethod == Resolution_Override || group.priority != model.mPriority)
         applyGroup(property);
     if (model.mBlendMethod == Resolution_Override)

@@ -1,3 +1,5 @@
+// A VCA is a fader that scales the volumes of the buses and other VCAs that it controls. The VCAs that control it are
+// its parents.
 #include "playback/vca.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
