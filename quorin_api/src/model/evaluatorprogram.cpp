@@ -1,3 +1,5 @@
+// Executes the conditions of instruments, sustain points and transitions. They are stored as small programs. The header
+// shows an example.
 #include "model/evaluatorprogram.h"
 
 #include "runtime/debug.h"
@@ -11,13 +13,13 @@ enum Argument : uint8_t // bits 0 to 7 of an instruction. Below 0x10, the argume
 {
     False = 0x00,
     True = 0x01,
-    Group = 0x02,    // a group with a boolean result, up to the matching End
-    Stopping = 0x03, // whether the event is stopping
-    Constant = 0x10,
-    Parameter = 0x11,
+    Group = 0x02,       // a group with a boolean result, up to the matching End
+    Stopping = 0x03,    // whether the event is stopping
+    Constant = 0x10,    // the number that follows the instruction
+    Parameter = 0x11,   // the value of the parameter whose ID follows
     NumberGroup = 0x12, // a group with a number as its result, up to the matching End
-    Range = 0x20,
-    End = 0x30
+    Range = 0x20,       // the minimum and maximum that follow
+    End = 0x30          // ends a group; the operation of this instruction is ignored
 };
 
 enum Operation : uint8_t // bits 8 to 15 of an instruction
@@ -124,12 +126,13 @@ public:
     }
 
 private:
-    // The result of those instructions of a group that have been executed so far.
+    // The result of those instructions of a group that have been executed so far. An empty group is true as a
+    // condition, and 0 as a number.
     struct GroupResult
     {
         bool boolean = true;
         float number = 0;
-        bool isNumber = true; // the result is `value`, not `boolean`
+        bool isNumber = true; // the result is `number`, not `boolean`
     };
 
     bool evaluateBoolean(Argument argument)
@@ -230,7 +233,7 @@ private:
         return result.number;
     }
 
-    // Combines the result with a number. A comparison turns the result into a boolean.
+    // Combines the result so far, which is a number, with the argument. A comparison turns the result into a boolean.
     static void combineNumbers(GroupResult &result, Operation operation, float argument)
     {
         float &number = result.number;

@@ -5,16 +5,16 @@
 // precedence. Each instruction is a 32-bit word, followed by its operands:
 //
 //     bits 0-7    the argument: a boolean, a number, a parameter, a range, or a group (an expression in brackets)
-//     bits 8-15   the operation that combines the argument with the result so far; "start" replaces the result
+//     bits 8-15   the operation that combines the argument with the result so far; "set" replaces the result
 //
 // The program for (speed in [0, 1]) and (speed in [0.5, 2]) follows. The first condition needs no group, because no
 // result exists yet with which it must be combined.
 //
 //     operation   argument       operands
-//     start       parameter      speed
+//     set         parameter      speed
 //     in range    range          0, 1
 //     and         group
-//     start       parameter      speed
+//     set         parameter      speed
 //     in range    range          0.5, 2
 //     (ignored)   end of group
 #pragma once
@@ -32,6 +32,7 @@ protected:
     ~EvaluatorInput() = default;
 };
 
+// The program for the conditions of one instrument, sustain point or transition.
 class EvaluatorProgram
 {
 public:

@@ -27,6 +27,7 @@ float *EventModel::findPropertyField(uint32_t index)
 
 bool EventModel::isNested(const ModelRegistry &models) const
 {
+    // A nested event plays into the event that contains it. So its input bus plays into no bus of the mixer.
     if (!mInputBus)
         return false;
     const InputBusModel *busModel = models.find(mInputBus);
@@ -35,6 +36,8 @@ bool EventModel::isNested(const ModelRegistry &models) const
 
 uint32_t EventModel::scheduleDelayMode() const
 {
+    // Streams need time to fill their buffers. So an event that plays a stream uses Streaming instead of a shorter
+    // delay.
     const bool isStreaming = mAPIData && mAPIData->mCachedFacts & EventModelAPIData::HasStream;
     return isStreaming && mSchedulingMode < Streaming ? uint32_t(Streaming) : mSchedulingMode;
 }
@@ -75,5 +78,5 @@ void EventModel::serializeBody(BankStream &s, const char *id)
     s.serializeSince(131, mInstruments);
     s.serializeSince(137, mMinimumDistance, mMaximumDistance);
     if (s.isReading())
-        std::sort(mTrackBuses.begin(), mTrackBuses.end(), isBefore);
+        std::sort(mTrackBuses.begin(), mTrackBuses.end(), isBefore); // by ID
 }

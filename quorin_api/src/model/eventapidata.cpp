@@ -1,3 +1,5 @@
+// Loads and unloads the sample data of one event. The event's owner banks are those that contain the event. Its
+// dependent banks are other banks, from which it has loaded sample data.
 #include "model/eventapidata.h"
 
 #include "model/contentwalk.h"
@@ -76,7 +78,8 @@ EventModelAPIData::~EventModelAPIData()
         mRuntime.removeBankDependentEvent(mEvent, bank);
 }
 
-// Copies the facts that the authoring tool has stored in the event's flags.
+// Copies the facts that the authoring tool has stored in the event's flags. Each fact has a second flag, which says
+// whether the fact is known. SamplesCreated and HasStream stay unchanged, because they describe the loaded sample data.
 void EventModelAPIData::copyAuthoredFacts()
 {
     const uint32_t flags = mEvent.mFlags;
@@ -91,7 +94,8 @@ void EventModelAPIData::copyAuthoredFacts()
     copyFact(EventModel::IsOneshotValid, EventModel::IsOneshot, IsOneshotValid, IsOneshot);
 }
 
-// --- The three counters that keep the sample data loaded
+// --- Three counters: of instances, of banks that load the data, and of calls of the host. While one of them is above
+// 0, the sample data stay loaded.
 
 ZIRK_RESULT EventModelAPIData::increment(int &count)
 {
@@ -118,6 +122,7 @@ ZIRK_RESULT EventModelAPIData::decrement(int &count, bool mayStayLoaded)
 ZIRK_RESULT EventModelAPIData::decrementInstanceCount()
 {
     ZIRK_ASSERT(mInstanceCount > 0, ZIRK_ERR_INTERNAL_FAULT);
+    // The event may start again soon, so its unused data may stay in memory for a while.
     return decrement(mInstanceCount, true);
 }
 
@@ -156,6 +161,7 @@ void EventModelAPIData::retryFailedSamples()
 
 // --- Samples
 
+// Loads all sample data of the event; releaseLoadedSamples unloads them.
 ZIRK_RESULT EventModelAPIData::createLoadedSamples()
 {
     ZIRK_ASSERT(mLoadedSamples.isEmpty(), ZIRK_ERR_INTERNAL_FAULT);
@@ -167,6 +173,8 @@ ZIRK_RESULT EventModelAPIData::resolveSamples()
 {
     if (!(mCachedFacts & SamplesCreated))
         return ZIRK_OK;
+    // Drops the samples whose data were unloaded, for example with their bank. loadMissingSamples looks for them in
+    // other banks.
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
     {
         SampleReference *sample = mLoadedSamples[i];
@@ -193,7 +201,8 @@ ZIRK_RESULT EventModelAPIData::loadMissingSamples()
     return walk.result();
 }
 
-// Loads a waveform, unless one of the first `loadedCount` elements of mLoadedSamples has it already. If no loaded bank
+// Loads a waveform, unless one of the first `oldSampleCount` elements of mLoadedSamples has it already. Later elements
+// were added by the same search: if several instruments play the waveform, each adds a reference. If no loaded bank
 // contains the waveform, onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id, int oldSampleCount)
 {
@@ -277,7 +286,7 @@ ZIRK_RESULT EventModelAPIData::removeDependentBank(BankTag bank)
 // bank contains them, onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 {
-    if (mOwnerBanks.isEmpty())
+    if (mOwnerBanks.isEmpty()) // no bank contains the event any more
         return ZIRK_OK;
     for (SampleReference *sample : mLoadedSamples)
         if (sample->getLoadingState() == LoadingState::Unloaded)

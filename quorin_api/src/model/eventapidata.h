@@ -119,7 +119,7 @@ private:
     ZIRK_RESULT createLoadedSamples(); // loads the data of all samples
     ZIRK_RESULT resolveSamples();      // drops samples whose data were unloaded, and loads all that are missing
     ZIRK_RESULT loadMissingSamples();  // loads the waveforms of the event that mLoadedSamples doesn't contain
-    // Does nothing if one of the first `loadedCount` elements of mLoadedSamples has the waveform already.
+    // Does nothing if one of the first `oldSampleCount` elements of mLoadedSamples has the waveform already.
     ZIRK_RESULT loadWaveform(const Ref<WaveformResourceModel> &id, int oldSampleCount);
     ZIRK_RESULT releaseLoadedSamples(bool mayStayLoaded);
     ZIRK_RESULT addDependentBank(BankTag bank); // notes that `bank` contains sample data of the event
@@ -131,9 +131,10 @@ private:
     EventServices &mRuntime;
     DynamicArray<BankTag> mOwnerBanks;     // banks that contain the event
     DynamicArray<BankTag> mDependentBanks; // other banks on which the event depends: they contain its sample data
-    DynamicArray<SampleReference *> mLoadedSamples; // one for each waveform; its data may still be loading
-    int mInstanceCount = 0;                         // instances of the event, which may not have started yet
-    int mBankLoadCount = 0;                         // banks that load the data of their events
+    // At least one for each waveform that isn't streamed. The data may still be loading.
+    DynamicArray<SampleReference *> mLoadedSamples;
+    int mInstanceCount = 0; // instances of the event, which may not have started yet
+    int mBankLoadCount = 0; // banks that load the data of their events
     // The host's calls of EventDescription::loadSampleData, minus the unloads. Below 0 if the host has unloaded the
     // data in a callback while its load is still queued.
     int mEventLoadCount = 0;

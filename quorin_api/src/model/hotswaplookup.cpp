@@ -30,6 +30,7 @@ HotSwapLookup::~HotSwapLookup()
         Owned<ModelBase>(oldVersion->value).reset();
 }
 
+// Instances point to `model`. So the model stays at its address, and only the data are swapped.
 ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion)
 {
     ZIRK_ASSERT(model.mType == newVersion->mType, ZIRK_ERR_INTERNAL_FAULT);
@@ -45,7 +46,7 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion
                  ScattererInstrumentModel, EventInstrumentModel, WaveformInstrumentModel, CommandInstrumentModel,
                  SilenceInstrumentModel, LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel,
                  ParameterModel, ParameterLayoutModel, CurveModel, MappingModel>(model, oldVersion);
-    // Loaded sample data belong to the old version of the waveform.
+    // `oldVersion` now has the waveform's old data. Samples that are already loaded belong to these data.
     if (auto *waveform = modelAs<WaveformResourceModel>(&oldVersion); waveform && waveform->mInstance)
         waveform->mInstance->setModel(*waveform);
     return ZIRK_OK;

@@ -40,7 +40,7 @@ void InstrumentModel::serializeInstrument(BankStream &s)
     if (const BankScope chunk{s, "INST"})
     {
         s.serialize(mTimeline, mVolume, mPitch, mLoopCount);
-        mLoopCount = std::max(mLoopCount, kEndless);
+        mLoopCount = std::max(mLoopCount, kEndless); // all numbers below 0 mean endless
         if (s.mVersion < 130)
             s.serializeFlag(mFlags, CutAtStop);
         s.serializeSince(130, mFlags);
@@ -85,6 +85,8 @@ void EffectInstrumentModel::serialize(BankStream &s)
 
 float *EventInstrumentModel::findPropertyField(uint32_t index)
 {
+    // The instrument sets parameters of the event that it plays to these values. Each value is a property of the
+    // instrument; `each.index` is its PropertyIndex.
     for (ParameterValue &each : mParameterValues)
         if (each.index == index)
             return &each.value;
@@ -93,6 +95,8 @@ float *EventInstrumentModel::findPropertyField(uint32_t index)
 
 bool EventInstrumentModel::canInstantiate(const EventModel *event) const
 {
+    // A model whose mBankCount is 0 was unloaded, and exists only because something still plays it. A loaded instrument
+    // doesn't start such an event.
     return event && (!mBankCount || event->mBankCount);
 }
 
@@ -162,6 +166,7 @@ void MultiInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
+// A scatterer starts ("spawns") its entries at random times.
 float *ScattererInstrumentModel::findPropertyField(uint32_t index)
 {
     return index == PropertyIndex::SpawnRate ? &mSpawnRate : InstrumentModel::findPropertyField(index);

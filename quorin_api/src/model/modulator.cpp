@@ -1,3 +1,6 @@
+// The amount by which a modulator changes a property is stored in one of two forms (ValueMode): on the scale of the
+// slider that the authoring tool shows for the property, or in the property's unit, such as dB. The same is true for
+// the levels of an envelope. Each form has a PropertyIndex of its own.
 #include "model/modulator.h"
 
 #include "model/effect.h"
@@ -24,6 +27,8 @@ ZIRK_RESULT ModulatorModel::setProperty(uint32_t index, float value)
     return ZIRK_OK;
 }
 
+// If `index` is the amount in one of the two forms, returns a pointer to `amountField`, and puts this form into `mode`.
+// Otherwise, returns null.
 float *ModulatorModel::findAmount(uint32_t index, ValueMode &mode, float &amountField)
 {
     if (index != PropertyIndex::Amount && index != PropertyIndex::MappedAmount)
@@ -32,6 +37,7 @@ float *ModulatorModel::findAmount(uint32_t index, ValueMode &mode, float &amount
     return &amountField;
 }
 
+// The fields with which every modulator begins in a bank. `kind` says which class must be created for the modulator.
 struct ModulatorModel::CommonFields
 {
     ZIRK_GUID id = {};
@@ -61,6 +67,7 @@ Owned<ModulatorModel> ModulatorModel::create(const CommonFields &fields)
     model->mTarget = fields.target;
     model->mTargetProperty = fields.targetProperty;
     model->mValueMode = fields.valueMode;
+    // A random value is chosen only once, so it doesn't depend on a clock.
     model->mTimeBase = fields.kind == Kind::Random ? TimeBase::TargetClock : fields.timeBase;
     return model;
 }
@@ -75,7 +82,7 @@ void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<Modulato
     s.serialize(fields);
     if (s.mResult != ZIRK_OK)
         return;
-    if (!model)
+    if (!model) // reading: the object doesn't exist yet
     {
         created = create(fields);
         s.check(created != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -135,6 +142,7 @@ void AHDSRModulatorModel::serializeKindFields(BankStream &s)
     updateCurveWarps();
 }
 
+// A warp bends the straight line between two levels of the envelope into a curve.
 void AHDSRModulatorModel::updateCurveWarps()
 {
     mWarps[Attack].setShape(mAttackShape);

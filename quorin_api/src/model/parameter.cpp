@@ -21,6 +21,8 @@ float *ParameterModel::findPropertyField(uint32_t index)
 
 bool ParameterModel::usesFixedValue() const
 {
+    // The host can't set a read-only parameter. But the runtime computes the value of a built-in kind, and curves may
+    // change the value, too.
     return (mFlags & ReadOnly) && mDefaultValue != kNoValue && !isBuiltInKind() && !hasValueAutomation();
 }
 
@@ -53,7 +55,7 @@ ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *ret
     int copied = label.length();
     if (size > 0 && copied >= size)
         copied = ZIRK_wholeCharacters(label.text(), size - 1);
-    give(retrieved, copied + 1);
+    give(retrieved, copied + 1); // with the terminating zero
     if (size <= 0)
         return ZIRK_OK;
     std::memcpy(buffer, label.text(), size_t(copied));
@@ -115,6 +117,8 @@ void ParameterLayoutModel::serialize(BankStream &s)
     serializeControllers(s, mControllers);
 }
 
+// Old banks store here in which range of the parameter each instrument plays. Newer banks store such a range in the
+// conditions of the instrument.
 void ParameterLayoutModel::serializeLegacyRegions(BankStream &s)
 {
     struct OldRegion // in banks before version 106

@@ -59,7 +59,8 @@ public:
     bool isReadOnly(bool includeGlobal) const { return mFlags & (includeGlobal ? ReadOnly | Global : ReadOnly); }
 
     // Copies label `index` to `buffer` of `size` bytes. Returns ZIRK_ERR_TEXT_CUT if the label didn't fit. `retrieved`
-    // gets the number of bytes that were copied, with the terminating zero; it may be null.
+    // gets the number of bytes that were copied, with the terminating zero; it may be null. If `size` is 0, nothing is
+    // copied, and `retrieved` gets the size that the label needs.
     ZIRK_RESULT getLabel(int index, char *buffer, int size, int *retrieved) const;
     // Returns the value that has this label. Fails with ZIRK_ERR_NOT_FOUND if there is no such label.
     ZIRK_RESULT getLabelIndex(const char *label, float *value) const;

@@ -80,6 +80,8 @@ ZIRK_RESULT PropertyOwner::getDefaultValue(uint32_t index, float *value) const
 void PropertyOwner::serializeProperties(BankStream &s)
 {
     const BankScope list{s, "LIST", "PRPS"};
+    // A property that the loader has created (mFromBank is false) isn't written, unless a curve or modulator changes
+    // it.
     const auto belongsInBank = [](const Owned<PropertyModel> &each)
     { return each->mFromBank || !each->mAutomations.isEmpty() || !each->mModulators.isEmpty(); };
     uint32_t count = uint32_t(std::count_if(mProperties.begin(), mProperties.end(), belongsInBank));

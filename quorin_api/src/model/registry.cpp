@@ -1,3 +1,5 @@
+// A model that several banks contain exists only once. Its mBankCount is the number of these banks. Models that live
+// updates have added or changed are also in the hotswap bank, which has no file and isn't counted.
 #include "model/registry.h"
 
 #include "model/bus.h"
@@ -23,7 +25,7 @@ void BankModels::deleteUnregistered()
     {
         int keptCount = 0;
         for (ModelBase *model : models)
-            if (model->mBankCount || model->mIsInHotswapBank)
+            if (model->mBankCount || model->mIsInHotswapBank) // the model is in the registry
                 models[keptCount++] = model;
             else
                 PoolDelete()(model);
@@ -106,6 +108,7 @@ void ModelRegistry::reportMissing(const char *name, const ZIRK_GUID &id)
 
 ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
 {
+    // A model is added after those to which it refers.
     for (int i = int(std::size(kRemovalOrder)) - 1; i >= 0; --i)
     {
         const int type = int(kRemovalOrder[i]);
@@ -238,6 +241,7 @@ bool ModelRegistry::removeIfInNoOtherBank(ModelBase *model)
         --model->mBankCount;
         return false;
     }
+    // The hotswap bank still contains the model. But an event ends when its last bank with a file is unloaded.
     if (model->mBankCount && model->mIsInHotswapBank)
     {
         model->mBankCount = 0;
@@ -277,7 +281,7 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &received, BankModels &hotswapBank
         if (kRemovalOrder[i] != ModelType::BankWaveformResource) // sample data can't be updated
             for (ModelBase *&model : received.mLists[int(kRemovalOrder[i])])
                 result.note(replaceModel(model, hotswapBank, hotswapBankModel, lookup, comparison));
-    received.deleteUnregistered();
+    received.deleteUnregistered(); // new models that could not be added
     received.mOwnsModels = false;
     const auto isNotInHotswapBank = [](const ModelBase &model) { return !model.mIsInHotswapBank; };
     for (const DynamicArray<ModelBase *> &models : received.mLists)

@@ -4,12 +4,15 @@ float *SnapshotModel::findPropertyField(uint32_t index)
 {
     if (index == PropertyIndex::Intensity)
         return &mIntensity;
+    // The value of each entry is a property of the snapshot, too, because curves and modulators can change it.
     for (SnapshotEntry &entry : mEntries)
         if (entry.index == index)
             return &entry.value;
     return nullptr;
 }
 
+// Finds the entry that changes a property of another model. The function of the base class with the same name finds the
+// properties of the snapshot itself.
 const SnapshotEntry *SnapshotModel::findProperty(const ZIRK_GUID &target, uint32_t targetProperty) const
 {
     for (const SnapshotEntry &entry : mEntries)

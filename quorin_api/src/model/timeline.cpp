@@ -1,3 +1,5 @@
+// Reads and writes timelines, and converts between positions and musical time. Positions are in ticks of 1/48000
+// second.
 #include "model/timeline.h"
 
 #include "model/curve.h"
@@ -16,7 +18,7 @@ void TransitionTimeline::serialize(BankStream &s)
 {
     s.serialize(mLength, mAutomations, mTimeLocked, mTriggered);
     if (s.mVersion < 62)
-        mLeadIn = mLength;
+        mLeadIn = mLength; // what played before the transition continues until the transition ends
     s.serializeSince(62, mLeadIn, mLeadOut, mFadeOut, mFadeIn, mFadeMapping);
     s.serializeSince(126, mAbsoluteAutomations);
 }
@@ -38,7 +40,7 @@ void TransitionRegion::serializeParameterConditions(BankStream &s)
     DynamicArray<ParameterRange> ranges;
     if (s.mVersion >= 67)
         s.serialize(ranges);
-    else if (ranges.resize(1) == ZIRK_OK)
+    else if (ranges.resize(1) == ZIRK_OK) // very old regions have exactly one range, which may be unused
         s.serialize(ranges[0]);
     for (const ParameterRange &range : ranges)
         if (s.isReading() && (range.parameter || s.mVersion >= 67))
@@ -76,6 +78,7 @@ void TransitionRegion::serialize(BankStream &s)
         serializeFlags(s);
     }
     if (const BankScope chunk{s, "TRTL"})
+        // In newer banks, this chunk is empty if the transition has no timeline of its own.
         if (s.mVersion < 68 || (s.isReading() ? chunk.size() : mTimeline.mLength))
             s.serialize(mTimeline);
 }
@@ -126,7 +129,7 @@ const TransitionRegion *TimelineModel::findTimelineRecord(const ZIRK_GUID &id) c
     return found == mTransitionRegions.end() ? nullptr : found;
 }
 
-// Returns the end of a span; UINT32_MAX (no end) if it lies beyond the largest 32-bit position.
+// Adds two positions or lengths. Returns UINT32_MAX (no end) if the sum is too large for 32 bits.
 static uint32_t saturatedSum(uint32_t a, uint32_t b)
 {
     return b > UINT32_MAX - a ? UINT32_MAX : a + b;
@@ -147,6 +150,7 @@ uint32_t TimelineModel::getLength() const
     for (const TransitionRegion &each : mTransitionRegions)
     {
         extendLengthTo(std::max(each.mStart, each.mEnd));
+        // The lead-out of a transition plays at the same time as the timeline after the destination marker.
         const NamedMarker *destination = each.mTimeline.mLength ? findMarker(each.mDestination) : nullptr;
         if (destination)
             extendLengthTo(saturatedSum(destination->position, each.mTimeline.mLeadOut));
@@ -240,6 +244,7 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     return ZIRK_OK;
 }
 
+// In the next two functions, `bars` counts quarters of a bar: a whole bar is 4.0.
 ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bars) const
 {
     ZIRK_ASSERT(time, ZIRK_ERR_INTERNAL_FAULT);
