@@ -123,7 +123,7 @@ static uint32_t speakerModeCode(ZIRK::System &system)
 ZIRK_RESULT LiveUpdate::sendIntroduction(ProfileClient *client)
 {
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-    ZIRK_GUID platform = {};
+    ZIRK_GUID platform = {}; // for which the bank with the master bus was built
     mManager.eachBank(
         [&](const ShadowBank &bank)
         {
@@ -137,6 +137,7 @@ ZIRK_RESULT LiveUpdate::sendIntroduction(ProfileClient *client)
 
 ZIRK_RESULT LiveUpdate::rejectTool(ProfileClient *client)
 {
+    // The 1 means that the connection is refused.
     mPayload.put(0u, 0u, uint8_t(1), uint32_t(ZIRK_VERSION), ZIRK_GUID{}, ZIRK_GUID{});
     return send(Introduction, kIntroductionVersion, client);
 }

@@ -43,7 +43,7 @@ void Builder::build(Manager &manager, PacketStream &payload)
         ++mParameterValues.count;
     }
     const uint32_t globalParameterCount = mParameterIDs.count = mParameterValues.count;
-    playback.eachContainer([this](EventContainer &event) { addEvent(event); });
+    playback.eachContainer([this](EventContainer &container) { addEvent(container); });
     for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses})
         for (const BusInstance *bus : *buses)
             addBus(*bus);
@@ -57,15 +57,15 @@ void Builder::build(Manager &manager, PacketStream &payload)
     payload.put(globalParameterCount);
 }
 
-void Builder::addEvent(EventContainer &event)
+void Builder::addEvent(EventContainer &container)
 {
-    const EventModel &model = event.eventModel();
-    const uint32_t playingInstances = uint32_t(event.mPlaying.count());
+    const EventModel &model = container.eventModel();
+    const uint32_t playingInstances = uint32_t(container.mPlaying.count());
     PacketStream &record = mEvents.records;
     ++mEvents.count;
     record.put(model.mID);
     record.putCompact(model.mSnapshot ? 1 : 0);
-    record.putCount(uint32_t(event.mInstanceCount));
+    record.putCount(uint32_t(container.mInstanceCount));
     record.putCount(playingInstances);
     if (!playingInstances)
         return;
@@ -79,7 +79,7 @@ void Builder::addEvent(EventContainer &event)
     record.putCount(mParameterIDs.count); // index of the first parameter's ID
     mParameterIDs.records.putBytes(mEventParameters.data(), uint32_t(mEventParameters.count() * sizeof(ZIRK_GUID)));
     mParameterIDs.count += uint32_t(mEventParameters.count());
-    event.mPlaying.each([this](EventInstance *instance) { addInstance(*instance); });
+    container.mPlaying.each([this](EventInstance *instance) { addInstance(*instance); });
 }
 
 namespace

@@ -27,7 +27,7 @@ private:
         int32_t count;
     };
 
-    void addEvent(EventContainer &event);
+    void addEvent(EventContainer &container);
     void addInstance(EventInstance &instance);
     void addBus(const BusInstance &bus);
     PropertyRange addProperties(const PlaybackPropertyOwner &owner);

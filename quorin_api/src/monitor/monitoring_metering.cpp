@@ -1,6 +1,7 @@
-// Tools get one record for each bus, and one for each event. The record of a bus also contains values of its effects.
-// Effects measure their levels only for those who have asked for it: EffectInstance::setMetering(user, user) switches
-// this on for one user, here EffectInstance::Monitoring, and setMetering(user, 0) switches it off.
+// Tools get one record for each bus, and one for each event, whose instances are all in one EventContainer. The record
+// of a bus also contains values of its effects. Effects measure their levels only for those who have asked for it:
+// EffectInstance::setMetering(user, user) switches this on for one user, here EffectInstance::Monitoring, and
+// setMetering(user, 0) switches it off.
 #include "monitor/monitoring_metering.h"
 #include "dsp/decibels.h"
 #include "manager/manager.h"
@@ -42,7 +43,7 @@ void MeteringBuilder::build(Manager &manager, PacketStream &payload)
     for (BusInstance *bus : playback.mEventBuses)
         if (!bus->event()->isStopped())
             addBus(*bus, bus->event()->eventModel().mID);
-    playback.mActiveContainers.each([this](EventContainer *event) { addEvent(*event); });
+    playback.mActiveContainers.each([this](EventContainer *container) { addEvent(*container); });
     payload.put(kMetersVersion, playback.mRate.toTicks(playback.mMasterClock));
     mMeterRecords.appendTo(payload);
 }
@@ -219,28 +220,28 @@ void MeteringBuilder::addBandGains(EffectInstance &effect, uint32_t effectIndex)
 // --- Events. Usually all instances of an event play into the same input bus, which then shows the event's level. If
 // they don't, or if an effect on the event's master track measures the level, the levels of the instances are added up.
 
-void MeteringBuilder::addEvent(EventContainer &event)
+void MeteringBuilder::addEvent(EventContainer &container)
 {
-    const EventModel &model = event.eventModel();
+    const EventModel &model = container.eventModel();
     const MasterBusModel *const masterTrack = mManager->mModels.get(model.mMasterTrack);
     const InputBusModel *const inputBus = model.mInputBus ? mManager->mModels.get(model.mInputBus) : nullptr;
     if (!masterTrack || !inputBus)
         return;
     bool mustSumInstances = masterTrack->mMeteringEffect != -1;
-    event.mPlaying.each([&](const EventInstance *instance) { mustSumInstances |= !instance->inputBus(); });
+    container.mPlaying.each([&](const EventInstance *instance) { mustSumInstances |= !instance->inputBus(); });
     if (!mustSumInstances)
     {
         if (BusInstance *bus = mManager->mPlayback->findSharedBus(inputBus->mID))
             addBus(*bus, model.mID);
         return;
     }
-    if (event.mPlaying.isEmpty())
+    if (container.mPlaying.isEmpty())
         return;
     MeterRecord sum;
     sum.bus = inputBus->mID;
     sum.event = model.mID;
     sum.output = {};
-    event.mPlaying.each([&](EventInstance *instance) { addInstanceToSum(*instance, sum); });
+    container.mPlaying.each([&](EventInstance *instance) { addInstanceToSum(*instance, sum); });
     for (float &level : sum.output.rmslevel)
         level = std::sqrt(level);
     writeRecord(sum);

@@ -45,7 +45,7 @@ private:
     };
 
     void addBus(BusInstance &bus, const ZIRK_GUID &eventID);
-    void addEvent(EventContainer &event);
+    void addEvent(EventContainer &container);
     static void addInstanceToSum(EventInstance &instance, MeterRecord &sum);
     // These four functions add the values of an effect. `effectIndex` is its position among all effects of the bus.
     void addEffect(EffectInstance &effect, uint32_t effectIndex);

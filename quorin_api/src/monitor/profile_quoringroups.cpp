@@ -65,7 +65,7 @@ static float audibilityOf(ChannelControlI *control)
 
 void ProfileQuorinGroups::addBus(BusInstance &bus)
 {
-    static constexpr const char *kKinds[] = {"Input", "Group", "Return", "Master", "Port"};
+    static constexpr const char *kBusKinds[] = {"Input", "Group", "Return", "Master", "Port"};
     const BusModel &model = bus.busModel();
     Entry *const entry = add(&bus, nullptr, model.mID);
     if (!entry)
@@ -78,7 +78,7 @@ void ProfileQuorinGroups::addBus(BusInstance &bus)
     char audibility[16] = "";
     if (mShowsAudibility && channelGroup)
         ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channelGroup)));
-    entry->setName({isGlobal ? "Global " : "", kKinds[int(model.getBusType())], " Bus", hasPath ? ": " : "",
+    entry->setName({isGlobal ? "Global " : "", kBusKinds[int(model.getBusType())], " Bus", hasPath ? ": " : "",
                     hasPath ? path + prefixLength : "", audibility});
     if (channelGroup)
         add(channelGroup, &bus);

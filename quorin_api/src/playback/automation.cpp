@@ -1,3 +1,8 @@
+// A controller is a curve together with its input: a parameter, or the position on the timeline. An
+// AutomationDistributor connects all controllers of one property with the objects that have this property.
+//
+// Most values are calculated for the present position on the timeline. An instrument that is scheduled ahead needs the
+// values for its start, so the functions below get that position as `timelinePoint`.
 #include "playback/automation.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"
@@ -8,7 +13,7 @@
 ZIRK_RESULT AutomationDistributor::removeController(AutomationInput &controller)
 {
     IntrusiveList<AutomationInput, InDistributor>::unlink(&controller);
-    return releaseIfEmpty() ? ZIRK_OK : updateProperties(0);
+    return releaseIfEmpty() ? ZIRK_OK : updateProperties(0); // 0: heard immediately
 }
 
 void AutomationDistributor::removeProperty(PlaybackProperty &property)
@@ -45,24 +50,24 @@ public:
         : mMethod(model.mMethod), mIsVolume(model.mType == PropertyType_Volume), mMapping(mapping)
     {
         mOffset = !mIsVolume && mapping ? mapping->inverseTransform(0) : 0;
-        mCombined = mMethod == Resolution_Minimum    ? FLT_MAX
-                    : mMethod == Resolution_Maximum  ? -FLT_MAX
-                    : mMethod == Resolution_Multiply ? 1.0f
-                                                     : 0.0f;
+        mUnfadedValue = mMethod == Resolution_Minimum    ? FLT_MAX
+                        : mMethod == Resolution_Maximum  ? -FLT_MAX
+                        : mMethod == Resolution_Multiply ? 1.0f
+                                                         : 0.0f;
     }
 
     ZIRK_RESULT addCurve(const AutomationInput &controller, const TimelinePoint *timelinePoint)
     {
         if (!timelinePoint && !controller.hasOutput())
             return ZIRK_OK;
-        float intensity = 0;
+        float intensity = 0; // below 1 while a transition fades the curve in or out
         float value = controller.currentValue(timelinePoint, intensity);
         if (mIsVolume && mMapping)
             value = mMapping->transform(value);
         if (intensity == 1)
         {
             ++mCount;
-            combine(mCombined, value);
+            combine(mUnfadedValue, value);
             for (FadingCurve &fading : mFadingCurves)
                 if (fading.intensity != 0)
                     combine(fading.value, value);
@@ -71,17 +76,18 @@ public:
         // A transition fades in at most one curve, and fades out another one.
         FadingCurve &fading = mFadingCurves[mFadingCurves[0].intensity == 0 ? 0 : 1];
         ZIRK_ASSERT_TEXT(fading.intensity == 0, "mAutomationIntensity[index] == 0.0f", ZIRK_ERR_INTERNAL_FAULT);
-        fading = {intensity, mCombined};
+        fading = {intensity, mUnfadedValue};
         combine(fading.value, value);
         return ZIRK_OK;
     }
 
-    // Returns the property's value. `base`: the authored value, which is used if no curve has an input.
-    float combinedValue(float base) const
+    // Returns the property's value. That is `authoredValue` if no curve has an input.
+    float combinedValue(float authoredValue) const
     {
-        float total = mCount > 0               ? finishValue(mCombined, mCount)
-                      : !mIsVolume && mMapping ? mMapping->inverseTransform(base)
-                                               : base;
+        float total = mCount > 0               ? finishValue(mUnfadedValue, mCount)
+                      : !mIsVolume && mMapping ? mMapping->inverseTransform(authoredValue)
+                                               : authoredValue;
+        // With an intensity of 0.3, a curve changes the value by 30 % of what it changes without a fade.
         for (const FadingCurve &fading : mFadingCurves)
             if (fading.intensity != 0)
                 total += fading.intensity * (finishValue(fading.value, mCount + 1) - total);
@@ -116,7 +122,7 @@ private:
         case Resolution_Multiply:
             target *= value;
             break;
-        default:
+        default: // Resolution_Override: the last curve sets the value
             target = value;
         }
     }
@@ -135,20 +141,21 @@ private:
     const uint16_t mMethod;
     const bool mIsVolume;
     const MappingModel *const mMapping;
-    float mOffset;   // slider position of the property's value 0; sums are relative to it
-    float mCombined; // the combined value of all curves whose intensity is 1
-    int mCount = 0;  // number of curves whose intensity is 1
+    float mOffset;       // slider position of the property's value 0; sums are relative to it
+    float mUnfadedValue; // the combined value of all curves whose intensity is 1
+    int mCount = 0;      // number of curves whose intensity is 1
     FadingCurve mFadingCurves[2];
 };
 } // namespace
 
 ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const PropertyModel &model,
-                              const MappingModel *mapping, const TimelinePoint *timelinePoint, float base, float *value)
+                              const MappingModel *mapping, const TimelinePoint *timelinePoint, float authoredValue,
+                              float *value)
 {
     ZIRK_ASSERT_TEXT(model.mMethod <= Resolution_Override, "false", ZIRK_ERR_INTERNAL_FAULT);
     ConflictResolver resolver(model, mapping);
     for (const AutomationInput *controller : distributor.mControllers)
         ZIRK_TRY(resolver.addCurve(*controller, timelinePoint));
-    *value = resolver.combinedValue(base);
+    *value = resolver.combinedValue(authoredValue);
     return ZIRK_OK;
 }

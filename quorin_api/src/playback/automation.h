@@ -47,8 +47,8 @@ public:
     IntrusiveList<PlaybackProperty, InDistributor> mProperties; // one for each instance of the model
 };
 
-// Combines the values of all curves on a property in the way that the model asks for (PropertyModel::mMethod). `base`
-// is the authored value, which is used if no curve has an input. `timelinePoint`: see AutomationInput::currentValue.
+// Combines the values of all curves on a property in the way that the model asks for (PropertyModel::mMethod).
+// `authoredValue` is used if no curve has an input. `timelinePoint`: see AutomationInput::currentValue.
 ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const PropertyModel &model,
-                              const MappingModel *mapping, const TimelinePoint *timelinePoint, float base,
+                              const MappingModel *mapping, const TimelinePoint *timelinePoint, float authoredValue,
                               float *value);

@@ -1,3 +1,5 @@
+// A bus is either one of the mixer or a track of an event; both have a channel group of the engine. Settings of the
+// host have names with "mAPI", and are stored in the bus's model. They also apply to a bus that is created later.
 #include "playback/bus.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -13,6 +15,7 @@
 
 #include <cmath>
 
+// Places in the DSP chain of a group. The signal enters at the tail, and leaves at the head.
 constexpr int kHead = ZIRK_CHANNELCONTROL_DSP_HEAD;
 constexpr int kFader = ZIRK_CHANNELCONTROL_DSP_FADER;
 constexpr int kTail = ZIRK_CHANNELCONTROL_DSP_TAIL;
@@ -35,6 +38,7 @@ ZIRK_RESULT BusInstance::init()
     ZIRK_TRY(createEffects());
     ZIRK_TRY(applyChannelFormats());
     ZIRK_TRY(updateMetering());
+    // Calculates the first values of both properties. onPropertyChangedFloat() then applies them.
     ZIRK_TRY(resetProperty(PropertyIndex::Pitch));
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
     ZIRK_TRY(applyMute());
@@ -129,11 +133,11 @@ ZIRK_RESULT BusInstance::createEffects()
     if (mModel.mPreFaderEffects.isEmpty() && mModel.mPostFaderEffects.isEmpty())
         return ZIRK_OK;
     ZIRK::DSP *fader;
-    int index;
+    int faderIndex;
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
-    ZIRK_TRY(mGroup->getDSPIndex(fader, &index));
-    ZIRK_TRY(createEffectsAt(mModel.mPreFaderEffects, mModel.mPreFaderSpeakerModes, mPreFaderEffects, index + 1));
-    return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, index);
+    ZIRK_TRY(mGroup->getDSPIndex(fader, &faderIndex));
+    ZIRK_TRY(createEffectsAt(mModel.mPreFaderEffects, mModel.mPreFaderSpeakerModes, mPreFaderEffects, faderIndex + 1));
+    return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, faderIndex);
 }
 
 // Inserts effects at `chainIndex`. Each new effect moves the earlier ones to a higher index. Because the last unit of a
@@ -182,7 +186,7 @@ void BusInstance::removeEffect(const EffectModel &model)
                 continue;
             const Owned<EffectInstance> effect = std::move((*effects)[i]);
             effects->removeAt(i);
-            effect->reportPluginToHost(false);
+            effect->reportPluginToHost(false); // false: its unit will be destroyed
             mGroup->removeDSP(effect->dsp());
             ZIRK_CHECK(applyChannelFormats() == ZIRK_OK);
             ZIRK_CHECK(updateMetering() == ZIRK_OK);
@@ -220,7 +224,7 @@ ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
     ZIRK_ASSERT(!mOutput, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(output.mInputs.pushBack(this));
     mOutput = &output;
-    ZIRK_TRY(output.mGroup->addGroup(mGroup, !isPlaying));
+    ZIRK_TRY(output.mGroup->addGroup(mGroup, !isPlaying)); // a new bus takes over the clock of its output
     setInheritedPaused(output.isPaused());
     return ZIRK_OK;
 }
@@ -275,7 +279,8 @@ ZIRK_RESULT BusInstance::applyVolume()
         volume = multiplyLevels(volume, factor);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
-    // The group's volume doesn't contain mEventVolume: the event instrument applies it with fade points on the group.
+    // The group's volume doesn't contain mEventVolume. The instrument that plays this nested event applies that volume
+    // with fade points on the same group.
     mFinalVolume = multiplyLevels(volume, mEventVolume);
     updateShadow();
     ZIRK_TRY(mGroup->setVolume(volume));
@@ -293,6 +298,7 @@ ZIRK_RESULT BusInstance::setVolume(float level)
     return applyVolume();
 }
 
+// For the master track of a nested event: `level` is the volume of the instrument that plays this event.
 ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
 {
     ZIRK_ASSERT_TEXT(level >= 0, "level >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
@@ -303,7 +309,7 @@ ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
 ZIRK_RESULT BusInstance::applyPitch()
 {
     mFinalPitch = mPitch * mAutomationPitch * mEventPitch;
-    mHasOwnClock |= mFinalPitch != 1;
+    mHasOwnClock |= mFinalPitch != 1; // from now on, the bus's clock differs from that of its output
     return mGroup->setPitch(mFinalPitch);
 }
 
@@ -339,7 +345,7 @@ ZIRK_RESULT BusInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float
 
 bool BusInstance::isMuted() const
 {
-    return mVirtualMute || mModel.mAPIMute || (mOutput && mOutput->isMuted());
+    return mIsMutedAsVirtual || mModel.mAPIMute || (mOutput && mOutput->isMuted());
 }
 
 ZIRK_RESULT BusInstance::applyMute()
@@ -349,7 +355,7 @@ ZIRK_RESULT BusInstance::applyMute()
 
 ZIRK_RESULT BusInstance::setVirtualMute(bool muted)
 {
-    mVirtualMute = muted;
+    mIsMutedAsVirtual = muted;
     return applyMute();
 }
 
@@ -357,7 +363,7 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inheritsMute)
 {
     if (shadow())
         shadow()->setInheritedMute(inheritsMute);
-    const bool isMuted = inheritsMute || mVirtualMute || mModel.mAPIMute;
+    const bool isMuted = inheritsMute || mIsMutedAsVirtual || mModel.mAPIMute;
     // Authoring tools can mute a bus, too (isModelMarked). Then the bus's own group is muted, but the buses that play
     // into it don't count as muted.
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
@@ -381,6 +387,7 @@ bool BusInstance::isPaused() const
     return mModel.mAPIPaused || (mOutput && mOutput->isPaused());
 }
 
+// Pauses nothing: this only updates what the host reads. The mixer itself pauses everything below a paused group.
 void BusInstance::setInheritedPaused(bool paused)
 {
     if (shadow())
@@ -452,7 +459,7 @@ ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::Channel
     return ZIRK_OK;
 }
 
-// --- For events.
+// --- Clocks.
 
 ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
 {
@@ -462,20 +469,20 @@ ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
     return ZIRK_OK;
 }
 
-ClockTime BusInstance::toTrackClock(const BusInstance &master, ClockTime clock) const
+ClockTime BusInstance::toTrackClock(const BusInstance &masterTrack, ClockTime clock) const
 {
-    if (this == &master || !mOutput)
+    if (this == &masterTrack || !mOutput)
         return clock;
-    const ClockTime outputClock = mOutput->toTrackClock(master, clock);
-    ClockTime ownClock, parentClock;
+    const ClockTime outputClock = mOutput->toTrackClock(masterTrack, clock);
+    ClockTime ownClock, parentClock; // the present time on the clocks of this bus and of its output
     if (!mHasOwnClock || mGroup->getDSPClock(&ownClock, &parentClock) != ZIRK_OK)
         return outputClock;
     return saturate<uint64_t>((double(outputClock) - double(parentClock)) * mFinalPitch + double(ownClock) + 0.5);
 }
 
-ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock) const
+ClockTime BusInstance::toMasterClock(const BusInstance &masterTrack, ClockTime clock) const
 {
-    if (this == &master || !mOutput)
+    if (this == &masterTrack || !mOutput)
         return clock;
     ClockTime ownClock, parentClock;
     if (mHasOwnClock && mGroup->getDSPClock(&ownClock, &parentClock) == ZIRK_OK)
@@ -484,8 +491,10 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
         const double elapsed = mFinalPitch > 0 ? (double(clock) - double(ownClock)) / mFinalPitch : 0;
         clock = saturate<uint64_t>(elapsed + double(parentClock) + 0.5);
     }
-    return mOutput->toMasterClock(master, clock);
+    return mOutput->toMasterClock(masterTrack, clock);
 }
+
+// --- Effect tails and levels.
 
 // Clears a unit's tail immediately. DSP::reset, which hosts call, crossfades instead.
 static ZIRK_RESULT resetUnit(ZIRK::DSP *dsp)
@@ -503,6 +512,7 @@ ZIRK_RESULT BusInstance::resetDSPs()
     ZIRK_TRY(resetUnit(fader));
     if (mReturnDSP)
         resetUnit(mReturnDSP);
+    // Applies the volume without a ramp, so that the next sound begins at this volume.
     bool usesRamp;
     ZIRK_TRY(mGroup->getVolumeRamp(&usesRamp));
     ZIRK_TRY(mGroup->setVolumeRamp(false));

@@ -105,9 +105,9 @@ public:
     float speed() const;
 
     // --- Clocks. Tracks have the same clock as the master track of their event, unless they have or had a pitch other
-    // than 1. These functions convert between the clock of this track and that of `master`.
-    ClockTime toTrackClock(const BusInstance &master, ClockTime clock) const;
-    ClockTime toMasterClock(const BusInstance &master, ClockTime clock) const;
+    // than 1. These functions convert between the clock of this track and that of `masterTrack`.
+    ClockTime toTrackClock(const BusInstance &masterTrack, ClockTime clock) const;
+    ClockTime toMasterClock(const BusInstance &masterTrack, ClockTime clock) const;
 
     // --- Clock readings, effect tails and levels.
     // Reads the clocks of this bus and of all buses that play into it. `parentClock` gets the clock of the bus's
@@ -191,15 +191,15 @@ private:
 
     TimeUsage mTimeUsage;
     MemoryUsage mMemoryUsage;
-    uint32_t mTimePass = 0, mMemoryPass = 0; // numbers of the update passes to which the two sums belong
+    uint32_t mTimeUsagePass = 0, mMemoryUsagePass = 0; // numbers of the update passes to which the two sums belong
 
     // The final volume and pitch, and their factors. mVolume and mPitch: set by setVolume and setPitch.
     // mAutomationVolume and mAutomationPitch: the values of the bus's properties. mEventVolume and mEventPitch: set by
     // the functions "...FromEvent".
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
-    bool mHasOwnClock = false; // the pitch is or was other than 1
-    bool mVirtualMute = false; // see setVirtualMute
+    bool mHasOwnClock = false;      // the pitch is or was other than 1
+    bool mIsMutedAsVirtual = false; // the bus is the master track of a virtual event; see setVirtualMute
     bool mIsMetered = false;
     bool mIsAttachedToPort = false;
     bool mIsPausedItself = false;

@@ -1,16 +1,17 @@
-// CPU time and memory of buses; see usage.h.
+// CPU time and memory of buses (see usage.h). The sums are calculated anew in each update pass. "Exclusive" values
+// count the bus and the events that play into it directly, "inclusive" values count everything that plays into it.
 #include "playback/bus.h"
 
 TimeUsage &BusInstance::timeUsage()
 {
-    if (std::exchange(mTimePass, mCore.mUpdateCounter) != mCore.mUpdateCounter)
+    if (std::exchange(mTimeUsagePass, mCore.mUpdateCounter) != mCore.mUpdateCounter)
         mTimeUsage = {};
     return mTimeUsage;
 }
 
 MemoryUsage &BusInstance::memoryUsage()
 {
-    if (std::exchange(mMemoryPass, mCore.mUpdateCounter) != mCore.mUpdateCounter)
+    if (std::exchange(mMemoryUsagePass, mCore.mUpdateCounter) != mCore.mUpdateCounter)
     {
         mMemoryUsage.exclusive = mMemoryUsage.inclusive = 0;
         mMemoryUsage.samples.clear();

@@ -1,3 +1,9 @@
+// A controller changes one property of a sound along a curve. The curve's input is a parameter or the position on the
+// timeline.
+//
+// A transition moves the playhead from one position of the timeline (the source) to another one (the destination). It
+// can have its own curve for the property. Then the value is blended from the source's value to this curve, and from
+// the curve to the destination's value. With an "absolute" curve, the property jumps to the curve instead.
 #include "playback/controller.h"
 #include "model/registry.h"
 #include "model/timeline.h"
@@ -62,13 +68,13 @@ ZIRK_RESULT ControllerInstance::resetTransition()
     return refreshOutput(0);
 }
 
-// After an Absolute transition, the property keeps the last value of the transition's curve until the event starts
+// After a transition with an absolute curve, the property keeps the last value of that curve until the event starts
 // again.
 ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
 {
     if (mTransition.kind != Transition::Absolute)
         return resetTransition();
-    if (const CurveModel *absoluteCurve = findCurveOverride(region.mTimeline.mAbsoluteAutomations))
+    if (const CurveModel *absoluteCurve = findTransitionCurve(region.mTimeline.mAbsoluteAutomations))
         mTransition.curveValue = absoluteCurve->transform(uint64_t(region.mTimeline.mLength));
     return refreshOutput(0);
 }
@@ -105,7 +111,7 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime changeClock)
     return mDistributor->updateProperties(changeClock);
 }
 
-const CurveModel *ControllerInstance::findCurveOverride(const DynamicArray<CurveOverride> &overrides) const
+const CurveModel *ControllerInstance::findTransitionCurve(const DynamicArray<CurveOverride> &overrides) const
 {
     for (const CurveOverride &replacement : overrides)
         if (replacement.controller == mModel.mID)
@@ -123,7 +129,7 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
     const TransitionTimeline &timeline = point.region->mTimeline;
     const Ticks position = point.transitionPosition;
     const Ticks length = timeline.mLength;
-    if (const CurveModel *curve = findCurveOverride(timeline.mAutomations))
+    if (const CurveModel *curve = findTransitionCurve(timeline.mAutomations))
     {
         const Ticks firstPoint = curve->mPoints.first().position.ticks;
         const Ticks lastPoint = curve->mPoints.last().position.ticks;
@@ -141,7 +147,7 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
         else
             transition.weight = float(position) / float(firstPoint);
     }
-    else if (const CurveModel *absoluteCurve = findCurveOverride(timeline.mAbsoluteAutomations))
+    else if (const CurveModel *absoluteCurve = findTransitionCurve(timeline.mAbsoluteAutomations))
         transition = {Transition::Absolute, 1, absoluteCurve->transform(position)};
     else if (transition.kind != Transition::Absolute)
     {
@@ -152,12 +158,12 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
 
 float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float &intensity) const
 {
-    intensity = 1;
+    intensity = 1; // the curve isn't faded
     if (mInput == Input::Parameter)
         return mOutput;
 
-    // For another position on the timeline, the present transition doesn't count. Exception: an Absolute transition
-    // also sets the value after its end.
+    // With `timelinePoint`, the caller asks for the value at another position of the timeline. The present transition
+    // doesn't count there, unless it has an absolute curve, which sets the value also after the transition's end.
     Transition transition = timelinePoint && mTransition.kind != Transition::Absolute ? Transition() : mTransition;
     if (timelinePoint)
         calculateTransition(*timelinePoint, transition);

@@ -64,7 +64,7 @@ private:
     // Sets `transition` for a position of the playhead. Does nothing if no transition plays there.
     void calculateTransition(const TimelinePoint &point, Transition &transition) const;
     // Returns the transition's own curve for this controller, or null. `overrides`: all such curves of the transition.
-    const CurveModel *findCurveOverride(const DynamicArray<struct CurveOverride> &overrides) const;
+    const CurveModel *findTransitionCurve(const DynamicArray<struct CurveOverride> &overrides) const;
     bool isFlatBetween(float a, float b) const;
 
     const ModelRegistry &mModels;

@@ -1,3 +1,5 @@
+// What all kinds of effects have in common: the DSP unit, its wet and dry levels, and the parameters through which a
+// unit exchanges data with the runtime, such as the event's 3D position. Plugins can have these "data parameters", too.
 #include "playback/effect.h"
 #include "core/threadsafe.h"
 #include "dsp/decibels.h"
@@ -49,7 +51,7 @@ ZIRK_RESULT EffectInstance::init()
     ZIRK_TRY(setSpeakerMode(mContext.speakerMode));
     ZIRK_TRY(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
     ZIRK_TRY(applyWetDryProperties());
-    return connect();
+    return connect(); // of a send or side chain: to the buses or effects that get its signal
 }
 
 ZIRK_RESULT EffectInstance::setSpeakerMode(uint32_t speakerMode)
@@ -80,7 +82,7 @@ ZIRK_RESULT EffectInstance::setAlwaysProcessed(bool always)
     SystemLockScope scope;
     DSPI *unit;
     ZIRK_TRY(DSPI::validate(mDSP, &unit, &scope));
-    unit->setMonitored(always);
+    unit->setMonitored(always); // the mixer also processes a monitored unit if nobody hears its output
     return ZIRK_OK;
 }
 
@@ -135,20 +137,21 @@ DynamicArray<EffectInstance *> &EffectInstance::sideChainEffects() const
 
 ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
+    // If true, the effect has a wet and a dry level, and ignores the property Mix. If false, it only uses Mix.
     const bool hasSeparateLevels = mModel.mFlags & EffectModel::SeparateLevels;
-    const float factor = decibelsToLinear(value);
+    const float gain = decibelsToLinear(value);
     if (index == PropertyIndex::Mix)
     {
         const float wet = std::clamp(value * 0.01f, 0.0f, 1.0f), dry = 1 - wet;
         return hasSeparateLevels ? ZIRK_OK : setWetDryMix(&wet, &dry);
     }
     if (index == PropertyIndex::WetLevel)
-        return hasSeparateLevels ? setWetDryMix(&factor, nullptr) : ZIRK_OK;
+        return hasSeparateLevels ? setWetDryMix(&gain, nullptr) : ZIRK_OK;
     if (index == PropertyIndex::DryLevel)
-        return hasSeparateLevels ? setWetDryMix(nullptr, &factor) : ZIRK_OK;
+        return hasSeparateLevels ? setWetDryMix(nullptr, &gain) : ZIRK_OK;
     if (index == PropertyIndex::InputLevel)
     {
-        mInputGain = factor;
+        mInputGain = gain;
         return setWetDryMix(nullptr, nullptr);
     }
     ZIRK_TRY(onOwnPropertyChanged(index, value));
@@ -174,13 +177,14 @@ ZIRK_RESULT EffectInstance::applyWetDryProperties()
     return resetProperties({PropertyIndex::Mix, PropertyIndex::InputLevel});
 }
 
+// Most effects need no more than this, because the bus's group is muted. Sends and side chains override the function.
 ZIRK_RESULT EffectInstance::setMuted(bool muted)
 {
     mIsMuted = muted;
     return ZIRK_OK;
 }
 
-// --- Levels.
+// --- Levels. A unit measures its levels while somebody reads them: the bus, a tool or a modulator (MeterUser).
 
 ZIRK_RESULT EffectInstance::setMetering(uint32_t changedUsers, uint32_t activeUsers)
 {
@@ -209,6 +213,7 @@ template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int ind
     return wasRead && length >= sizeof(Record) ? static_cast<const Record *>(data) : nullptr;
 }
 
+// `gain` is the estimated gain of everything after this effect. Includes this effect in the estimate.
 void EffectInstance::accumulateOverallGain(float &gain) const
 {
     if (const auto *overall = readRecord<ZIRK_DSP_PARAMETER_OVERALLGAIN>(*mDSP, mOverallGain))
@@ -241,6 +246,7 @@ ZIRK_RESULT EffectInstance::setAttenuationRange(float minimum, float maximum)
     return mAttenuationRange >= 0 ? mDSP->setParameterData(mAttenuationRange, &range, sizeof(range)) : ZIRK_OK;
 }
 
+// Lets a panner jump to its new position. Other units need nothing.
 ZIRK_RESULT EffectInstance::notifyPanStart()
 {
     ZIRK_DSP_TYPE type;

@@ -93,7 +93,7 @@ protected:
     virtual ZIRK_RESULT connect() { return ZIRK_OK; }
     // Called after a live update has changed the model. `oldModel` is the old version.
     virtual ZIRK_RESULT applyModelChange(const EffectModel &oldModel) = 0;
-    // Like onPropertyChangedFloat, for properties that only this kind of effect has.
+    // Gets the new value of a property that only this kind of effect has. `index`: a PropertyIndex.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
     // Returns the users (MeterUser) that need the level of the unit's input. All other users need the output level.
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }
