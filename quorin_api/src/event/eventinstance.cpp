@@ -442,7 +442,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
             result.note(resetToStopped(false));
         else
         {
-            result.note(mTimeline.applyPendingSeekEarlier(clock(), horizon()));
+            result.note(mTimeline.repeatSeekIfEarlier(clock(), horizon()));
             result.note(mTimeline.updateCursorPositions(clock()));
             if (mModel.scheduleDelayMode() == EventModel::Streaming) // its streams open during the pause
             {

@@ -103,7 +103,7 @@ EndTime EventInstance::getEndTime()
     if (end.state != EndTime::Known)
         return end;
     if (end.clock <= timelineEnd)
-        end = {EndTime::Known, timelineEnd, mTimeline.lengthRemainder()};
+        end = {EndTime::Known, timelineEnd, mTimeline.samplesAfterLengthClock()};
     return end.clock < scheduledUpTo ? end : EndTime{EndTime::Unknown, 0};
 }
 

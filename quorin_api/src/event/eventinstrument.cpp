@@ -115,7 +115,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     // The requested start may be a fraction of a sample later than startClock. The timeline only gets this fraction if
     // the start was not moved, and at normal speed.
     if (start.startClock == requested.startClock && playbackSpeed() == 1)
-        mInnerEvent->timeline().mStartRemainder =
+        mInnerEvent->timeline().mStartFraction =
             start.startFraction + uint32_t(start.samplesAfterStart * kTicksPerSecond + 0.5);
     return mInnerEvent->start();
 }

@@ -175,7 +175,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     }
     if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mEvent.timeline().core().mRate);
         exactStart.clock == request.startClock && request.offset == 0)
-        request.startFraction = exactStart.remainder;
+        request.startFraction = exactStart.clockFraction;
     if (request.stopClock && request.stopClock <= request.startClock)
         request.stopClock = request.startClock + 1;
     if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)

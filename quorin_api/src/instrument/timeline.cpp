@@ -46,10 +46,10 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     }
     mLastUpdateClock = clock;
     mRecords.removeAll();
-    mMarkers.removeAll();
+    mMarkerRecords.removeAll();
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
-    mCurrentRecord = {{clock, mCursor, mStartRemainder}};
+    mCurrentRecord = {{clock, mCursor, mStartFraction}};
     // Call this before scheduleDelay(), which depends on the pitch: curves may change the pitch.
     ZIRK_TRY(refreshControllers());
     // A nested event starts where its instrument starts.
@@ -66,7 +66,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     if (!mEvent.isTimelineActive())
         return ZIRK_OK;
     FirstFailure failure;
-    failure.note(applyPendingSeekEarlier(clock, horizon));
+    failure.note(repeatSeekIfEarlier(clock, horizon));
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
@@ -89,7 +89,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 
 // Repeats a seek that is not heard yet, if it can now be heard earlier than planned. The delay of a seek is a fixed
 // real time. If the event's clock runs more slowly than before, or stands still, this time is fewer clocks.
-ZIRK_RESULT TimelineInstance::applyPendingSeekEarlier(ClockTime clock, ClockTime horizon)
+ZIRK_RESULT TimelineInstance::repeatSeekIfEarlier(ClockTime clock, ClockTime horizon)
 {
     const ClockTime earliest = mEvent.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
     return mPendingSeek.clock && mSeekHeardClock > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
@@ -111,12 +111,12 @@ void TimelineInstance::reset()
     mUnusedKeyOffs = 0;
     mTransitionPlan = {};
     mRecords.removeAll();
-    mMarkers.removeAll();
+    mMarkerRecords.removeAll();
     mSections.removeAll();
     mCurrentRecord = {};
     mPendingSeek = {};
     mCutClock = kNeverCut;
-    mFailedRolls.removeAll();
+    mRegionsWithFailedRoll.removeAll();
     mPlaylistsAtHalt.removeAll();
     publishPosition();
 }
@@ -164,8 +164,8 @@ void TimelineInstance::clearRecordsAfter(ClockTime clock)
         mSections.removeAt(mSections.count() - 1);
     while (!mRecords.isEmpty() && mRecords.last().clock > clock)
         mRecords.removeAt(mRecords.count() - 1);
-    while (!mMarkers.isEmpty() && mMarkers.last().clock >= clock)
-        mMarkers.removeAt(mMarkers.count() - 1);
+    while (!mMarkerRecords.isEmpty() && mMarkerRecords.last().clock >= clock)
+        mMarkerRecords.removeAt(mMarkerRecords.count() - 1);
 }
 
 Ticks TimelineInstance::cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const
@@ -203,11 +203,11 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     // In the callback, the host may ask for the position, seek or stop the event. So the cursor was moved first, and
     // each record is removed before its callback.
     const ClockTime end = playedUpTo();
-    while (!mMarkers.isEmpty() && mMarkers.first().clock < end)
+    while (!mMarkerRecords.isEmpty() && mMarkerRecords.first().clock < end)
     {
-        const MarkerRecord marker = mMarkers.first();
-        mMarkers.removeAt(0);
-        failure.note(fireMarker(marker));
+        const MarkerRecord marker = mMarkerRecords.first();
+        mMarkerRecords.removeAt(0);
+        failure.note(reportMarkerToHost(marker));
     }
     return failure;
 }

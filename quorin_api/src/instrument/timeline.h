@@ -66,7 +66,7 @@ public:
     // The next two functions are called by update. While the event is paused, they are called without update.
     //
     // Repeats a seek that is not heard yet, if the seek can now be heard earlier than planned.
-    ZIRK_RESULT applyPendingSeekEarlier(ClockTime clock, ClockTime horizon);
+    ZIRK_RESULT repeatSeekIfEarlier(ClockTime clock, ClockTime horizon);
     // Moves the cursor to where it is at that clock, and calls the host's callbacks for markers that it has passed.
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset(); // removes everything that is scheduled, and moves the cursor to position 0
@@ -100,9 +100,9 @@ public:
     // The clock at which the end of the timeline is heard, if the timeline doesn't jump before then.
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // How much later than lengthClock the exact end is, in samples.
-    double lengthRemainder() const
+    double samplesAfterLengthClock() const
     {
-        return double(latestRecord().movedTo(mLength, mCore.mRate).remainder) / kTicksPerSecond;
+        return double(latestRecord().movedTo(mLength, mCore.mRate).clockFraction) / kTicksPerSecond;
     }
     // For instruments without a clip, which start with the event or by their conditions.
     Scheduler scheduler() const;                                 // starts at the cursor
@@ -112,9 +112,9 @@ public:
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
-    // How much later than its first clock a nested event exactly starts, in the unit of TimelineAnchor::remainder. With
-    // it, the event ends on the same sample as its clip on the parent's timeline.
-    uint32_t mStartRemainder = 0;
+    // How much later than its first clock a nested event exactly starts, in the unit of TimelineAnchor::clockFraction.
+    // With it, the event ends on the same sample as its clip on the parent's timeline.
+    uint32_t mStartFraction = 0;
     PlaylistPositions mPlaylistsAtHalt; // where playlists were at the halt; kept until the timeline continues
     ClockTime mCutClock = kNeverCut;    // clock at which the event is cut off: no callbacks or commands from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
@@ -199,21 +199,23 @@ private:
     // The result of a random roll: whether a region fires, as its probability decides.
     enum class Roll : uint8_t
     {
-        Taken,    // fires
-        NotTaken, // doesn't fire in this window, but may fire in a later one
-        Failed    // isn't tried again while the cursor is in the region
+        Fires,           // the region fires
+        NotInThisWindow, // doesn't fire in this window, but may fire in a later one
+        Failed           // isn't tried again while the cursor is in the region
     };
     // `position` gets the position where the region fires.
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool hasFailedBefore,
                          Ticks *position);
-    bool hasJumpAt(Ticks position) const; // whether a transition region without a length lies at that position
+    // Whether a transition region without a length lies at that position.
+    bool hasRegionWithoutLengthAt(Ticks position) const;
     // Whether the region has a destination and its conditions are met.
     bool mayFire(const TransitionRegion &region) const;
-    // Returns the position to which the region jumps from the position `from`. Returns `from` if the destination marker
-    // is missing.
-    Ticks destinationOf(const TransitionRegion &region, Ticks from) const;
+    // Returns the position to which the region jumps from `jumpPosition`. Returns `jumpPosition` if the destination
+    // marker is missing.
+    Ticks destinationOf(const TransitionRegion &region, Ticks jumpPosition) const;
     // For a relative jump: returns the distance from the destination marker to the position where the cursor arrives.
-    Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
+    Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
+                                     Ticks jumpPosition) const;
     const NamedMarker *findMarkerContaining(Ticks position) const; // null if the position lies in no marker's span
     // Prepares the start of an instrument whose clip the timeline enters at `position`.
     Scheduler schedulerFor(const TriggerRecord &clip, Ticks position, const TimelineAnchor &anchor,
@@ -245,21 +247,21 @@ private:
     // The same for a jump to `destination` at that clock.
     ZIRK_RESULT crossfadeInto(Ticks destination, ClockTime clock);
     // Stops the instruments that don't continue to play after a jump from the anchor's position to `destination`.
-    ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
+    ZIRK_RESULT stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.
     struct Lead // the part of the source or destination that is heard during a transition
     {
-        Ticks base = 0;         // where this part begins; after a jump within this part: the destination of that jump
-        Ticks offset = 0;       // how much is scheduled already, counted from `base`
+        Ticks start = 0;        // where this part begins; after a jump within this part: the destination of that jump
+        Ticks offset = 0;       // how much is scheduled already, counted from `start`
         bool hasJumped = false; // the last scheduled segment ended with a jump
         enum : uint8_t
         {
-            Ahead, // not scheduled yet
-            Heard, // its scheduling has begun
-            Over   // its end is scheduled, too
-        } state = Ahead;
-        Ticks position() const { return addTicks(base, offset); }
+            Pending, // not scheduled yet
+            Begun,   // its scheduling has begun
+            Ended    // its end is scheduled, too
+        } state = Pending;
+        Ticks position() const { return addTicks(start, offset); }
     };
     struct TransitionPlan // how much of a transition is scheduled already
     {
@@ -317,15 +319,15 @@ private:
     // Correct the instrument of a clip that a live update has added or moved.
     ZIRK_RESULT moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
     ZIRK_RESULT moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
-    // Starts the instrument of a clip at that position. Also schedules its end, if the end lies in scheduledWindow.
+    // Starts the instrument of a clip at that position. Also schedules its end, if the end lies in unheardWindow.
     ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked);
-    TickWindow scheduledWindow() const; // the part that is scheduled, but not heard yet
+    TickWindow unheardWindow() const; // the part that is scheduled, but not heard yet
 
     // --- Markers.
     void scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor);
     void scheduleBeats(const TickWindow &window, const TimelineAnchor &anchor);
     void addMarkerRecord(const MarkerRecord &record);
-    ZIRK_RESULT fireMarker(const MarkerRecord &record); // calls the host's callback
+    ZIRK_RESULT reportMarkerToHost(const MarkerRecord &record); // calls the host's callback
 
     PlaybackCore &mCore;
     EventContext &mEvent;
@@ -349,8 +351,8 @@ private:
     // transitions.
     DynamicArray<TimelineAnchor> mSections;
     bool mHasNewGrid = false; // the musical grid has moved: instruments that wait for a grid point must be moved, too
-    DynamicArray<MarkerRecord> mMarkers; // callbacks for positions that the cursor has not reached yet
-    Map<ZIRK_GUID, bool> mFailedRolls;   // regions whose random roll has failed, until the cursor leaves them
+    DynamicArray<MarkerRecord> mMarkerRecords;   // callbacks for positions that the cursor has not reached yet
+    Map<ZIRK_GUID, bool> mRegionsWithFailedRoll; // regions whose random roll has failed, until the cursor leaves them
     int mTempoMarker = -1;          // index of the tempo marker to which the next beats belong; -1: must be searched
     int mUnusedKeyOffs = 0;         // each of them lets the timeline pass one sustain point
     TransitionPlan mTransitionPlan; // the transition that is being scheduled

@@ -14,7 +14,7 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
     {
         refreshLength();
         mTempoMarker = -1;
-        for (auto failed = mFailedRolls.begin(); failed.isValid();)
+        for (auto failed = mRegionsWithFailedRoll.begin(); failed.isValid();)
             if (mModel.findTimelineRecord(failed->key))
                 failed.advance();
             else
@@ -65,14 +65,14 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
     {
         const TransitionTimeline &timeline = region->mTimeline;
         const bool isInside = region->mStart <= record.position && record.position <= region->mEnd;
-        const bool isDestinationAhead = mTransitionPlan.destination.state == Lead::Ahead;
-        if ((mTransitionPlan.source.state == Lead::Over || isInside) &&
+        const bool isDestinationPending = mTransitionPlan.destination.state == Lead::Pending;
+        if ((mTransitionPlan.source.state == Lead::Ended || isInside) &&
             mTransitionPlan.scheduledUpTo < timeline.mLength &&
-            (!isDestinationAhead || mTransitionPlan.scheduledUpTo <= timeline.leadOutStart()))
+            (!isDestinationPending || mTransitionPlan.scheduledUpTo <= timeline.leadOutStart()))
         {
             mTransitionPlan.region = record.region = region;
-            if (isDestinationAhead)
-                mTransitionPlan.destination.base = record.destination = marker->position;
+            if (isDestinationPending)
+                mTransitionPlan.destination.start = record.destination = marker->position;
             return ZIRK_OK;
         }
     }
@@ -97,7 +97,7 @@ ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, Cloc
 
 // --- Instruments
 
-TickWindow TimelineInstance::scheduledWindow() const
+TickWindow TimelineInstance::unheardWindow() const
 {
     const CursorRecord &record = latestRecord();
     if (record.kind != CursorRecord::Play)
@@ -126,7 +126,7 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
 
 ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked)
 {
-    const Scheduler scheduler = schedulerFor(clip, position, latestRecord(), scheduledWindow());
+    const Scheduler scheduler = schedulerFor(clip, position, latestRecord(), unheardWindow());
     ZIRK_TRY(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, isTimeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
@@ -140,7 +140,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
 {
     if (latestRecord().kind == CursorRecord::Sustain)
         return ZIRK_OK;
-    const TickWindow window = scheduledWindow();
+    const TickWindow window = unheardWindow();
     const ClockTime end = latestRecord().clockAt(clip.end(), mCore.mRate);
     const bool isActive = mEvent.isTriggerActiveOnTimeline(clip.instrument);
     if (oldClip.start == clip.start && isActive)
@@ -168,7 +168,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
 // A triggered instrument continues to play if the timeline is still in its clip.
 ZIRK_RESULT TimelineInstance::moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip)
 {
-    const TickWindow window = scheduledWindow();
+    const TickWindow window = unheardWindow();
     const bool isOldClipPlaying = oldClip.start < window.end && oldClip.end() >= window.end;
     const bool isInNewClip = window.contains(clip.start) || (clip.start <= window.start && window.start < clip.end());
     if (isOldClipPlaying && !isInNewClip)

@@ -14,10 +14,10 @@ static uint32_t beatType(EventContext &event)
 
 void TimelineInstance::addMarkerRecord(const MarkerRecord &record)
 {
-    int index = mMarkers.count();
-    while (index > 0 && mMarkers[index - 1].clock > record.clock)
+    int index = mMarkerRecords.count();
+    while (index > 0 && mMarkerRecords[index - 1].clock > record.clock)
         --index;
-    mMarkers.insertAt(index, record);
+    mMarkerRecords.insertAt(index, record);
 }
 
 void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor)
@@ -47,15 +47,15 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
             const TempoMarker &marker = tempos[mTempoMarker];
             // The tempo counts quarter notes a minute; the lower number of the time signature says how long a beat is.
             const double beatTicks = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
-            const Ticks from = std::max<Ticks>(marker.position, window.start);
+            const Ticks firstPosition = std::max<Ticks>(marker.position, window.start);
             if (beatTicks >= kTicksPerMs && std::isfinite(beatTicks)) // shorter beats are not reported
-                for (int64_t i = int64_t((from - marker.position) / beatTicks);; ++i)
+                for (int64_t i = int64_t((firstPosition - marker.position) / beatTicks);; ++i)
                 {
                     const double offset = std::floor(double(i) * beatTicks + 0.5);
                     const Ticks position = addTicks(marker.position, offset < kMaxTicks ? uint64_t(offset) : kMaxTicks);
                     if (position >= end)
                         break;
-                    if (position >= from)
+                    if (position >= firstPosition)
                         addMarkerRecord({anchor.clockAt(position, mCore.mRate), position, true, mTempoMarker, int(i)});
                 }
         }
@@ -64,7 +64,7 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
     }
 }
 
-ZIRK_RESULT TimelineInstance::fireMarker(const MarkerRecord &record)
+ZIRK_RESULT TimelineInstance::reportMarkerToHost(const MarkerRecord &record)
 {
     const int milliseconds = int(std::min<Ticks>(record.position / kTicksPerMs, INT32_MAX));
     if (!record.isBeat)

@@ -6,8 +6,8 @@
 struct TimelineInstance::Pass
 {
     TimelineAnchor anchor; // anchor of the segment that is being scheduled
-    Ticks start = 0;       // position that the pass has reached
-    Ticks ticksLeft = 0;   // distance from `start` to the horizon
+    Ticks position = 0;    // position that the pass has reached
+    Ticks ticksLeft = 0;   // distance from `position` to the horizon
     // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.
     int &jumpsOfAllTimelines; // number of jumps in this update
     int instantJumps = 0;     // jumps of this pass that began exactly where the previous jump had led
@@ -25,5 +25,5 @@ struct TimelineInstance::Pass
         return instantJumps >= kMaxInstantJumps || jumps >= kMaxJumps || jumpsOfAllTimelines >= kMaxJumpsOfAllTimelines;
     }
 
-    TickWindow window() const { return {start, addTicks(start, ticksLeft)}; }
+    TickWindow window() const { return {position, addTicks(position, ticksLeft)}; }
 };

@@ -18,17 +18,18 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
     const CursorRecord latest = latestRecord();
     // The timeline has just arrived at this position by a start, a seek or the end of a halt.
     const bool hasJustArrived = arrival == Arrival::Start || arrival == Arrival::Seek || arrival == Arrival::HaltEnd;
-    Pass pass = {.anchor = latest, .start = latest.position, .jumpsOfAllTimelines = mCore.mTimelineJumps};
+    Pass pass = {.anchor = latest, .position = latest.position, .jumpsOfAllTimelines = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
     if (hasJustArrived)
-        end = std::max(end, addTicks(pass.start, 1)); // instruments at the start position begin whatever the horizon is
+        end = std::max(end,
+                       addTicks(pass.position, 1)); // instruments at the start position begin whatever the horizon is
     else if (mTransitionPlan.region)
-        pass.start = addTicks(pass.start, mTransitionPlan.scheduledUpTo);
+        pass.position = addTicks(pass.position, mTransitionPlan.scheduledUpTo);
     else
-        pass.start = mLastSchedulePoint;
-    if (end <= pass.start)
+        pass.position = mLastSchedulePoint;
+    if (end <= pass.position)
         return ZIRK_OK;
-    pass.ticksLeft = std::min(end - pass.start, kLongestPass);
+    pass.ticksLeft = std::min(end - pass.position, kLongestPass);
     if (latest.kind == CursorRecord::ResumeAfterWait)
         mArrival = Arrival::Jump;
 
@@ -54,21 +55,21 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     TickWindow window = pass.window();
     // A region without a length may fire exactly at the end of the window. So regions that begin at the same position
     // must be decided in this pass, too.
-    if (hasJumpAt(window.end))
+    if (hasRegionWithoutLengthAt(window.end))
         window.end = addTicks(window.end, 1);
     const Jump next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
-    scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
-    updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
+    scheduleMarkerCallbacks({pass.position, end}, pass.anchor);
+    updateKeyOffCounter({pass.position, next.isFound() ? addTicks(end, 1) : end});
 
-    const bool isInstant = next.region && end == pass.start; // no time passes before the jump
+    const bool isInstant = next.region && end == pass.position; // no time passes before the jump
     ZIRK_RESULT result = ZIRK_OK;
     if (!isInstant)
     {
-        result = scheduleAllInstruments(pass.anchor, {pass.start, end}, !hasArrivedWithoutJump(), kMainSlot);
+        result = scheduleAllInstruments(pass.anchor, {pass.position, end}, !hasArrivedWithoutJump(), kMainSlot);
         mLastSchedulePoint = end;
-        pass.ticksLeft -= next.region ? std::min(end - pass.start, pass.ticksLeft) : pass.ticksLeft;
-        pass.start = end;
+        pass.ticksLeft -= next.region ? std::min(end - pass.position, pass.ticksLeft) : pass.ticksLeft;
+        pass.position = end;
     }
     if (!next.region)
     {
@@ -95,7 +96,7 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
 
     ZIRK_TRY(stopForJump(pass.anchor, destination, kMainSlot));
     pass.anchor = pass.anchor.jumpedTo(destination);
-    mLastSchedulePoint = pass.start = destination;
+    mLastSchedulePoint = pass.position = destination;
     mTempoMarker = -1;
     if (pass.hasTooManyJumps())
         return waitForNextPass(pass, marker->name.text());
@@ -129,7 +130,7 @@ ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinatio
 TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includesStart)
 {
     Jump next = getNextTransition(window, {.includesStart = includesStart});
-    if (next.isFound() && !mFailedRolls.isEmpty())
+    if (next.isFound() && !mRegionsWithFailedRoll.isEmpty())
     {
         // A region whose roll has failed isn't tried again while the cursor stays in the region. A jump that leads from
         // the region back into it doesn't count as leaving it.
@@ -137,7 +138,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
         for (const TransitionRegion &region : mModel.mTransitionRegions)
         {
             const auto isInside = [&](Ticks position) { return region.mStart <= position && position <= region.mEnd; };
-            if (auto failed = mFailedRolls.find(region.mID);
+            if (auto failed = mRegionsWithFailedRoll.find(region.mID);
                 failed.isValid() && !(isInside(next.position) && isInside(destination)))
                 failed.removeAndAdvance();
         }
@@ -172,7 +173,7 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
     return addTicks(position, ticksToPlay);
 }
 
-bool TimelineInstance::hasJumpAt(Ticks position) const
+bool TimelineInstance::hasRegionWithoutLengthAt(Ticks position) const
 {
     const auto isThere = [&](const TransitionRegion &region)
     { return region.mStart == position && region.mEnd == position; };
@@ -221,7 +222,7 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
     for (const TransitionRegion &region : mModel.mTransitionRegions)
     {
         bool hasFailedBefore = false;
-        if (auto failed = mFailedRolls.find(region.mID); search.remembersRolls && failed.isValid())
+        if (auto failed = mRegionsWithFailedRoll.find(region.mID); search.remembersRolls && failed.isValid())
         {
             hasFailedBefore = true;
             failed.removeAndAdvance();
@@ -234,12 +235,12 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             continue;
 
         Ticks position = 0;
-        Roll roll = Roll::NotTaken;
-        for (int i = 0; i < windows && roll == Roll::NotTaken; ++i)
+        Roll roll = Roll::NotInThisWindow;
+        for (int i = 0; i < windows && roll == Roll::NotInThisWindow; ++i)
             roll = rollProbability(region, firingWindows[i], hasFailedBefore, &position);
         if (roll == Roll::Failed && search.remembersRolls)
-            mFailedRolls.insert(region.mID, true);
-        if (roll != Roll::Taken)
+            mRegionsWithFailedRoll.insert(region.mID, true);
+        if (roll != Roll::Fires)
             continue;
         // At the first position of a lead-in or lead-out, no region fires. If a part of the lead-in or lead-out is
         // already scheduled, the window begins later. At the start of such a window, a region fires only if the region
@@ -263,29 +264,30 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
     const float probability = region.mProbability;
     const auto succeeds = [&] { return probability >= 100 || mCore.random(0, 100) < probability; };
     if (!(probability > 0))
-        return Roll::NotTaken;
+        return Roll::NotInThisWindow;
     const bool firesOutsideMarker = region.mFlags & TransitionRegion::MarkerExtent;
     *position = firesOutsideMarker ? window.start : std::max<Ticks>(region.mStart, window.start);
     if (!region.mQuantization)
     {
         if (!hasFailedBefore && succeeds())
-            return Roll::Taken;
-        return region.mStart == region.mEnd && !firesOutsideMarker ? Roll::NotTaken : Roll::Failed;
+            return Roll::Fires;
+        return region.mStart == region.mEnd && !firesOutsideMarker ? Roll::NotInThisWindow : Roll::Failed;
     }
 
     // At each point of the grid, a new random roll decides whether the region fires.
     const Ticks limit = firesOutsideMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
-    for (uint64_t from = *position; from < limit;)
+    for (uint64_t searchStart = *position; searchStart < limit;)
     {
-        uint64_t point = from;
-        if (mModel.quantize(from, region.mQuantization, &point) != ZIRK_OK || point < from || point >= limit)
+        uint64_t point = searchStart;
+        if (mModel.quantize(searchStart, region.mQuantization, &point) != ZIRK_OK || point < searchStart ||
+            point >= limit)
             break;
         *position = Ticks(point);
         if (succeeds())
-            return Roll::Taken;
-        from = point + 1;
+            return Roll::Fires;
+        searchStart = point + 1;
     }
-    return Roll::NotTaken;
+    return Roll::NotInThisWindow;
 }
 
 const NamedMarker *TimelineInstance::findMarkerContaining(Ticks position) const
@@ -296,29 +298,30 @@ const NamedMarker *TimelineInstance::findMarkerContaining(Ticks position) const
     return nullptr;
 }
 
-Ticks TimelineInstance::destinationOf(const TransitionRegion &region, Ticks from) const
+Ticks TimelineInstance::destinationOf(const TransitionRegion &region, Ticks jumpPosition) const
 {
     const NamedMarker *marker = mModel.findMarker(region.mDestination);
     if (!marker)
-        return from;
-    return addTicks(marker->position, region.relativeOffset() ? calculateDestinationOffset(region, *marker, from) : 0);
+        return jumpPosition;
+    return addTicks(marker->position,
+                    region.relativeOffset() ? calculateDestinationOffset(region, *marker, jumpPosition) : 0);
 }
 
 // A relative jump keeps its distance: the cursor arrives as far after the destination marker as it was after the start
 // of the region. The distance is measured in bars if there is a tempo, else in ticks.
 Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
-                                                   Ticks from) const
+                                                   Ticks jumpPosition) const
 {
     Ticks start = region.mStart;
     if (region.mFlags & TransitionRegion::MarkerExtent)
     {
-        const NamedMarker *startMarker = findMarkerContaining(from);
+        const NamedMarker *startMarker = findMarkerContaining(jumpPosition);
         if (!startMarker)
             return 0;
         start = startMarker->position;
     }
     const bool isReversed = region.mFlags & TransitionRegion::ReverseOffset;
-    const Ticks distance = from > start ? from - start : 0;
+    const Ticks distance = jumpPosition > start ? jumpPosition - start : 0;
     const Ticks length = destination.length;
     if (mModel.mTempoMarkers.isEmpty())
     {
@@ -494,19 +497,19 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 
 // Triggered instruments whose clip contains both the jump and its destination continue to play. An instrument whose
 // clip ends at the jump is stopped, and starts again if its clip contains the destination.
-ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
+ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot)
 {
     FirstFailure failure;
     const auto stop = [&](const TriggerRecord &clip, bool isTimeLocked)
     {
-        const ClockTime clock = clockOfEnd(clip, from.position, from, mCore.mRate);
+        const ClockTime clock = clockOfEnd(clip, jumpAnchor.position, jumpAnchor, mCore.mRate);
         failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, isTimeLocked, slot));
     };
     for (const TriggerRecord &clip : mModel.timeLocked())
         stop(clip, true);
-    failure.note(crossfadeInto(destination, from.clock));
+    failure.note(crossfadeInto(destination, jumpAnchor.clock));
     for (const TriggerRecord &clip : mModel.triggered())
-        if (destination < clip.start || destination >= clip.end() || clip.end() <= from.position)
+        if (destination < clip.start || destination >= clip.end() || clip.end() <= jumpAnchor.position)
             stop(clip, false);
     return failure;
 }

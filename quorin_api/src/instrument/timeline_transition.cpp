@@ -23,7 +23,7 @@ ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Tick
     // The source jumps when the transition begins, and continues at another marker.
     if (const NamedMarker *marker = mModel.findMarker(jump.sourceJump->mDestination))
     {
-        mTransitionPlan.source.base = marker->position;
+        mTransitionPlan.source.start = marker->position;
         ZIRK_TRY(addSection(pass.anchor.jumpedTo(marker->position)));
     }
     return stopForJump(pass.anchor, destination, kMainSlot);
@@ -37,12 +37,12 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     ZIRK_ASSERT_TEXT(record.kind == CursorRecord::Transition, "latestRecord.isTransitionTimeline()",
                      ZIRK_ERR_INTERNAL_FAULT);
     const TransitionTimeline &timeline = mTransitionPlan.region->mTimeline;
-    if (mTransitionPlan.scheduledUpTo >= timeline.mLeadIn && mTransitionPlan.source.state != Lead::Over)
+    if (mTransitionPlan.scheduledUpTo >= timeline.mLeadIn && mTransitionPlan.source.state != Lead::Ended)
         ZIRK_TRY(stopLeadIn(record));
-    if (mTransitionPlan.source.state == Lead::Ahead)
+    if (mTransitionPlan.source.state == Lead::Pending)
     {
         ZIRK_TRY(mEvent.moveTriggersToTransition(record.clock));
-        mTransitionPlan.source.state = Lead::Heard;
+        mTransitionPlan.source.state = Lead::Begun;
     }
 
     const TransitionSegment segment = findNextTransitionSegment(pass);
@@ -66,14 +66,14 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
     const Ticks scheduled = mTransitionPlan.scheduledUpTo, leadOutStart = timeline.leadOutStart();
     const bool mayJump = !pass.hasTooManyJumps();
     TransitionSegment next = {std::min(timeline.mLength - scheduled, pass.ticksLeft)};
-    if (source.state != Lead::Over)
+    if (source.state != Lead::Ended)
     {
         next.length = std::min(next.length, timeline.mLeadIn - scheduled);
-        const Ticks from = source.position();
-        const Jump jump = getNextTransition({from, addTicks(from, next.length)},
+        const Ticks sourcePosition = source.position();
+        const Jump jump = getNextTransition({sourcePosition, addTicks(sourcePosition, next.length)},
                                             {.inTransition = true, .isPartlyScheduled = source.offset > 0});
         // A jump exactly at the end of this pass is taken now, because the next pass could miss that jump.
-        if (const Ticks ticksToJump = jump.position - from;
+        if (const Ticks ticksToJump = jump.position - sourcePosition;
             mayJump && jump.isFound() && ticksToJump <= next.length && ticksToJump < timeline.mLeadIn - scheduled)
             next = {ticksToJump, jump.region};
     }
@@ -83,14 +83,14 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
             next = {leadOutStart - scheduled};
         return next;
     }
-    const Ticks from = destination.position();
+    const Ticks destinationPosition = destination.position();
     const Jump jump =
-        getNextTransition({from, addTicks(from, next.length)},
+        getNextTransition({destinationPosition, addTicks(destinationPosition, next.length)},
                           {.inTransition = true, .isPartlyScheduled = destination.offset > 0, .remembersRolls = false});
-    if (mayJump && jump.isFound() && jump.position - from <= next.length)
+    if (mayJump && jump.isFound() && jump.position - destinationPosition <= next.length)
     {
-        if (jump.position - from < next.length)
-            next = {jump.position - from};
+        if (jump.position - destinationPosition < next.length)
+            next = {jump.position - destinationPosition};
         next.leadOutJump = jump.region;
     }
     return next;
@@ -100,18 +100,18 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
 ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
 {
     const TimelineAnchor end = record.jumpedTo(0).movedTo(mTransitionPlan.region->mTimeline.mLength, mCore.mRate);
-    if (mTransitionPlan.source.state != Lead::Over)
+    if (mTransitionPlan.source.state != Lead::Ended)
         ZIRK_TRY(stopLeadIn(record));
     const auto endFade = [&](InstrumentInstance &instrument)
     { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
     ZIRK_TRY(forEachInstrument(mEvent, endFade)); // the transition doesn't fade instruments that start after it
     const Lead &destination = mTransitionPlan.destination;
-    if (destination.state == Lead::Ahead)
+    if (destination.state == Lead::Pending)
         ZIRK_TRY(crossfadeInto(destination.position(), end.clock));
-    setArrival(destination.state == Lead::Heard && !destination.hasJumped ? Arrival::LeadOut : Arrival::Jump);
-    mLastSchedulePoint = pass.start = destination.position();
+    setArrival(destination.state == Lead::Begun && !destination.hasJumped ? Arrival::LeadOut : Arrival::Jump);
+    mLastSchedulePoint = pass.position = destination.position();
     mTempoMarker = -1;
-    pass.anchor = end.jumpedTo(pass.start);
+    pass.anchor = end.jumpedTo(pass.position);
     ZIRK_TRY(addSeekRecord(pass.anchor));
     return clearTransition(end.clock);
 }
@@ -125,7 +125,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     const bool isDestinationHeard = window.start >= timeline.leadOutStart();
     FirstFailure failure;
 
-    if (source.state != Lead::Over)
+    if (source.state != Lead::Ended)
     {
         const bool entersMidClip = !hasArrivedWithoutJump() || source.hasJumped;
         failure.note(
@@ -133,7 +133,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     }
     if (isDestinationHeard)
     {
-        const bool beginsLeadOut = std::exchange(destination.state, Lead::Heard) == Lead::Ahead;
+        const bool beginsLeadOut = std::exchange(destination.state, Lead::Begun) == Lead::Pending;
         const bool entersMidClip = beginsLeadOut || destination.hasJumped;
         if (beginsLeadOut)
         {
@@ -147,7 +147,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     if (isDestinationHeard ? segment.leadOutJump : segment.leadInJump)
     {
         const Lead &jumpingLead = isDestinationHeard ? destination : source;
-        failure.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(jumpingLead.base)));
+        failure.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(jumpingLead.start)));
     }
 
     const bool isTransitionStart = window.start == 0;
@@ -173,7 +173,7 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &seg
     const NamedMarker *marker = mModel.findMarker(jump->mDestination);
     ZIRK_ASSERT(marker, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(stopForJump(anchor.movedTo(window.end, mCore.mRate), marker->position, slot));
-    lead.base = marker->position;
+    lead.start = marker->position;
     lead.offset = 0;
     return result;
 }
@@ -181,8 +181,8 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &seg
 ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
 {
     const ClockTime end = record.jumpedTo(0).clockAt(mTransitionPlan.region->mTimeline.mLeadIn, mCore.mRate);
-    const bool wasHeard = std::exchange(mTransitionPlan.source.state, Lead::Over) == Lead::Heard;
-    const TimelineSlot slot = wasHeard ? kSourceSlot : kMainSlot;
+    const bool hadBegun = std::exchange(mTransitionPlan.source.state, Lead::Ended) == Lead::Begun;
+    const TimelineSlot slot = hadBegun ? kSourceSlot : kMainSlot;
     ZIRK_TRY(stopInstruments(mModel.triggered(), end, false, slot));
     return stopInstruments(mModel.timeLocked(), end, true, slot);
 }

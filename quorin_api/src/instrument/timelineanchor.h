@@ -8,7 +8,7 @@ struct TimelineAnchor
 {
     ClockTime clock = 0; // clock at which `position` is heard
     Ticks position = 0;
-    uint32_t remainder = 0; // how much later than `clock` the exact time is, in 1 / kTicksPerSecond of a sample
+    uint32_t clockFraction = 0; // how much later than `clock` the exact time is, in 1 / kTicksPerSecond of a sample
 
     // The clock at which another position is heard, if the timeline doesn't jump in between. Below 0 if that was before
     // the mixer began.
@@ -27,7 +27,7 @@ struct TimelineAnchor
     {
         if (targetClock <= clock)
             return position;
-        return addTicks(position, ((targetClock - clock) * kParts - remainder + rate.hz - 1) / rate.hz);
+        return addTicks(position, ((targetClock - clock) * kParts - clockFraction + rate.hz - 1) / rate.hz);
     }
 
     // The anchor for a later position, which the timeline reaches without a jump.
@@ -37,14 +37,14 @@ struct TimelineAnchor
         return {clock + parts / kParts, targetPosition, uint32_t(parts % kParts)};
     }
     // The anchor after a jump: the same moment, another position.
-    TimelineAnchor jumpedTo(Ticks targetPosition) const { return {clock, targetPosition, remainder}; }
+    TimelineAnchor jumpedTo(Ticks targetPosition) const { return {clock, targetPosition, clockFraction}; }
 
 private:
-    static constexpr int64_t kParts = kTicksPerSecond; // the units of `remainder` in one sample
-    // The time from `clock` until the target position is heard, in the unit of `remainder`.
+    static constexpr int64_t kParts = kTicksPerSecond; // the units of `clockFraction` in one sample
+    // The time from `clock` until the target position is heard, in the unit of `clockFraction`.
     int64_t partsTo(Ticks targetPosition, MixerRate rate) const
     {
-        return remainder + (int64_t(std::min(targetPosition, kMaxTicks)) - int64_t(position)) * rate.hz;
+        return clockFraction + (int64_t(std::min(targetPosition, kMaxTicks)) - int64_t(position)) * rate.hz;
     }
 };
 
