@@ -59,8 +59,8 @@ void setPlaylistEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (const ScattererInstrumentModel *scatterer : bank.mModels.all<ScattererInstrumentModel>())
         for (const PlaylistEntry &entry : scatterer->mEntries)
-            if (auto *multi = modelAs<MultiInstrumentModel>(models.find(entry.instrument)))
-                copyOutputMode(multi->mOutput, scatterer->mOutput);
+            if (auto *multiInstrument = modelAs<MultiInstrumentModel>(models.find(entry.instrument)))
+                copyOutputMode(multiInstrument->mOutput, scatterer->mOutput);
 }
 
 // A side chain effect gets the speaker mode of the next effect after it, or that of the bus's output if it is the last.
@@ -68,15 +68,15 @@ template <class Bus> ZIRK_RESULT setSideChainModes(RuntimeBankModel &bank, const
 {
     for (Bus *bus : bank.mModels.all<Bus>())
     {
-        SpeakerMode mode = bus->mOutput.speakerMode;
+        SpeakerMode nextMode = bus->mOutput.speakerMode;
         for (const auto *effects : {&bus->mPostFaderEffects, &bus->mPreFaderEffects})
             for (int i = effects->count() - 1; i >= 0; --i)
             {
                 EffectModel *effect = models.find((*effects)[i]);
                 if (effect && effect->mType == ModelType::SideChainEffect)
-                    effect->mSpeakerMode = mode;
+                    effect->mSpeakerMode = nextMode;
                 else if (effect)
-                    mode = effect->mSpeakerMode;
+                    nextMode = effect->mSpeakerMode;
             }
         ZIRK_TRY(copySpeakerModes(*bus, models)); // from the effects to the lists in the bus
     }

@@ -16,15 +16,15 @@ ZIRK_RESULT Manager::create(Manager **result)
     Owned<Manager> manager = make<Manager>();
     if (manager)
         manager->mPlayback = make<PlaybackSystem>();
-    ZIRK_RESULT created = manager && manager->mPlayback ? manager->mCallbackLock.create() : ZIRK_ERR_NO_MEMORY;
-    if (created == ZIRK_OK)
-        created = manager->mCallbackRunningLock.create();
-    if (created == ZIRK_OK)
-        created = SystemI::validate(system, &manager->mEngine, nullptr);
-    if (created != ZIRK_OK)
+    ZIRK_RESULT createResult = manager && manager->mPlayback ? manager->mCallbackLock.create() : ZIRK_ERR_NO_MEMORY;
+    if (createResult == ZIRK_OK)
+        createResult = manager->mCallbackRunningLock.create();
+    if (createResult == ZIRK_OK)
+        createResult = SystemI::validate(system, &manager->mEngine, nullptr);
+    if (createResult != ZIRK_OK)
     {
         system->release();
-        return created;
+        return createResult;
     }
     manager->mSystem = system;
     manager->applySettingsDefaults();

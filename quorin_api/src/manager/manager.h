@@ -38,7 +38,7 @@ public:
     // --- Banks. addBank runs in the host's call and creates the bank's shadow (the host's copy of its state). The
     // other functions run in the update pass.
     ZIRK_RESULT addBank(uint32_t *handle);
-    ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags);
+    ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t loadFlags);
     ZIRK_RESULT unloadBank(ShadowBank &shadow);          // may only queue the unload, if the bank is still in use
     ZIRK_RESULT unloadAll();                             // unloads all banks, and ends all events first
     template <class Step> void eachBank(Step step) const // calls `step` with each bank whose load has begun

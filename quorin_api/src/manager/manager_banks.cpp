@@ -55,17 +55,17 @@ ZIRK_RESULT Manager::addBank(uint32_t *handle)
     return mBanks.pushBack(shadow.release());
 }
 
-ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags)
+ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t loadFlags)
 {
-    flags &= ~RuntimeBankModel::LiveUpdate; // this flag is only for banks that tools send
+    loadFlags &= ~RuntimeBankModel::LiveUpdate; // this flag is only for banks that tools send
     if (mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
-        flags |= RuntimeBankModel::KeepHashes;
-    const bool isEncrypted = !mEncryptionKey.isEmpty() && !(flags & RuntimeBankModel::NotEncrypted);
-    Owned<RuntimeBankModel> bank = make<RuntimeBankModel>(++mLastBankTag, flags);
+        loadFlags |= RuntimeBankModel::KeepHashes;
+    const bool isEncrypted = !mEncryptionKey.isEmpty() && !(loadFlags & RuntimeBankModel::NotEncrypted);
+    Owned<RuntimeBankModel> bank = make<RuntimeBankModel>(++mLastBankTag, loadFlags);
     ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
     if (bank)
         result = bank->mFile.setSource(source, isEncrypted ? mEncryptionKey.text() : nullptr);
-    else // no bank has taken over the copies of the host's data
+    else // there is no bank that frees the copies of the host's data
         BankSource(source).freeCopies();
     if (result == ZIRK_OK)
     {

@@ -16,10 +16,10 @@ ZIRK_RESULT ShadowBank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
         state = ZIRK_QUORIN_LOADING_STATE_LOADED;
         for (const EventModel *event : mBank->mModels.all<EventModel>())
         {
-            const LoadingState samples = event->mAPIData->getSampleLoadingState();
-            if (samples == LoadingState::Error || samples == LoadingState::Loading)
+            const LoadingState eventState = event->mAPIData->getSampleLoadingState();
+            if (eventState == LoadingState::Error || eventState == LoadingState::Loading)
             {
-                state = ZIRK_QUORIN_LOADING_STATE(samples);
+                state = ZIRK_QUORIN_LOADING_STATE(eventState);
                 break;
             }
         }

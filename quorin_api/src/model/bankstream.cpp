@@ -54,11 +54,11 @@ ZIRK_RESULT BankStream::readFile(void *data, uint32_t size)
             ZIRK_TRY(mFile->read(mBlock.get(), 1, blockSize, nullptr));
             mBlockEnd = mFilePosition = position + blockSize;
         }
-        const uint32_t available = uint32_t(std::min<uint64_t>(size, mBlockEnd - position));
-        std::memcpy(out, mBlock.get() + (position - mBlockStart), available);
-        out += available;
-        position += available;
-        size -= available;
+        const uint32_t bytesFromBlock = uint32_t(std::min<uint64_t>(size, mBlockEnd - position));
+        std::memcpy(out, mBlock.get() + (position - mBlockStart), bytesFromBlock);
+        out += bytesFromBlock;
+        position += bytesFromBlock;
+        size -= bytesFromBlock;
     }
     return ZIRK_OK;
 }
@@ -134,17 +134,17 @@ void BankScope::open(uint32_t size)
 
 void BankScope::close()
 {
-    const uint32_t bytes = size();
+    const uint32_t dataSize = size();
     const uint64_t end =
-        std::min(mStart + bytes + (mSizeFieldBytes == 4 && bytes % 2), mOuterEnd); // includes the pad byte
+        std::min(mStart + dataSize + (mSizeFieldBytes == 4 && dataSize % 2), mOuterEnd); // includes the pad byte
     if (!s.isReading())
     {
         if (end <= s.mBuffer.size())
         {
-            std::memcpy(s.mBuffer.data() + mStart - mSizeFieldBytes, &bytes, mSizeFieldBytes);
+            std::memcpy(s.mBuffer.data() + mStart - mSizeFieldBytes, &dataSize, mSizeFieldBytes);
             std::memset(s.mBuffer.data() + s.mPosition, 0, end - s.mPosition);
         }
-        s.check(mSizeFieldBytes == 4 || bytes <= UINT16_MAX, "dataSize <= 0xFFFF", ZIRK_ERR_INTERNAL_FAULT);
+        s.check(mSizeFieldBytes == 4 || dataSize <= UINT16_MAX, "dataSize <= 0xFFFF", ZIRK_ERR_INTERNAL_FAULT);
     }
     if (s.mResult != ZIRK_OK)
         return;

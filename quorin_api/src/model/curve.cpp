@@ -55,8 +55,8 @@ static float sCurve(float t, float shape)
 {
     if (shape < 0)
     {
-        const float s = 2 * t - 1;
-        return t + shape * (t - (0.5f * s * s * s + 0.5f));
+        const float centredT = 2 * t - 1;
+        return t + shape * (t - (0.5f * centredT * centredT * centredT + 0.5f));
     }
     const float exponent = 2 * shape + 1;
     return t <= 0.5f ? 0.5f * std::pow(2 * t, exponent) : 1 - 0.5f * std::pow(2 * (1 - t), exponent);

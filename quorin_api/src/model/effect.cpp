@@ -165,8 +165,8 @@ void DSPEffectModel::serializeParameters(BankStream &s)
     s.serialize(count);
     s.check(count < 1024, "paramCount >= 0 && paramCount < 1024");
     s.resizeForReading(mParameters, count, 5); // a type has 4 bytes, and a value at least 1
-    for (EffectParameterValue &each : mParameters)
-        s.serialize(each);
+    for (EffectParameterValue &parameter : mParameters)
+        s.serialize(parameter);
     s.serializeSince(110, mIsSideChainEnabled);
 }
 
