@@ -166,13 +166,13 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
 {
     FirstFailure result;
     LocalArray<ModelBase *, 64> modelsToSearch;
-    LocalArray<ZIRK_GUID, 64> ids;
+    LocalArray<ZIRK_GUID, 64> referencedIDs;
     ZIRK_TRY(modelsToSearch.pushBack(&model));
     while (!modelsToSearch.isEmpty())
     {
-        result.note(listReferences(*modelsToSearch.last(), ids));
+        result.note(listReferences(*modelsToSearch.last(), referencedIDs));
         modelsToSearch.removeAt(modelsToSearch.count() - 1);
-        for (const ZIRK_GUID &id : ids)
+        for (const ZIRK_GUID &id : referencedIDs)
             for (ModelType type : kRemovalOrder)
             {
                 ModelBase *referenced = kTypesBoundToBank.has(type) ? nullptr : mModels[int(type)].get(id);
@@ -187,18 +187,18 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
 
 ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
 {
-    const auto isShared = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
+    const auto isInSeveralBanks = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
     // Only for models of `bankToUnload`: whether the model would be removed, but may be added to another bank instead.
     const auto canMoveToOtherBank = [&](const ModelBase &model)
     {
         // Buses of the mixer are always removed with their bank, even if tracks or other buses still play into them.
         const BusModel *bus = modelAs<const BusModel>(&model);
-        return !isShared(model) && !model.isA(kTypesBoundToBank) && !(bus && bus->isGlobal());
+        return !isInSeveralBanks(model) && !model.isA(kTypesBoundToBank) && !(bus && bus->isGlobal());
     };
     DynamicArray<ModelBase *> sharedModels;
     for (const DynamicArray<ModelBase *> &models : bankToUnload.mLists)
         for (ModelBase *model : models)
-            if (isShared(*model))
+            if (isInSeveralBanks(*model))
                 ZIRK_TRY(sharedModels.pushBack(model));
     if (sharedModels.isEmpty())
         return ZIRK_OK;
@@ -209,11 +209,12 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
                 ZIRK_TRY(movableIDs.forceInsert(model->mID, true));
 
     FirstFailure result;
-    LocalArray<ZIRK_GUID, 64> ids;
+    LocalArray<ZIRK_GUID, 64> referencedIDs;
     for (ModelBase *model : sharedModels)
     {
-        result.note(listReferences(*model, ids));
-        if (std::none_of(ids.begin(), ids.end(), [&](const ZIRK_GUID &id) { return movableIDs.contains(id); }))
+        result.note(listReferences(*model, referencedIDs));
+        if (std::none_of(referencedIDs.begin(), referencedIDs.end(),
+                         [&](const ZIRK_GUID &id) { return movableIDs.contains(id); }))
             continue;
         if (BankModels *other = mOwner->findOtherBank(*model, bankToUnload))
             result.note(addReferencedModels(*model, *other,

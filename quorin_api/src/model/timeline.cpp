@@ -183,8 +183,9 @@ public:
     double ticksPerBarQuarter() const
     {
         const auto &[upper, lower] = mCurrent->timeSignature;
-        const double rate = double(mCurrent->tempo) * lower / upper;
-        return rate > 0 && std::isfinite(rate) ? kTicksPerMinute / rate : INFINITY;
+        const double barQuartersPerMinute = double(mCurrent->tempo) * lower / upper;
+        return barQuartersPerMinute > 0 && std::isfinite(barQuartersPerMinute) ? kTicksPerMinute / barQuartersPerMinute
+                                                                               : INFINITY;
     }
 
 private:
