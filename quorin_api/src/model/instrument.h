@@ -42,7 +42,7 @@ public:
     uint32_t mStartOffset = 0;     // samples at 48 kHz
     // How many instances of the instrument may play at the same time in one event instance.
     int32_t mMaxPolyphony = kUnlimited;
-    uint32_t mStealingMode = StealingMode_None; // None or Oldest; any other mode means that mMaxPolyphony doesn't count
+    uint32_t mStealingMode = StealingMode_None; // None or Oldest; with any other mode, mMaxPolyphony has no effect
     uint32_t mFlags = 0;
 
     // Auto-pitch: the playback speed is a linear function of a parameter's value. The speed is 1 if this value is

@@ -23,7 +23,7 @@ ZIRK_RESULT ModulatorModel::setProperty(uint32_t index, float value)
     float *field = findPropertyFieldAndMode(index, mode);
     ZIRK_REQUIRE(field, ZIRK_ERR_BAD_ARGUMENT);
     *field = value;
-    mValueMode = mode;
+    mValueMode = mode; // an amount or level is stored in the form in which it was set
     return ZIRK_OK;
 }
 

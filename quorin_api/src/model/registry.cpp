@@ -195,6 +195,7 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
         const BusModel *bus = modelAs<const BusModel>(&model);
         return !isInSeveralBanks(model) && !model.isA(kTypesBoundToBank) && !(bus && bus->isGlobal());
     };
+    // These models stay in the registry. The models to which they refer must stay, too.
     DynamicArray<ModelBase *> sharedModels;
     for (const DynamicArray<ModelBase *> &models : bankToUnload.mLists)
         for (ModelBase *model : models)

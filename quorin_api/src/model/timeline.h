@@ -1,5 +1,5 @@
-// The timeline of an event. Clips say where instruments play, markers and transition regions where the playhead may
-// jump. All positions and lengths are in ticks: samples at 48 kHz, whatever the rate of the mixer.
+// The timeline of an event. Clips say where instruments play. Markers and transition regions say where the playhead
+// may jump. All positions and lengths are in ticks: samples at 48 kHz, whatever the rate of the mixer.
 #pragma once
 #include "model/evaluatorprogram.h"
 #include "model/quantization.h"
@@ -126,7 +126,7 @@ public:
     uint32_t mFlags = 0;
     EvaluatorProgram mConditions;
     Quantization mQuantization; // the playhead leaves only at a point of this grid
-    float mProbability = 100;   // that the playhead moves when it could, in percent
+    float mProbability = 100;   // percent; how likely a transition is when the conditions hold
     TransitionTimeline mTimeline;
 
 private:
