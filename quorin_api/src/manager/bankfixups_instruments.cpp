@@ -101,8 +101,8 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
 // Adds mVolume to each point of these curves.
 ZIRK_RESULT addVolumesToCurves(const OldBank &old)
 {
-    ModelMultiMap
-        curveOverrides; // curves that replace a controller's own curve during transitions, by the controller's ID
+    // The curves that replace a controller's own curve during transitions, by the controller's ID.
+    ModelMultiMap curveOverrides;
     ZIRK_TRY(old.eachUnconverted<TimelineModel>(
         [&](const TimelineModel &timeline) -> ZIRK_RESULT
         {

@@ -272,7 +272,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, Ru
     if (EventModel *event = modelAs<EventModel>(&model))
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
-        mMasterBus = bus; // until now, the bus only came from a live update
+        mMasterBus = bus; // until now, only the hotswap bank contained this bus
     if (BankWaveformResourceModel *waveform = modelAs<BankWaveformResourceModel>(&model))
         return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(duplicate));
     return ZIRK_OK;
@@ -321,8 +321,8 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     if (shadow.mIsUnloading)
         return ZIRK_OK;
     // The unload must wait as long as the loader reads the bank, and as long as playing events or a callback may be
-    // using the bank. A queued unload is done in a later update pass, and makes the loader stop early. It goes to the
-    // front of the queue, unless the bank is still loading.
+    // using the bank. A queued unload is done in a later update pass, and makes the loader stop reading the bank. It
+    // goes to the front of the queue, unless the bank is still loading.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
@@ -403,12 +403,14 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
             const AsyncManager::HostLockScope lock(*mAsyncManager);
             unloadedBank = std::move(shadow.mBank);
         }
-        // When the runtime is released, the host's own sounds may play from the bank until the engine is released, too.
+        // During the release of the runtime, sounds that the host has created itself may play from the bank until the
+        // engine is released.
         if ((mIsReleasing || isBeingRead(*unloadedBank)) && mUnloadedBanksInUse.pushBack() == ZIRK_OK)
             mUnloadedBanksInUse.last() = std::move(unloadedBank);
     }
     const ZIRK_RESULT result =
         executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, hostPointerOf<void>(shadow.mHandle));
+    // isLoadingBanks must return true until the shadow is deleted, so the counter changes last.
     const bool wasWaitingForReaders = shadow.mIsWaitingForReaders;
     destroyShadow(shadow);
     mBanksWaitingForReaders -= wasWaitingForReaders;
@@ -463,8 +465,8 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
         bank.mDependentEvents.removeAt(bank.mDependentEvents.count() - 1);
         result.note(event->mAPIData->removeDependentBank(bank.mBankTag));
     }
-    // If the load has failed, this function is called again when the host unloads the bank. Then the lists must be
-    // empty.
+    // If the load has failed, this function is called again when the host unloads the bank. For the second call, the
+    // lists must be empty.
     for (DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         models.clear();
     return result;
