@@ -1,5 +1,4 @@
-// Reads and writes buses and VCAs in bank files. findValue returns the field with the value of a property
-// (PropertyIndex).
+// Reads and writes buses and VCAs in bank files.
 #include "model/bus.h"
 
 #include "model/vca.h"

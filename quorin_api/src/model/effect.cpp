@@ -1,6 +1,5 @@
 // Reads and writes effects in bank files. For effects that are DSP units, `bind` compares the parameters in the bank
-// with those of the unit, and adds missing ones. findValue returns the field with the value of a property
-// (PropertyIndex).
+// with those of the unit, and adds missing ones.
 #include "model/effect.h"
 
 #include "runtime/convert.h"
