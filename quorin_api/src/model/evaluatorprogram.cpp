@@ -1,5 +1,5 @@
-// Executes the conditions of instruments, sustain points and transitions. They are stored as small programs. The header
-// shows an example.
+// Executes the small programs in which the conditions of instruments, sustain points and transitions are stored. The
+// header shows an example.
 #include "model/evaluatorprogram.h"
 
 #include "runtime/debug.h"

@@ -1,3 +1,5 @@
+// When a live update changes a model, its old data are kept until all instances that play the model have adapted to the
+// new data.
 #include "model/hotswaplookup.h"
 
 #include "model/effect.h"

@@ -1,5 +1,5 @@
-// A model that several banks contain exists only once. Its mBankCount is the number of these banks. Models that live
-// updates have added or changed are also in the hotswap bank, which has no file and isn't counted.
+// A model that several banks contain exists only once. Its mBankCount is the number of these banks. It doesn't include
+// the hotswap bank. That bank has no file, and contains the models that live updates have added or changed.
 #include "model/registry.h"
 
 #include "model/bus.h"

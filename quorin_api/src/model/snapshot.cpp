@@ -1,3 +1,5 @@
+// A snapshot changes properties of other models, such as the volumes of buses. It has one entry for each of these
+// properties.
 #include "model/snapshot.h"
 
 float *SnapshotModel::findPropertyField(uint32_t index)

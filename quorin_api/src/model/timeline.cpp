@@ -1,5 +1,6 @@
 // Reads and writes timelines, and converts between positions and musical time. Positions are in ticks of 1/48000
-// second.
+// second. A transition can have a timeline of its own: during its first part (lead-in), the sounds from before the
+// transition continue, and during its last part (lead-out), the sounds at the destination already play.
 #include "model/timeline.h"
 
 #include "model/curve.h"
@@ -18,7 +19,7 @@ void TransitionTimeline::serialize(BankStream &s)
 {
     s.serialize(mLength, mAutomations, mTimeLocked, mTriggered);
     if (s.mVersion < 62)
-        mLeadIn = mLength; // what played before the transition continues until the transition ends
+        mLeadIn = mLength; // the whole timeline is lead-in
     s.serializeSince(62, mLeadIn, mLeadOut, mFadeOut, mFadeIn, mFadeMapping);
     s.serializeSince(126, mAbsoluteAutomations);
 }
