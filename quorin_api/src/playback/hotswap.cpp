@@ -87,8 +87,8 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(mContext.factory.hotswapProperties(*this, lookup));
-    // This is necessary even if the modulator's own model hasn't changed, because the mapping of its amount can have
-    // changed.
+    // Applies the modulator's properties again, even if its own model hasn't changed: the mapping that converts its
+    // amount can be new.
     result.note(createProperties());
     return result;
 }

@@ -1,6 +1,6 @@
-// Modulators measure time with the clock of the event or instrument to which they belong, or with the global clock,
-// which is the mixer's. The manager gets a start or stop as a time of the first clock and converts it to the second. A
-// stop can be scheduled ahead: State::Stopped says that it was requested, isStopReached() that its time has come.
+// Modulators measure time with the clock of their owner (an event or instrument), or with the global clock, which is
+// the mixer's. The manager gets the time of a start or stop on the owner's clock, and converts it to the global clock.
+// A stop can be scheduled ahead: State::Stopped says that it was requested, isStopReached() that its time has come.
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
 

@@ -4,6 +4,7 @@
 
 ZIRK_RESULT AHDSRModulatorInstance::createProperties()
 {
+    // Mapped levels are in the property's unit, all others on the scale of its slider.
     const bool isMapped = mModel.mValueMode == ModulatorModel::ValueMode::Mapped;
     if (isMapped || mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)
         for (uint32_t i = 0; i < kLevelCount; ++i)
@@ -53,6 +54,7 @@ void AHDSRModulatorInstance::cancelStop()
         mState = State::Active;
 }
 
+// Called in each update pass. If time has passed, refresh() calculates the envelope's level again.
 ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
 {
     const double time = elapsedTime() - mStartTime;

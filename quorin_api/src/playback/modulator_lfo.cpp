@@ -95,6 +95,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
     return refresh();
 }
 
+// Called in each update pass: moves the phase. refresh() then calculates the LFO's value.
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
     // A stop can be scheduled ahead. When its time has come, the LFO keeps its value.

@@ -1,5 +1,5 @@
-// The modulator's target is the property's value without this modulator. The modulator replaces it by mValue, which
-// moves towards the target with a limited speed.
+// A seek modulator limits the speed at which a property changes. Its target is the property's value without this
+// modulator. The property gets mValue instead, which moves towards the target.
 #include "playback/modulator_seek.h"
 
 #include <cmath>
@@ -41,7 +41,7 @@ void SeekModulatorInstance::prepare()
 ZIRK_RESULT SeekModulatorInstance::update(ModulationAccumulator &accumulator)
 {
     const float target = accumulator.result();
-    if (!mContext.property.owner().isActive())
+    if (!mContext.property.owner().isActive()) // the owner doesn't play, so the value jumps
         ZIRK_TRY(setValue(mContext.property.owner().seekOrigin(target)));
     else if (mLastUpdateTime == kNever)
         ZIRK_TRY(setValue(target));
@@ -57,6 +57,7 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdateTime == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
+    // While the value moves, mPosition is more exact than mValue, which could be too coarse for small steps.
     const double position = mIsSeeking ? mPosition : toSliderScale(mValue);
     const double distance = toSliderScale(target) - position;
     float speed = distance > 0 ? mUpSpeed : mDownSpeed;

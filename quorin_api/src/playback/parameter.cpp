@@ -1,6 +1,7 @@
-// A parameter has two values. mValue is set by the host, or calculated from 3D positions. mEffectiveValue is the result
-// of the curves and modulators that change mValue; the observers are notified when it changes. One kind of observer is
-// the ParameterLayoutInstance, which passes the value on to the curves and instruments of one event.
+// A parameter has two values. mValue is set by the host, or calculated from 3D positions. mEffectiveValue is the same
+// value after the parameter's own curves and modulators. When mEffectiveValue changes, the observers are notified. One
+// kind of observer is the ParameterLayoutInstance, which passes the value on to the curves and instruments of one
+// event.
 //
 // A locked parameter keeps its value while its event plays. A linked child is the same parameter in a nested event: it
 // gets each value that the host sets.

@@ -21,6 +21,7 @@ float decibelsToLevel(float decibels)
 
 float addDecibels(float sum, float decibels)
 {
+    // -FLT_MAX stands for silence.
     return sum == -FLT_MAX || decibels <= kSilenceDb ? -FLT_MAX : sum + decibels;
 }
 

@@ -1,5 +1,6 @@
 // A snapshot is an event that changes properties of the mixer while it plays. Each SnapshotEntry says which property it
-// changes, and to which value. The intensity says how far the property moves to this value, in percent.
+// changes, and to which value. The intensity says how far the property moves to this value, in percent. The next update
+// pass calculates all properties that were marked as dirty, with all snapshots that play.
 #include "playback/snapshot.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"
@@ -33,6 +34,8 @@ ZIRK_RESULT SnapshotInstance::setActive(bool active)
     return ZIRK_OK;
 }
 
+// If an instrument of another event plays the snapshot, this instrument has an intensity of its own. The snapshot is
+// applied with the product of both intensities.
 ZIRK_RESULT SnapshotInstance::setIntensity(float percent)
 {
     if (std::exchange(mInstrumentIntensity, percent) != percent && mIsActive)
@@ -48,7 +51,7 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
             mManager.markEntriesDirty(mModel);
         return ZIRK_OK;
     }
-    ZIRK_CHECK(index >= PropertyIndex::FirstGenericIndex);
+    ZIRK_CHECK(index >= PropertyIndex::FirstGenericIndex); // the value of an entry, which curves or modulators change
     const auto existing = std::find_if(mAutomatedValues.begin(), mAutomatedValues.end(),
                                        [&](const AutomatedValue &automated) { return automated.index == index; });
     if (existing != mAutomatedValues.end())
