@@ -1,6 +1,11 @@
-// The cursor of a timeline (its playhead), and getters of the timeline. Each jump and each halt that is scheduled is
-// stored as a CursorRecord. The cursor jumps or halts when the event's clock reaches the clock of that record. A
-// section is a part of the timeline that plays without a jump.
+// The cursor of a timeline (its playhead), and getters of the timeline. Each update schedules the timeline up to a
+// clock in the near future, the horizon. Each jump and each halt that is scheduled is stored as a CursorRecord. The
+// cursor jumps or halts when the event's clock reaches the clock of that record. A section is a part of the timeline
+// that plays without a jump.
+//
+// A transition leads from one section, the source, to another, the destination. A timeline of its own can play in
+// between. During the last part of this timeline, the lead-out, the destination is already heard. A controller changes
+// a property along a curve on the timeline.
 #include "instrument/timeline.h"
 #include "instrument/instrument.h"
 #include "model/event.h"
@@ -74,7 +79,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
         // The log texts of assertions are fixed, and may contain names that the code doesn't have.
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
-        if (!point->conditions.evaluateParameters(mEvent))
+        if (!point->conditions.evaluateParameters(mEvent)) // the timeline halts only while these conditions are met
             failure.note(cancelSustain(horizon));
     }
     else
@@ -95,10 +100,11 @@ ZIRK_RESULT TimelineInstance::repeatSeekIfEarlier(ClockTime clock, ClockTime hor
     return mPendingSeek.clock && mSeekHeardClock > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
 }
 
+// Stores how the timeline has reached the position where the next scheduling begins.
 void TimelineInstance::setArrival(Arrival arrival)
 {
     mArrival = arrival;
-    if (arrival != Arrival::HaltEnd)
+    if (arrival != Arrival::HaltEnd) // only after a halt do playlists continue where they were
         mPlaylistsAtHalt.removeAll();
 }
 
@@ -130,6 +136,7 @@ ZIRK_RESULT TimelineInstance::addRecord(const CursorRecord &record)
     return mRecords.pushBack(record);
 }
 
+// Called for seeks and for jumps: from the anchor's clock on, the cursor moves on from the anchor's position.
 ZIRK_RESULT TimelineInstance::addSeekRecord(const TimelineAnchor &anchor)
 {
     ZIRK_TRY(addSection(anchor));
@@ -250,6 +257,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 // --- Queries.
 
+// Whether the timeline has played past its end, so that the event can stop.
 bool TimelineInstance::isStopPending() const
 {
     // If the host hasn't called update for a long time, the cursor can be ahead of the scheduling. Both must be past
@@ -336,6 +344,7 @@ ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &gr
     return std::max(clock, section.clockAt(point, mCore.mRate));
 }
 
+// A Scheduler starts one instrument. The next two functions create one for an instrument without a clip.
 Scheduler TimelineInstance::scheduler() const
 {
     Scheduler scheduler(mEvent);

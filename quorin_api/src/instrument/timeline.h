@@ -58,7 +58,7 @@ public:
     // Starts at the cursor's position. `clock`: the event's present clock. The first sample is heard scheduleDelay
     // later; nested events have no such delay.
     ZIRK_RESULT start(ClockTime clock);
-    // The first scheduling after a start: begins at the start position.
+    // Called once after a start. Schedules the instruments from the start position on.
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
     // Continues where the last scheduling has ended.
     ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
@@ -82,7 +82,7 @@ public:
 
     // --- Getters.
     Ticks currentPosition() const { return mPublishedPosition; } // may be called from any thread
-    bool isStopPending() const;                                  // whether the timeline has played past its end
+    bool isStopPending() const; // whether the timeline has played past its end, so that the event can stop
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;                                      // how far ahead the timeline is scheduled
@@ -133,13 +133,13 @@ private:
     // Whether the timeline has reached the position without a jump. Instruments whose clip contains the position then
     // play already.
     bool hasArrivedWithoutJump() const { return mArrival == Arrival::Continuous || mArrival == Arrival::LeadOut; }
-    struct MarkerRecord
+    struct MarkerRecord // a callback that the host gets when the cursor reaches `position`
     {
         ClockTime clock;
         Ticks position;
         bool isBeat;
-        int index; // index of the marker, or of the tempo marker for a beat
-        int beat;  // counted from its tempo marker
+        int index; // index of the marker, or of the tempo marker to which a beat belongs
+        int beat;  // how many beats lie between the tempo marker and this beat
     };
     // The next position where the timeline jumps (`region` is set) or halts (`sustain` is set).
     struct Jump
@@ -244,7 +244,8 @@ private:
                           DynamicArray<Splice> &splices);
     // Crossfades from the instruments that end at one of the splices to those that start there.
     ZIRK_RESULT crossfadeSplices(DynamicArray<Splice> &splices);
-    // The same for a jump to `destination` at that clock.
+    // For a jump to `destination` at that clock: crossfades from the instruments that end there to those that continue
+    // the same sounds at the destination.
     ZIRK_RESULT crossfadeInto(Ticks destination, ClockTime clock);
     // Stops the instruments that don't continue to play after a jump from the anchor's position to `destination`.
     ZIRK_RESULT stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot);
@@ -353,7 +354,7 @@ private:
     bool mHasNewGrid = false; // the musical grid has moved: instruments that wait for a grid point must be moved, too
     DynamicArray<MarkerRecord> mMarkerRecords;   // callbacks for positions that the cursor has not reached yet
     Map<ZIRK_GUID, bool> mRegionsWithFailedRoll; // regions whose random roll has failed, until the cursor leaves them
-    int mTempoMarker = -1;          // index of the tempo marker to which the next beats belong; -1: must be searched
+    int mTempoMarker = -1;          // index of the tempo marker to which the next beats belong; -1: not known yet
     int mUnusedKeyOffs = 0;         // each of them lets the timeline pass one sustain point
     TransitionPlan mTransitionPlan; // the transition that is being scheduled
 };

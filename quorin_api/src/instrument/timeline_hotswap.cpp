@@ -1,6 +1,7 @@
 // Live update: an author changes the timeline while it plays. The cursor stays where it is. Instruments that are
 // scheduled but not heard yet are corrected here. The next updates schedule everything later from the new model. The
-// span of the timeline in which an instrument plays is its clip.
+// span of the timeline in which an instrument plays is its clip. At a sustain point, the timeline halts until a
+// key-off. A transition region fires when the timeline jumps from the region to its destination marker.
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
@@ -24,6 +25,7 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
             result.note(hotswapHalt(horizon));
             result.note(hotswapTransition(horizon));
         }
+        // The records point to regions of the old model. The pointer becomes null if the region was removed.
         const auto updateRegion = [&](CursorRecord &record)
         {
             if (record.region)
@@ -53,7 +55,9 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
     return cancelSustain(horizon);
 }
 
-// A transition continues if the new model still allows it. Else the timeline seeks back to where the transition began.
+// A transition continues if the new model still allows it: the region must contain the position where the transition
+// began, as long as the source plays, and the part that is scheduled must fit into the transition's new timeline. Else
+// the timeline seeks back to where the transition began.
 ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 {
     if (!mTransitionPlan.region)
@@ -79,8 +83,8 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
     return seekToImpl(record.position, horizon, false);
 }
 
-// A region that has been moved to a position before the cursor would never fire. So the cursor moves back into the
-// region.
+// A region that was still ahead, and has been moved to a position before the cursor, would never fire. So the cursor
+// moves back into the region.
 ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, ClockTime horizon)
 {
     for (const TransitionRegion &region : mModel.mTransitionRegions)
@@ -97,6 +101,8 @@ ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, Cloc
 
 // --- Instruments
 
+// The part of the timeline that is scheduled, but not heard yet. Instruments can still be changed there. It begins a
+// little after the cursor, because a change takes scheduleDelay() to be heard.
 TickWindow TimelineInstance::unheardWindow() const
 {
     const CursorRecord &record = latestRecord();

@@ -12,6 +12,7 @@ static uint32_t beatType(EventContext &event)
     return event.parentEvent() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;
 }
 
+// Adds a callback for the host. mMarkerRecords is sorted by clock.
 void TimelineInstance::addMarkerRecord(const MarkerRecord &record)
 {
     int index = mMarkerRecords.count();
@@ -37,6 +38,8 @@ void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const T
 void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnchor &anchor)
 {
     const DynamicArray<TempoMarker> &tempos = mModel.mTempoMarkers;
+    // Begins at the tempo marker that the last call has reached. After a jump, mTempoMarker is -1, and the loop finds
+    // the marker.
     for (;; ++mTempoMarker)
     {
         const bool isLast = mTempoMarker + 1 >= tempos.count();

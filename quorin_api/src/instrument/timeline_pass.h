@@ -5,8 +5,8 @@
 
 struct TimelineInstance::Pass
 {
-    TimelineAnchor anchor; // anchor of the segment that is being scheduled
-    Ticks position = 0;    // position that the pass has reached
+    TimelineAnchor anchor; // converts positions to clocks, up to the next jump
+    Ticks position = 0;    // the timeline is scheduled up to here
     Ticks ticksLeft = 0;   // distance from `position` to the horizon
     // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.
     int &jumpsOfAllTimelines; // number of jumps in this update

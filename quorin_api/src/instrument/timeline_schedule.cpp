@@ -1,6 +1,14 @@
 // Scheduling. Each pass continues where the last one has ended, and schedules everything up to the horizon: first the
-// instruments up to the next jump or halt, then those after the jump, and so on. A transition region fires when the
-// timeline jumps from the region to its destination. The span of the timeline in which an instrument plays is its clip.
+// instruments up to the next jump or halt, then those after the jump, and so on.
+//
+// The span of the timeline in which an instrument plays is its clip. The event has a trigger for each instrument:
+// activateTriggerForTimeline starts the instrument when the timeline enters the clip, and deactivateTriggerForTimeline
+// stops it when the timeline leaves the clip.
+//
+// A transition region fires when the timeline jumps from the region to its destination marker. If the region has a
+// probability, a random roll decides whether it fires. A transition can have a timeline of its own. While this timeline
+// plays, an instrument can be active twice: in the section that the timeline leaves (kSourceSlot), and in the section
+// that plays next (kMainSlot).
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"
@@ -30,7 +38,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
     if (end <= pass.position)
         return ZIRK_OK;
     pass.ticksLeft = std::min(end - pass.position, kLongestPass);
-    if (latest.kind == CursorRecord::ResumeAfterWait)
+    if (latest.kind == CursorRecord::ResumeAfterWait) // the last pass has jumped here, but has started no instruments
         mArrival = Arrival::Jump;
 
     FirstFailure failure;
@@ -127,6 +135,7 @@ ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinatio
 
 // --- The next jump or halt.
 
+// Finds the next jump or halt in the window.
 TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includesStart)
 {
     Jump next = getNextTransition(window, {.includesStart = includesStart});
@@ -211,6 +220,8 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
     }
     if (region.mStart != region.mEnd)
         return region.mStart < window.end && window.start < region.mEnd;
+    // A region without a length fires at the end of a window. So the previous window has already decided about a region
+    // at the start of this one, unless the caller or the region's flag asks for another decision.
     if (region.mStart == window.start)
         return includesStart || region.mFlags & TransitionRegion::AtSegmentStart;
     return window.start < region.mStart && region.mStart <= window.end;
@@ -253,7 +264,7 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             next = {position, nullptr, &region};
         else if (next.region && position == next.position && !next.sourceJump &&
                  region.mFlags & TransitionRegion::InTransition && next.region->mTimeline.mLeadIn > 0)
-            next.sourceJump = &region;
+            next.sourceJump = &region; // during the lead-in, the source continues at this region's destination
     }
     return next;
 }
@@ -329,6 +340,7 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
             return distance;
         if (const Ticks remainder = distance % length)
             return isReversed ? length - remainder : remainder;
+        // The cursor arrives exactly at one end of the destination marker's span: at the first or at the last tick.
         return isReversed == (distance == 0) ? length - 1 : 0;
     }
 
@@ -434,6 +446,7 @@ static ZIRK_GUID contentOf(const InstrumentModel &model)
     return model.mID;
 }
 
+// A splice is the start of an instrument that may continue a sound which another instrument has played until then.
 ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &nextInstrument, ClockTime clock, Ticks offset,
                                         DynamicArray<Splice> &splices)
 {

@@ -1,5 +1,6 @@
 // Halts at sustain points, key-offs and seeks. After a halt, the timeline continues as after a seek to its present
-// position.
+// position. The timeline is always scheduled up to a clock in the near future, the horizon. So a seek must take back
+// what is scheduled but not heard yet.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "playback/bus.h"
@@ -75,6 +76,8 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     else
     {
         ZIRK_TRY(scheduleAhead(stopClock)); // the old section plays until then
+        // An instrument that was to end after `stopClock` continues if its clip contains the new position. Instruments
+        // that were to begin after `stopClock` are cancelled.
         mEvent.cancelPlannedEnds(stopClock);
         ZIRK_TRY(mEvent.truncateTriggers(stopClock));
         ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stopClock, false));
@@ -91,7 +94,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     ZIRK_TRY(clearTransition(stopClock));
     if (!leavesHalt)
     {
-        mPendingSeek = {seekClock, position};
+        mPendingSeek = {seekClock, position}; // until this clock, getters already return the new position
         mSeekHeardClock = stopClock;
     }
     mTempoMarker = -1;

@@ -1,10 +1,15 @@
-// While a transition plays, the cursor stands still, and three parts are scheduled side by side: the source, as long as
-// the lead-in lasts; the transition's own timeline; and the destination, as soon as the lead-out begins.
+// A transition leads from one section of the timeline, the source, to another, the destination. While it plays, the
+// cursor stands still, and three parts are scheduled side by side: the source, as long as the lead-in lasts; the
+// transition's own timeline; and the destination, as soon as the lead-out begins. A Lead stores how much of the source
+// or destination is scheduled.
+//
+// So an instrument can be active twice: in kSourceSlot for the source, and in kMainSlot for the two other parts.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
 #include "runtime/firstfailure.h"
 
+// Calls `step` for each instrument of the event, until a call fails.
 template <class Step> static ZIRK_RESULT forEachInstrument(EventContext &event, Step step)
 {
     for (InstrumentInstanceManager *manager : {&event.timeLockedInstruments(), &event.triggeredInstruments()})
@@ -198,8 +203,10 @@ ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
     return stopInstruments(region->mTimeline.timeLocked(), clock, true, kMainSlot);
 }
 
-// --- Fades. Instruments that were playing when the transition began follow one set of curves, and those that start
-// during the transition another.
+// --- Fades. If the transition has fade curves for a track, the track's instruments that were playing when the
+// transition began fade out, and those that start during the transition fade in. isTransitionInWindow returns whether
+// an instrument was playing when a transition began between two clocks, and isStartInWindow whether it has started
+// between them.
 
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
 {
@@ -228,9 +235,10 @@ ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockT
                              });
 }
 
+// Sets the fades of the transition that plays now, and of those that are scheduled.
 ZIRK_RESULT TimelineInstance::refreshAllFades()
 {
-    ClockTime endClock = UINT64_MAX;
+    ClockTime endClock = UINT64_MAX; // when the transition ends: at the clock of the record after it
     for (int i = mRecords.count() - 1; i >= 0; --i)
     {
         if (mRecords[i].region)
