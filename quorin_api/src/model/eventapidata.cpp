@@ -1,5 +1,6 @@
 // Loads and unloads the sample data of one event. The event's owner banks are those that contain the event. Its
-// dependent banks are other banks, from which it has loaded sample data.
+// dependent banks are other banks, from which it has loaded sample data. A BankTag is the number that a bank gets when
+// it is loaded.
 #include "model/eventapidata.h"
 
 #include "model/contentwalk.h"
