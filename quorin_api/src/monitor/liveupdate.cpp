@@ -265,26 +265,26 @@ void LiveUpdate::executeToolRequests()
 // bank is new if its tag is higher than mNewestHashedBank.
 void LiveUpdate::sendNewHashes()
 {
-    BankTag newestBank = 0;
+    BankTag newestTag = 0;
     mManager.eachBank(
         [&](const ShadowBank &bank)
         {
             if (!bank.mBank->mIsRegistered)
                 return;
-            newestBank = std::max(newestBank, bank.mBank->mBankTag);
+            newestTag = std::max(newestTag, bank.mBank->mBankTag);
             if (bank.mBank->mBankTag > mNewestHashedBank)
                 ZIRK_CHECK(sendBankHash(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
         });
-    if (mNewestHashedBank == UINT32_MAX || newestBank > mNewestHashedBank)
-        mNewestHashedBank = newestBank;
+    if (mNewestHashedBank == UINT32_MAX || newestTag > mNewestHashedBank)
+        mNewestHashedBank = newestTag;
 }
 
 // Sends the hashes of all models in the bank with this ID and tag, or in all banks if `tag` is 0.
 ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag tag)
 {
-    if (mMaxCommandID <= BankHash)
+    if (mMaxCommandID <= BankHash) // the tool doesn't know this command
         return ZIRK_OK;
-    uint32_t count = 0;
+    uint32_t hashCount = 0;
     const auto forEachHashList = [&](auto visit)
     {
         mManager.eachBank(
@@ -295,8 +295,8 @@ ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag tag)
             });
     };
     forEachHashList([&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes)
-                    { count += uint32_t(hashes.count()); });
-    mPayload.put(uint32_t(BankHash), id, count);
+                    { hashCount += uint32_t(hashes.count()); });
+    mPayload.put(uint32_t(BankHash), id, hashCount);
     forEachHashList(
         [&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes)
         {

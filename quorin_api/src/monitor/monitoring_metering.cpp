@@ -1,7 +1,8 @@
-// Tools get one record for each bus, and one for each event, whose instances are all in one EventContainer. The record
-// of a bus also contains values of its effects. Effects measure their levels only for those who have asked for it:
-// EffectInstance::setMetering(user, user) switches this on for one user, here EffectInstance::Monitoring, and
-// setMetering(user, 0) switches it off.
+// Tools get one record for each bus, and one for each event. The record of a bus also contains the values of its
+// effects. An EventContainer holds all instances of one event.
+//
+// An effect measures its levels while it has users that need them. EffectInstance::setMetering(user, user) adds a user,
+// and setMetering(user, 0) removes it. The tools are the user EffectInstance::Monitoring.
 #include "monitor/monitoring_metering.h"
 #include "dsp/decibels.h"
 #include "manager/manager.h"
@@ -19,10 +20,10 @@ constexpr float kMaxBinDb = 10;        // highest level of a frequency that a pa
 
 enum RecordFlag : uint16_t // which optional values a record contains
 {
-    HasInstance = 0x1,
+    HasEventInstance = 0x1,
     HasMixerTime = 0x2,
-    HasInput = 0x4,
-    HasOutput = 0x8,
+    HasInputLevels = 0x4,
+    HasOutputLevels = 0x8,
     HasEffects = 0x10,
     HasLoudness = 0x20,
     HasUpdateTime = 0x40,
@@ -37,10 +38,10 @@ void MeteringBuilder::build(Manager &manager, PacketStream &payload)
     mManager = &manager;
     PlaybackSystem &playback = *manager.mPlayback;
     mMeterRecords.clear();
-    for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses})
+    for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses}) // the buses of the mixer
         for (BusInstance *bus : *buses)
             addBus(*bus, {});
-    for (BusInstance *bus : playback.mEventBuses)
+    for (BusInstance *bus : playback.mEventBuses) // the tracks of events
         if (!bus->event()->isStopped())
             addBus(*bus, bus->event()->eventModel().mID);
     playback.mActiveContainers.each([this](EventContainer *container) { addEvent(*container); });
@@ -124,9 +125,9 @@ void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t effectIndex)
 {
     ZIRK_DSP_METERING_INFO levels = {};
     ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE_UNKNOWN;
-    unsigned int microseconds = 0;
+    unsigned int mixerMicroseconds = 0;
     effect.dsp()->getType(&type);
-    effect.dsp()->getCPUUsage(&microseconds, nullptr);
+    effect.dsp()->getCPUUsage(&mixerMicroseconds, nullptr);
     if (mManager->mPlayback->mMeteredEffects.contains(effect.effectModel().mID))
     {
         effect.setMetering(EffectInstance::Monitoring, EffectInstance::Monitoring);
@@ -143,7 +144,7 @@ void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t effectIndex)
     record.put(effect.effectModel().mID, uint8_t(levels.numchannels != 0));
     if (levels.numchannels)
         putLevels(record, levels);
-    record.putCompact(microseconds);
+    record.putCompact(mixerMicroseconds);
     record.putVarint(uint32_t(type));
 }
 
@@ -203,14 +204,14 @@ void MeteringBuilder::addBandGains(EffectInstance &effect, uint32_t effectIndex)
     for (int band = 0; band < 3; ++band)
     {
         constexpr int kParametersPerBand = ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE - ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
-        const auto *const response = dataOf<ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE>(
+        const auto *const gains = dataOf<ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE>(
             effect, ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE + band * kParametersPerBand);
-        if (!response)
+        if (!gains)
             return;
         if (band == 0)
-            channels = std::clamp(response->numchannels, 0, ZIRK_MAX_CHANNEL_WIDTH);
+            channels = std::clamp(gains->numchannels, 0, ZIRK_MAX_CHANNEL_WIDTH);
         for (int channel = 0; channel < channels; ++channel)
-            meanSquares[band] += response->rms[channel] * response->rms[channel] / float(channels);
+            meanSquares[band] += gains->rms[channel] * gains->rms[channel] / float(channels);
     }
     mBandGains.records.putVarint(effectIndex);
     mBandGains.records.put(std::sqrt(meanSquares[0]), std::sqrt(meanSquares[1]), std::sqrt(meanSquares[2]));
@@ -297,10 +298,10 @@ void MeteringBuilder::writeRecord(const MeterRecord &record)
         flags |= isSet ? bit : 0;
         return isSet;
     };
-    setFlag(HasInstance, record.instanceHandle);
+    setFlag(HasEventInstance, record.instanceHandle);
     setFlag(HasMixerTime, record.mixerInclusive || record.mixerExclusive);
-    setFlag(HasInput, record.input.numchannels);
-    setFlag(HasOutput, record.output.numchannels);
+    setFlag(HasInputLevels, record.input.numchannels);
+    setFlag(HasOutputLevels, record.output.numchannels);
     setFlag(HasEffects, mEffects.count);
     setFlag(HasLoudness, mLoudness.count);
     setFlag(HasUpdateTime, record.updateInclusive || record.updateExclusive);
@@ -313,16 +314,16 @@ void MeteringBuilder::writeRecord(const MeterRecord &record)
     ++mMeterRecords.count;
     stream.put(record.bus, record.busType, flags);
     stream.putVarint(record.preFaderEffects);
-    if (flags & HasInstance)
+    if (flags & HasEventInstance)
         stream.put(record.instanceHandle);
     if (flags & HasMixerTime)
     {
         stream.putCompact(record.mixerInclusive);
         stream.putCompact(record.mixerExclusive);
     }
-    if (flags & HasInput)
+    if (flags & HasInputLevels)
         putLevels(stream, record.input);
-    if (flags & HasOutput)
+    if (flags & HasOutputLevels)
         putLevels(stream, record.output);
     for (PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mBandGains})
         if (array->count)

@@ -2,7 +2,7 @@
 // AutomationDistributor connects all controllers of one property with the objects that have this property.
 //
 // Most values are calculated for the present position on the timeline. An instrument that is scheduled ahead needs the
-// values for its start, so the functions below get that position as `timelinePoint`.
+// values for its start, so the functions below get that position as `timelinePoint` (otherwise null).
 #include "playback/automation.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"

@@ -1,5 +1,9 @@
-// A bus is either one of the mixer or a track of an event; both have a channel group of the engine. Settings of the
-// host have names with "mAPI", and are stored in the bus's model. They also apply to a bus that is created later.
+// A BusInstance is either a bus of the mixer or a track of an event. In both cases, it has a channel group of the
+// engine.
+//
+// Settings of the host have names with "mAPI". They are stored in the bus's model, so they also apply to a bus that is
+// created later. A VCA is a fader for several buses. All events share the buses and VCAs of the mixer: functions with
+// "acquire" add a reference to a shared object, and those with "relinquish" remove it.
 #include "playback/bus.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -49,7 +53,7 @@ ZIRK_RESULT BusInstance::init()
 
 ZIRK_RESULT BusInstance::connectVCA(const Ref<VCAModel> &id)
 {
-    VCAInstance *vca;
+    VCAInstance *vca; // null if no loaded bank contains the VCA
     ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
     const ZIRK_RESULT result = vca ? vca->addControlledBus(*this) : ZIRK_OK;
     if (result != ZIRK_OK)
@@ -261,7 +265,8 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
     return ZIRK_OK;
 }
 
-// --- Volume and pitch.
+// --- Volume and pitch. If the bus is the master track of an event that plays within another event, the functions
+// "...FromEvent" get the volume and pitch of the instrument that plays the inner event.
 
 void BusInstance::updateShadow()
 {
@@ -279,8 +284,8 @@ ZIRK_RESULT BusInstance::applyVolume()
         volume = multiplyLevels(volume, factor);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
-    // The group's volume doesn't contain mEventVolume. The instrument that plays this nested event applies that volume
-    // with fade points on the same group.
+    // The group's volume doesn't contain mEventVolume, because the instrument of the outer event applies that volume
+    // itself, with fade points on the group.
     mFinalVolume = multiplyLevels(volume, mEventVolume);
     updateShadow();
     ZIRK_TRY(mGroup->setVolume(volume));
@@ -298,7 +303,6 @@ ZIRK_RESULT BusInstance::setVolume(float level)
     return applyVolume();
 }
 
-// For the master track of a nested event: `level` is the volume of the instrument that plays this event.
 ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
 {
     ZIRK_ASSERT_TEXT(level >= 0, "level >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);

@@ -3,7 +3,8 @@
 //
 // A transition moves the playhead from one position of the timeline (the source) to another one (the destination). It
 // can have its own curve for the property. Then the value is blended from the source's value to this curve, and from
-// the curve to the destination's value. With an "absolute" curve, the property jumps to the curve instead.
+// the curve to the destination's value. With an "absolute" curve, the property jumps to the curve instead. Without any
+// curve, the value is blended from the source's value directly to the destination's.
 #include "playback/controller.h"
 #include "model/registry.h"
 #include "model/timeline.h"
@@ -58,7 +59,7 @@ ZIRK_RESULT ControllerInstance::setTimelineInput(const TimelinePoint &point)
         return ZIRK_OK;
     mInput = Input::Timeline;
     mTimelinePoint = point;
-    calculateTransition(point, mTransition);
+    calculateTransition(point, mTransition); // how the value is blended there, if a transition plays
     return refreshOutput(0);
 }
 
