@@ -32,22 +32,23 @@ public:
     {
         const MasterBusModel *masterTrack = mOld.bank.mModels.find(event.mMasterTrack);
         ZIRK_ASSERT(masterTrack, ZIRK_ERR_INTERNAL_FAULT);
-        ZIRK_TRY(mEvents.insert(event.mMasterTrack, &event));
+        ZIRK_TRY(mEventsByTrack.insert(event.mMasterTrack, &event));
         return ZIRK_OK;
     }
     // Adds the track, and all tracks between it and the master track, to the mTrackBuses of its event.
-    ZIRK_RESULT addTrack(const BusModel &start)
+    ZIRK_RESULT addTrack(const BusModel &firstTrack)
     {
-        if (start.isGlobal())
+        if (firstTrack.isGlobal())
             return ZIRK_OK;
         const uint32_t walkNumber = mOld.models.beginWalk(); // finds tracks whose outputs lead in a ring
-        const BusModel *track = &start;
-        while (!mEvents.contains(track->mID))
+        const BusModel *track = &firstTrack;
+        while (!mEventsByTrack.contains(track->mID))
             ZIRK_TRY(followOutput(&track, walkNumber));
-        EventModel *event = mEvents.get(track->mID);
-        for (track = &start; !mEvents.contains(track->mID); track = mOld.bank.mModels.find(track->mOutput.bus))
+        EventModel *event = mEventsByTrack.get(track->mID);
+        for (track = &firstTrack; !mEventsByTrack.contains(track->mID);
+             track = mOld.bank.mModels.find(track->mOutput.bus))
         {
-            ZIRK_TRY(mEvents.insert(track->mID, event));
+            ZIRK_TRY(mEventsByTrack.insert(track->mID, event));
             ZIRK_TRY(addOnce(event->mTrackBuses, track->mID));
         }
         return ZIRK_OK;
@@ -76,7 +77,7 @@ private:
     }
 
     const OldBank &mOld;
-    Map<ZIRK_GUID, EventModel *> mEvents; // the event to which a track belongs, by the track's ID
+    Map<ZIRK_GUID, EventModel *> mEventsByTrack; // the event to which a track belongs, by the track's ID
 };
 
 // Returns the ID for the seek modulator that createSeekModulators creates for a parameter. The same parameter always
@@ -210,7 +211,7 @@ ZIRK_RESULT setEventDistances(const OldBank &old)
         {
             const MasterBusModel *masterTrack = old.models.get(event.mMasterTrack);
             ZIRK_ASSERT_TEXT(masterTrack, "masterTrack != 0", ZIRK_ERR_INTERNAL_FAULT);
-            float minimum = INFINITY, maximum = 0;
+            float minDistance = INFINITY, maxDistance = 0;
             for (const auto *effects : {&masterTrack->mPreFaderEffects, &masterTrack->mPostFaderEffects})
                 for (const Ref<EffectModel> &id : *effects)
                 {
@@ -230,11 +231,11 @@ ZIRK_RESULT setEventDistances(const OldBank &old)
                         isPanner ? int(ZIRK_DSP_PAN_3D_MAX_DISTANCE) : int(ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE));
                     ZIRK_ASSERT(minDistanceParam, ZIRK_ERR_INTERNAL_FAULT);
                     ZIRK_ASSERT(maxDistanceParam, ZIRK_ERR_INTERNAL_FAULT);
-                    minimum = std::min(minimum, minDistanceParam->mFloat);
-                    maximum = std::max(maximum, maxDistanceParam->mFloat);
+                    minDistance = std::min(minDistance, minDistanceParam->mFloat);
+                    maxDistance = std::max(maxDistance, maxDistanceParam->mFloat);
                 }
-            event.mMinimumDistance = minimum == INFINITY ? 0 : minimum;
-            event.mMaximumDistance = maximum;
+            event.mMinimumDistance = minDistance == INFINITY ? 0 : minDistance;
+            event.mMaximumDistance = maxDistance;
             return ZIRK_OK;
         });
 }
@@ -323,7 +324,7 @@ ZIRK_RESULT markLabeledParameters(const OldBank &old)
 // Creates this modulator, and adds it to each bank that contains the parameter.
 ZIRK_RESULT createSeekModulators(const OldBank &old)
 {
-    DynamicArray<ModelBase *> &list = old.bank.mModels.mLists[int(ModelType::Modulator)];
+    DynamicArray<ModelBase *> &modulators = old.bank.mModels.mLists[int(ModelType::Modulator)];
     for (ParameterModel *parameter : old.bank.mModels.all<ParameterModel>())
     {
         const bool hasSeparateSpeeds = parameter->mFlags & ParameterModel::SeparateSeekSpeeds;
@@ -332,18 +333,19 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
         const Ref<ModulatorModel> id = calculateSeekModulatorID(parameter->mID);
         if ((speedUp == 0 && speedDown == 0) || old.bank.mModels.find(id))
             continue;
-        const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &other)
+        const auto hasSmallerID = [](const ModelBase *model, const ZIRK_GUID &other)
         { return isBefore(model->mID, other); };
-        const int position = int(std::lower_bound(list.begin(), list.end(), id, isEarlier) - list.begin());
+        const int position =
+            int(std::lower_bound(modulators.begin(), modulators.end(), id, hasSmallerID) - modulators.begin());
         if (ModulatorModel *existing = old.models.find(id))
         {
-            ZIRK_TRY(list.insertAt(position, existing));
+            ZIRK_TRY(modulators.insertAt(position, existing));
             ++existing->mBankCount;
             continue;
         }
-        PropertyModel *value;
-        ZIRK_TRY(parameter->findOrCreateProperty(PropertyIndex::Value, &value));
-        const MappingModel *mapping = findMapping(old, *value);
+        PropertyModel *valueProperty;
+        ZIRK_TRY(parameter->findOrCreateProperty(PropertyIndex::Value, &valueProperty));
+        const MappingModel *mapping = findMapping(old, *valueProperty);
         const float range = mapping ? mapping->outputRange() : 0;
         Owned<SeekModulatorModel> modulator = make<SeekModulatorModel>();
         ZIRK_ASSERT_TEXT(modulator, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -355,11 +357,11 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
         // The modulator's speeds are fractions of the property's range per second.
         modulator->mSeekSpeed = range > 0 ? speedUp / range : speedUp;
         modulator->mSeekSpeedDown = range > 0 ? speedDown / range : speedDown;
-        ZIRK_TRY(value->mModulators.pushBack(id));
-        ZIRK_TRY(list.ensureCapacity(list.count() + 1)); // so that the insertion below can't fail
+        ZIRK_TRY(valueProperty->mModulators.pushBack(id));
+        ZIRK_TRY(modulators.ensureCapacity(modulators.count() + 1)); // so that the insertion below can't fail
         ModelBase *model = modulator.get();
         ZIRK_TRY(old.models.add(std::move(modulator)));
-        ZIRK_TRY(list.insertAt(position, model));
+        ZIRK_TRY(modulators.insertAt(position, model));
     }
     return ZIRK_OK;
 }
