@@ -1,4 +1,6 @@
-// Conversion steps for the mixer, the events and the parameters of old banks.
+// Conversion steps for the mixer, the events and the parameters of old banks. `old.bank.mModels` are the models of the
+// bank that is being converted, and `old.models` those of all loaded banks. `old.eachUnconverted` visits the models of
+// the bank, except for those that were already converted with another bank.
 #include "manager/bankfixups.h"
 #include "manager/oldbank.h"
 #include "model/effect.h"
@@ -40,7 +42,8 @@ public:
     {
         if (firstTrack.isGlobal())
             return ZIRK_OK;
-        const uint32_t walkNumber = mOld.models.beginWalk(); // finds tracks whose outputs lead in a ring
+        // Each visited track is marked with this number. So followOutput notices if the outputs lead in a ring.
+        const uint32_t walkNumber = mOld.models.beginWalk();
         const BusModel *track = &firstTrack;
         while (!mEventsByTrack.contains(track->mID))
             ZIRK_TRY(followOutput(&track, walkNumber));
@@ -132,8 +135,8 @@ ZIRK_RESULT linkVCAs(const OldBank &old)
     return result;
 }
 
-// Sets mIsSideChainEnabled, which old banks don't store. There, the first word of a side-chain parameter says whether
-// the unit uses its side-chain input.
+// Sets mIsSideChainEnabled, which old banks don't store. In an old bank, the first 32 bits of a side-chain parameter
+// say whether the effect uses its side-chain input.
 ZIRK_RESULT enableSideChainInputs(const OldBank &old)
 {
     return old.eachUnconverted<BuiltInEffectModel, PluginEffectModel>(
@@ -170,6 +173,7 @@ ZIRK_RESULT setMeteringEffects(const OldBank &old)
         {
             if (bus.isGlobal())
                 return;
+            // mMeteringEffect counts through the effects before the fader, and then through those after it.
             const int postFaderIndex = findObjectPanner(bus.mPostFaderEffects);
             bus.mMeteringEffect = postFaderIndex >= 0 ? bus.mPreFaderEffects.count() + postFaderIndex
                                                       : findObjectPanner(bus.mPreFaderEffects);
@@ -218,7 +222,7 @@ ZIRK_RESULT setEventDistances(const OldBank &old)
                     EffectModel *effect = old.models.get(id);
                     ZIRK_ASSERT_TEXT(effect, "effect != 0", ZIRK_ERR_INTERNAL_FAULT);
                     auto *unit = modelAs<BuiltInEffectModel>(effect);
-                    const bool isPanner = unit && unit->mDSPType == ZIRK_DSP_TYPE_PAN;
+                    const bool isPanner = unit && unit->mDSPType == ZIRK_DSP_TYPE_PAN; // false for an object panner
                     if (!isPanner && !(unit && unit->mDSPType == ZIRK_DSP_TYPE_OBJECTPAN))
                         continue;
                     const EffectParameterValue *blendParam = unit->getParameter(ZIRK_DSP_PAN_3D_PAN_BLEND);
