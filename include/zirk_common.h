@@ -75,14 +75,14 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_BAD_VECTORS = 36,           /* the vectors don't have length 1 or are not perpendicular */
     ZIRK_ERR_GROUP_FULL = 37,            /* the sound group is full */
     ZIRK_ERR_NO_MEMORY = 38,             /* not enough memory or resources */
-    ZIRK_ERR_POINT_NEEDS_PCM = 39,       /* ZIRK_OPENMEMORY_POINT needs PCM or a compressed sample */
+    ZIRK_ERR_POINT_NEEDS_PCM = 39,       /* ZIRK_OPENMEMORY_POINT can't play this data in place */
     ZIRK_ERR_NOT_3D = 40,                /* the sound, channel or group is not 3D */
     ZIRK_ERR_NO_HARDWARE = 41,           /* needs hardware support */
     ZIRK_ERR_NET_NO_CONNECTION = 42,     /* the server can't be reached */
     ZIRK_ERR_NET_SOCKET_FAULT = 43,      /* a socket error, or the server did not answer in time */
     ZIRK_ERR_NET_UNRESOLVED = 44,        /* the name of the server is unknown */
     ZIRK_ERR_NET_PENDING = 45,           /* a non-blocking socket is still busy */
-    ZIRK_ERR_NOT_YET_READY = 46,         /* the object still opens, seeks or is in use */
+    ZIRK_ERR_NOT_YET_READY = 46,         /* the object is still opening, seeking or in use */
     ZIRK_ERR_DEVICE_IN_USE = 47,         /* the device is in use */
     ZIRK_ERR_DEVICE_BUFFER = 48,         /* the device's buffer can't be created */
     ZIRK_ERR_DRIVER_FAILED = 49,         /* the device driver failed */
@@ -191,21 +191,21 @@ typedef struct ZIRK_3D_ATTRIBUTES
 /* The largest number of listeners in the 3D world. */
 #define ZIRK_MAX_LISTENERS 8
 
-/* What the log contains, combined with |: the kinds of messages (LEVEL, TYPE) and the columns of each line (DISPLAY;
-   not in messages for a callback). */
+/* What the log contains: values combined with |. A message is logged if you name its LEVEL or its TYPE. The DISPLAY
+   values add columns to each line, but not with ZIRK_DEBUG_MODE_CALLBACK. */
 typedef unsigned int ZIRK_DEBUG_FLAGS;
 #define ZIRK_DEBUG_LEVEL_NONE 0x00000000
 #define ZIRK_DEBUG_LEVEL_ERROR 0x00000001
-#define ZIRK_DEBUG_LEVEL_WARNING 0x00000002 /* includes errors */
-#define ZIRK_DEBUG_LEVEL_LOG 0x00000004     /* includes warnings and errors */
-#define ZIRK_DEBUG_TYPE_MEMORY 0x00000100
-#define ZIRK_DEBUG_TYPE_FILE 0x00000200
-#define ZIRK_DEBUG_TYPE_CODEC 0x00000400
-#define ZIRK_DEBUG_TYPE_TRACE 0x00000800 /* one line for each call that fails */
-#define ZIRK_DEBUG_TYPE_VIRTUAL 0x00001000
-#define ZIRK_DEBUG_DISPLAY_TIMESTAMPS 0x00010000
-#define ZIRK_DEBUG_DISPLAY_LINENUMBERS 0x00020000
-#define ZIRK_DEBUG_DISPLAY_THREAD 0x00040000
+#define ZIRK_DEBUG_LEVEL_WARNING 0x00000002       /* includes errors */
+#define ZIRK_DEBUG_LEVEL_LOG 0x00000004           /* includes warnings and errors */
+#define ZIRK_DEBUG_TYPE_MEMORY 0x00000100         /* every block of memory that is allocated or freed */
+#define ZIRK_DEBUG_TYPE_FILE 0x00000200           /* how files are opened and read */
+#define ZIRK_DEBUG_TYPE_CODEC 0x00000400          /* which codecs try to open a file, and what they find in it */
+#define ZIRK_DEBUG_TYPE_TRACE 0x00000800          /* one line for each call that fails */
+#define ZIRK_DEBUG_TYPE_VIRTUAL 0x00001000        /* channels that become virtual, or are mixed again */
+#define ZIRK_DEBUG_DISPLAY_TIMESTAMPS 0x00010000  /* the time in ms, and the time since the previous line */
+#define ZIRK_DEBUG_DISPLAY_LINENUMBERS 0x00020000 /* the place in the engine's code */
+#define ZIRK_DEBUG_DISPLAY_THREAD 0x00040000      /* the ID of the thread */
 
 /* Where the log goes. */
 typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
@@ -216,12 +216,14 @@ typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
     ZIRK_DEBUG_MODE_CALLBACK = 2 /* a ZIRK_DEBUG_CALLBACK; each message ends with a line break */
 } ZIRK_DEBUG_MODE;
 
+/* Receives a message of the log, for ZIRK_Debug_Initialize. `flags`: the LEVEL and TYPE of the message. `file`, `line`
+   and `function`: the place in the engine's code. Can run on any thread, and on several at the same time. */
 typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *function,
                                            const char *message);
 
 /* Your own memory functions, for ZIRK_Memory_Initialize. `type`: what the memory is for, as bits: 1 file buffers, 2
-   decoded samples of streams, 4 samples of other sounds, 0x10 plugins; 0 is anything else. `source`: which code asks,
-   for your statistics. */
+   decoded samples of streams, 4 samples of other sounds, 0x10 plugins; 0 is anything else. `source`: the place in the
+   code that uses the memory, as text, for your statistics. */
 typedef unsigned int ZIRK_MEMORY_TYPE;
 typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
 typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type,
@@ -237,8 +239,8 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 /* Devices were connected or disconnected. If you ask for this type, you choose the device yourself with
    System::setDriver. Otherwise playback moves to the default device when its own device is gone.
-   You need not do anything when the last device is lost: the engine plays on in silence, and returns to a device as
-   soon as there is one. */
+   You need not do anything when the last device is lost: the engine continues in silence, and plays on a device again
+   as soon as there is one. */
 #define ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED 0x00000001
 /* There was not enough memory. data1: "file (line)" of the code, data2: the size in bytes. `system` is null. */
 #define ZIRK_SYSTEM_CALLBACK_MEMORYFAILED 0x00000004
@@ -311,8 +313,8 @@ typedef int ZIRK_THREAD_TYPE;
 #define ZIRK_THREAD_TYPE_QUORIN_UPDATE 8 /* updates the events */
 #define ZIRK_THREAD_TYPE_QUORIN_LOAD_BANK 9
 #define ZIRK_THREAD_TYPE_QUORIN_LOAD_SAMPLE 10
-#define ZIRK_THREAD_TYPE_CONVOLUTION1 11
-#define ZIRK_THREAD_TYPE_CONVOLUTION2 12
+#define ZIRK_THREAD_TYPE_CONVOLUTION1 11 /* the first thread that helps the mixer with convolution reverbs */
+#define ZIRK_THREAD_TYPE_CONVOLUTION2 12 /* the second thread that helps the mixer with convolution reverbs */
 #define ZIRK_THREAD_TYPE_MAX 13
 
 typedef uint64_t ZIRK_THREAD_AFFINITY; /* a mask with a bit for each processor, or the default */
@@ -349,8 +351,8 @@ typedef enum ZIRK_SOUND_FORMAT ZIRK_INT32
 typedef enum ZIRK_SPEAKERMODE ZIRK_INT32
 {
     ZIRK_SPEAKERMODE_DEFAULT = 0, /* the speaker mode of the system */
-    /* Channels without speakers: channel n goes to channel n. A mixer in this mode ignores pans and speaker levels: use
-       ChannelControl::setMixMatrix. */
+    /* Channels that belong to no particular speaker: channel n of a sound is played on channel n of the output. A mixer
+       in this mode ignores pans and speaker levels: use ChannelControl::setMixMatrix. */
     ZIRK_SPEAKERMODE_RAW = 1,
     ZIRK_SPEAKERMODE_MONO = 2,
     ZIRK_SPEAKERMODE_STEREO = 3,
@@ -459,8 +461,8 @@ typedef struct ZIRK_REVERB_PROPERTIES
     float LateDelay;         /* delay from the first reflections to the late reverb: 0 to 100 ms */
     float HFReference;       /* frequency above which HFDecayRatio applies: 20 to 20000 Hz */
     float HFDecayRatio;      /* decay time of high frequencies: 10 to 100 % of DecayTime */
-    float Diffusion;         /* how much single echoes blur: 0 to 100 % */
-    float Density;           /* how densely the resonances lie: 0 to 100 % */
+    float Diffusion;         /* how much the single echoes blur into each other: 0 to 100 % */
+    float Density;           /* how many resonances the room has: 0 (few, sounds metallic) to 100 % */
     float LowShelfFrequency; /* frequency below which LowShelfGain applies: 20 to 1000 Hz */
     float LowShelfGain;      /* gain of the low frequencies: -36 to 12 dB */
     float HighCut;           /* frequency above which the reverb is cut off: 20 to 20000 Hz */
@@ -469,13 +471,13 @@ typedef struct ZIRK_REVERB_PROPERTIES
 } ZIRK_REVERB_PROPERTIES;
 
 /* Settings that few games need. To change some, clear the record, set cbSize, call System::getAdvancedSettings, change
-   the fields, and call System::setAdvancedSettings. The numbers of codecs, buffers and spatial objects, the port and
-   randomSeed take effect at the next System::init. */
+   the fields, and call System::setAdvancedSettings. The max...Codecs fields, maxSpatialObjects, DSPBufferPoolSize,
+   profilePort and randomSeed take effect at the next System::init. */
 typedef struct ZIRK_ADVANCEDSETTINGS
 {
     int cbSize; /* sizeof(ZIRK_ADVANCEDSETTINGS) */
-    /* How many sounds with ZIRK_CREATECOMPRESSEDSAMPLE can play at the same time, for each format. 0 stands for 32,
-       whose memory is only allocated when the first such sound is loaded. */
+    /* How many sounds with ZIRK_CREATECOMPRESSEDSAMPLE can play at the same time, for each format. 0: up to 32. The
+       memory for them is then only allocated when the first such sound is loaded. */
     int maxMPEGCodecs;
     int maxADPCMCodecs;
     int maxXMACodecs; /* no codec built in */
@@ -486,7 +488,7 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     int ASIONumChannels;   /* no effect */
     void *ASIOChannelList; /* no effect */
     int *ASIOSpeakerList;  /* no effect */
-    float vol0virtualvol;  /* with ZIRK_INIT_VOL0_VIRTUAL: channels up to this volume count as silent */
+    float vol0virtualvol;  /* with ZIRK_INIT_VOL0_VIRTUAL: channels up to this volume count as silent; 0 by default */
     /* How much sound a stream decodes at a time: 1 to 30000 ms, 400 by default.
        For the minimum, see ZIRK_CREATESOUNDEXINFO::decodebuffersize. */
     unsigned int defaultDecodeBufferSize;
@@ -503,7 +505,7 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     /* The start value of all random choices, such as the order of shuffled playlists, 0 by default. With the same
        value, each run makes the same choices. For different choices in each run, set the current time, for example. */
     unsigned int randomSeed;
-    int maxConvolutionThreads; /* threads for convolution reverbs: 1 to 3, 3 by default */
+    int maxConvolutionThreads; /* threads for convolution reverbs, the mixer's included: 1 to 3, 3 by default */
     int maxSpatialObjects;     /* objects that the spatial output places; 0 = as many as the device can, -1 = none */
     int reserved;
 } ZIRK_ADVANCEDSETTINGS;
@@ -511,12 +513,12 @@ typedef struct ZIRK_ADVANCEDSETTINGS
 /* How much processor time the parts of the engine use, in percent of one processor. */
 typedef struct ZIRK_CPU_USAGE
 {
-    float dsp;      /* the mixer */
-    float stream;   /* decoding streams */
-    float geometry; /* occlusion by walls */
-    float update;   /* System::update */
-    float convolution1;
-    float convolution2;
+    float dsp;          /* the mixer */
+    float stream;       /* decoding streams */
+    float geometry;     /* occlusion by walls */
+    float update;       /* System::update */
+    float convolution1; /* the first thread that helps the mixer with convolution reverbs */
+    float convolution2; /* the second thread that helps the mixer with convolution reverbs */
 } ZIRK_CPU_USAGE;
 
 /* Your own rolloff, for System::set3DRolloffCallback: returns the gain of a channel or group at a distance, 0 to 1. */
@@ -533,7 +535,7 @@ typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* gives each channel the filter of set3DDistanceFilter */
 #define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* let tools connect, and measure the time of each DSP unit */
 #define ZIRK_INIT_VOL0_VIRTUAL 0x00020000           /* silent channels become virtual; see vol0virtualvol */
-#define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* of several walls, only the one that occludes most counts */
+#define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* if several walls occlude a sound, only the strongest counts */
 /* Sounds get no locks: never use the same Sound on two threads at the same time. */
 #define ZIRK_INIT_NO_SOUND_LOCK 0x00100000
 #define ZIRK_INIT_METER_ALL 0x00200000       /* measure the output level of every DSP unit; includes PROFILE_ENABLE */
@@ -544,13 +546,12 @@ typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_PROFILE_ALL_ADDRESSES 0x00800000
 
 /* How a sound is opened and played: flags, combined with |. Some exclude each other: use at most one ZIRK_LOOP_* flag,
-   one ZIRK_CREATE* flag, one of ZIRK_2D and ZIRK_3D, and one ZIRK_3D_ROLLOFF_* flag. */
+   one ZIRK_CREATE* flag, either ZIRK_2D or ZIRK_3D, and one ZIRK_3D_ROLLOFF_* flag. */
 typedef unsigned int ZIRK_MODE;
 #define ZIRK_DEFAULT 0x00000000  /* a 2D sound, decoded into memory; it only loops if its file contains a loop */
 #define ZIRK_LOOP_OFF 0x00000001 /* play once, even if the file contains a loop, as many WAV files do */
 /* Loops from the end back to the start, or between the loop points.
-   WAV, AIFF, FLAC and Ogg files loop without a gap, and files that follow each other join without one. MP3 files don't,
-   because encoders add silence at both ends. */
+   WAV, AIFF, FLAC and Ogg files loop without a gap. MP3 files have a gap, because encoders add silence at both ends. */
 #define ZIRK_LOOP_NORMAL 0x00000002
 /* Plays forward and backward in turn. A loop count of 0 plays the sound once, any other count repeats it forever. Only
    works for sounds that are decoded into memory; other sounds play once. */
@@ -599,7 +600,7 @@ typedef unsigned int ZIRK_MODE;
 /* The unit of a position or length. */
 typedef unsigned int ZIRK_TIMEUNIT;
 #define ZIRK_TIMEUNIT_MS 0x00000001          /* milliseconds */
-#define ZIRK_TIMEUNIT_PCM 0x00000002         /* frames: one sample of each channel counts as 1 */
+#define ZIRK_TIMEUNIT_PCM 0x00000002         /* samples of one channel (frames): 48000 in a second at 48000 Hz */
 #define ZIRK_TIMEUNIT_PCMBYTES 0x00000004    /* bytes of the decoded sound */
 #define ZIRK_TIMEUNIT_RAWBYTES 0x00000008    /* bytes of the sound data in the file */
 #define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* how far the position is past a sample, in 1/2^32 of a sample */
@@ -712,19 +713,24 @@ typedef struct ZIRK_SYNCPOINT ZIRK_SYNCPOINT;
    Note: if you call the engine inside one of these functions, the call waits at most 0.2 s for other threads, because
    they may be waiting for this very file. Then it fails with ZIRK_ERR_WRONG_THREAD. */
 typedef struct ZIRK_ASYNCREADINFO ZIRK_ASYNCREADINFO;
+/* Opens a file. `filesize` receives its size in bytes, `handle` a pointer of your own for the other functions. Return
+   ZIRK_ERR_FILE_MISSING if the file does not exist. */
 typedef ZIRK_RESULT (*ZIRK_FILE_OPEN_CALLBACK)(const char *name, unsigned int *filesize, void **handle, void *userdata);
+/* Closes a file. */
 typedef ZIRK_RESULT (*ZIRK_FILE_CLOSE_CALLBACK)(void *handle, void *userdata);
 /* Reads `sizebytes` bytes into `buffer`. Return ZIRK_ERR_FILE_EOF if fewer bytes were left. Return
    ZIRK_ERR_MEDIA_EJECTED if there is no data now: a stream is then silent, and continues later. Any other failure ends
    the stream. */
 typedef ZIRK_RESULT (*ZIRK_FILE_READ_CALLBACK)(void *handle, void *buffer, unsigned int sizebytes,
                                                unsigned int *bytesread, void *userdata);
+/* Sets where the next read begins. `position`: in bytes from the start of the file. */
 typedef ZIRK_RESULT (*ZIRK_FILE_SEEK_CALLBACK)(void *handle, unsigned int position, void *userdata);
-/* Starts a read and returns at once. Call `info->done` when the read has ended, from any thread. */
+/* Starts a read and returns immediately. Call `info->done` when the read has ended, from any thread. */
 typedef ZIRK_RESULT (*ZIRK_FILE_ASYNCREAD_CALLBACK)(ZIRK_ASYNCREADINFO *info, void *userdata);
 /* Cancels a read. The engine frees `info` when this function returns. So return only after you have called
    `info->done`, or when you are sure that you will never call it. */
 typedef ZIRK_RESULT (*ZIRK_FILE_ASYNCCANCEL_CALLBACK)(ZIRK_ASYNCREADINFO *info, void *userdata);
+/* Tells the engine that a read has ended. `result`: as described at ZIRK_FILE_READ_CALLBACK. */
 typedef void (*ZIRK_FILE_ASYNCDONE_CALLBACK)(ZIRK_ASYNCREADINFO *info, ZIRK_RESULT result);
 
 /* One read for ZIRK_FILE_ASYNCREAD_CALLBACK. */
@@ -754,10 +760,10 @@ struct ZIRK_ASYNCREADINFO
    Note: of the engine's functions, only call Sound::getUserData, getFormat and getDefaults here. Others may never
    return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
-/* Tells that the next samples must be those from `position` on. Called for the start of the sound, and for each
-   Channel::setPosition.
-   Note: a stream that loops only asks for more and more samples. So go back to the start by yourself; loop points have
-   no effect. */
+/* Tells you at which position the next samples that you make must begin. Called for the start of the sound, and for
+   each Channel::setPosition. `position`: in the unit `postype`.
+   Note: this is not called when a stream loops; the engine just asks for more samples. So start again from the
+   beginning yourself. Loop points have no effect. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
 /* Called when a sound has ended its work in the background: it has opened or failed to, or a stream has reached another
@@ -794,9 +800,9 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     /* The instruments of a MIDI file: the file name of a DLS bank. Without a name, the bank that comes with Windows is
        used. Linux has none, so there the MIDI file fails to open: ZIRK_ERR_PLUGIN_NEEDS_RESOURCE. */
     const char *dlsname;
-    const char *encryptionkey;          /* the key of an encrypted sample bank */
-    int maxpolyphony;                   /* how many notes of a music module or MIDI file can play at the same time */
-    void *userdata;                     /* for Sound::getUserData */
+    const char *encryptionkey; /* the key of an encrypted sample bank */
+    int maxpolyphony;          /* music modules and MIDI files: how many notes can play at the same time; 0: 64 */
+    void *userdata;            /* for Sound::getUserData */
     ZIRK_SOUND_TYPE suggestedsoundtype; /* the file format to try first */
     /* Your own file functions, for this sound only: see System::setFileSystem. */
     ZIRK_FILE_OPEN_CALLBACK useropen;
@@ -810,7 +816,7 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     unsigned int fileblocksize;
     ZIRK_CHANNELORDER channelorder;     /* the order of the channels in the data; 0: that of the file format */
     ZIRK_SOUNDGROUP *initialsoundgroup; /* null: the master sound group */
-    /* Where a stream starts. If this is behind the end of the sound, a stream that loops starts where it would be after
+    /* Where a stream starts. If this is after the end of the sound, a stream that loops starts where it would be after
        playing for so long, and any other stream starts at 0. */
     unsigned int initialseekposition;
     ZIRK_TIMEUNIT initialseekpostype; /* the unit of initialseekposition */
@@ -842,8 +848,8 @@ typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
     /* The channel has become virtual (commanddata1: 1), or is mixed again (commanddata1: 0). */
     ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE = 1,
     ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT = 2, /* commanddata1: the index of the sync point */
-    /* The occlusion by walls was computed. commanddata1: float *direct, commanddata2: float *reverb. You can change
-       both values. */
+    /* The occlusion by walls was computed. commanddata1: float *direct, commanddata2: float *reverb. Both are between 0
+       (nothing is lost) and 1 (everything). You can change them. */
     ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3
 } ZIRK_CHANNELCONTROL_CALLBACK_TYPE;
 
@@ -890,7 +896,7 @@ typedef enum ZIRK_DSPCONNECTION_TYPE ZIRK_INT32
 {
     ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,       /* into the input of the unit */
     ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1,      /* into the sidechain of the unit, not into its input */
-    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* copies the output of the source, but does not make the source run */
+    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* copies the output of a unit, but does not make that unit run */
     ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN = 3, /* a send into the sidechain */
     ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* for DSP::addInput: a connection of System::createDSPConnection */
     ZIRK_DSPCONNECTION_TYPE_MAX = 5
