@@ -19,7 +19,7 @@
    - A null handle fails with ZIRK_ERR_BAD_ARGUMENT.
    - Booleans are of type int: 0 is false, and returned values are 0 or 1.
    - A call that fails leaves returned booleans unchanged. ZIRK_Channel_IsPlaying fails as soon as the channel has
-     ended. So set `playing` to 0 before each call, or a loop that waits for the end may never finish.
+   ended. So set the variable to 0 before each call. Otherwise a loop that waits for the end may never finish.
 
    The library exports every function a second time, with ZIRK5_ instead of ZIRK_, for bindings that look functions up
    by name. These names stay the same as long as the interface does. The 5 is the number of the interface, not of the
@@ -40,9 +40,9 @@
    already. */
 ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int headerversion);
 
-/* Sets what the log contains and where it goes. `flags`: ZIRK_DEBUG_* values, combined with |. `callback` is for
-   ZIRK_DEBUG_MODE_CALLBACK, `filename` for ZIRK_DEBUG_MODE_FILE. By default errors, warnings and notes go to standard
-   error.
+/* Sets what the log contains and where it is written. `flags`: ZIRK_DEBUG_* values, combined with |. `callback` is for
+   ZIRK_DEBUG_MODE_CALLBACK, `filename` for ZIRK_DEBUG_MODE_FILE. By default errors, warnings and notes are written to
+   standard error. Fails with ZIRK_ERR_FILE_MISSING if the file can't be created.
    Note: another thread may still run the previous callback when this function returns. Keep the data that this callback
    uses. */
 ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
@@ -58,13 +58,13 @@ ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MO
 ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmemory, int poolsize, ZIRK_MEMORY_ALLOC_CALLBACK useralloc,
                                             ZIRK_MEMORY_REALLOC_CALLBACK userrealloc,
                                             ZIRK_MEMORY_FREE_CALLBACK userfree, ZIRK_MEMORY_TYPE memorytypeflags);
-/* Returns how many bytes the engine uses now, and how many it used at most. `blocking`: whether to free first what has
-   been released but is still waiting to be freed. */
+/* Returns how many bytes the engine uses now, and how many it used at most. `blocking`: whether to free objects first
+   that you have released, but that still wait for the mixer or the next update. */
 ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentallocated, int *maxallocated, ZIRK_BOOL blocking);
 
 /* Sets the processors, the priority and the stack size of one type of the engine's threads, for threads that start from
-   now on. A priority that is not allowed for the user's account becomes the best one that is allowed. Processors that
-   the machine does not have are ignored; if none is left, the thread can run on all. */
+   now on. If the user's account does not allow the priority, the thread gets the highest one that is allowed.
+   Processors that the machine does not have are ignored; if none is left, the thread can run on all. */
 ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
                                                ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize);
 

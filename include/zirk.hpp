@@ -26,8 +26,9 @@
        ZIRK_ERR_NO_MEMORY      there is not enough memory
        ZIRK_ERR_WRONG_THREAD   the call would have to wait, but is made inside a callback that must not wait
 
-   Where a method returns several values, you can pass null for those that you do not need. Text and file names are
-   UTF-8. Any other file name fails with ZIRK_ERR_INTERNAL_FAULT, even if a file with exactly that name exists.
+   Where a method returns several values, you can pass null for those that you do not need. Lengths and times in samples
+   count the samples of one channel, also called frames. Text and file names are UTF-8. Any other file name fails with
+   ZIRK_ERR_INTERNAL_FAULT, even if a file with exactly that name exists.
 
    Any thread can call any method, with two exceptions: do not release an object while another thread uses it, and
    create and release all systems on one thread. */
@@ -45,7 +46,7 @@ namespace ZIRK
 {
 
 /* One engine: an output, a mixer and everything that plays. Most programs need only one; a process can have 8 at a
-   time. An object of one system can't be used with another one: ZIRK_ERR_BAD_ARGUMENT. */
+   time. A call that uses objects of two systems together fails with ZIRK_ERR_BAD_ARGUMENT. */
 class ZIRK_EXPORT System
 {
 public:
@@ -53,9 +54,9 @@ public:
 
     /* Opens the output and starts the mixer. `maxchannels`: how many channels can play at the same time, virtual
        (silent) ones included, up to 4095; setSoftwareChannels limits how many of them are mixed. `flags`: ZIRK_INIT_*
-       values, combined with |. `extradriverdata` goes to the output: the file name for the WAV writers, your own data
-       for an output that you registered or loaded, otherwise null. Without any sound device the engine runs in silence.
-       Fails with ZIRK_ERR_AFTER_INIT if the system is already initialised. */
+       values, combined with |. `extradriverdata` is passed to the output: the file name for the WAV writers, your own
+       data for an output that you registered or loaded, otherwise null. Without any sound device the engine runs in
+       silence. Fails with ZIRK_ERR_AFTER_INIT if the system is already initialised. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
     /* Stops all sounds and closes the output. Before you call close, release the objects that you have created. The
        settings stay, and you can call init again. Outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT,
@@ -87,8 +88,8 @@ public:
     /* --- Output and driver (device): where the sound goes --- */
 
     /* Chooses where the mixed sound goes. After init, playback moves to the new output. If the new output can't be
-       started, the call fails and the old one plays on. Without any device there is silence until one is connected.
-       After close, init starts the chosen output again. */
+       started, the call fails and the previous output continues to play. Without any device there is silence until one
+       is connected. After close, init starts the chosen output again. */
     ZIRK_RESULT setOutput(ZIRK_OUTPUTTYPE output);
     ZIRK_RESULT getOutput(ZIRK_OUTPUTTYPE *output);
     /* Chooses an output by the handle that loadPlugin or registerOutput returned. Everything else works as in
@@ -102,22 +103,23 @@ public:
     /* Returns the properties of a driver (device). `name` receives at most `namelen` bytes of UTF-8, terminator
        included; a longer name is cut without an error. `guid` is always the same for the same device. `systemrate` is
        in Hz.
-       Note: a sound server does not tell which speakers it has. It is reported as stereo, but plays every speaker mode
-       that you choose with setSoftwareFormat. */
+       Note: a sound server does not tell which speakers its device has. The driver is reported as stereo, but plays
+       every speaker mode that you choose with setSoftwareFormat. */
     ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                               ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     /* Chooses the driver (device) that plays; 0 is the default device. If the device can't be started, the call fails
-       and the old one plays on. */
+       and the previous device continues to play. */
     ZIRK_RESULT setDriver(int driver);
     ZIRK_RESULT getDriver(int *driver);
 
     /* --- Settings --- */
 
-    /* Sets how many channels are mixed at the same time, 64 by default. If more can be heard, the most important ones
-       are mixed. Paused, silent and not yet started channels don't count. All other channels play on silently, as
-       virtual channels. A channel that starts or gets louder is mixed at once if it is now important enough. A channel
-       that loses its place to it fades out first, so for a moment a few more are mixed. Fails with ZIRK_ERR_AFTER_INIT
-       after init. */
+    /* Sets how many channels are mixed at the same time, 64 by default. If more channels can be heard, the most
+       important ones are mixed: those with the best priority (Channel::setPriority) and, among these, the loudest ones.
+       All other channels continue silently, as virtual channels. Paused, silent and not yet started channels don't
+       count. A channel that starts or gets louder is mixed immediately if it is now important enough. The channel that
+       becomes virtual in its place fades out first, so for a moment a few more channels are mixed. Fails with
+       ZIRK_ERR_AFTER_INIT after init. */
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     /* Sets the format of the mixer. `samplerate`: 8000 to 192000 Hz, 48000 by default; 0 keeps the current rate.
@@ -130,10 +132,10 @@ public:
        sides clips unless you turn it down. */
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
-    /* Sets the size of the mixer's buffer. `bufferlength`: frames per block, a multiple of 4, 512 by default.
-       `numbuffers`: how many blocks the mixer may be ahead of the device, at least 2, 4 by default. Fewer and shorter
-       blocks give a lower latency, but make underruns more likely. The convolution reverb needs a block size that is a
-       power of two. Fails with ZIRK_ERR_AFTER_INIT after init. */
+    /* Sets the size of the mixer's buffer. `bufferlength`: frames per block, 512 by default; rounded up to a multiple
+       of 4. `numbuffers`: how many blocks the mixer may be ahead of the device, at least 2, 4 by default. Fewer and
+       shorter blocks give a lower latency, but make underruns more likely. The convolution reverb needs a block size
+       that is a power of two. Fails with ZIRK_ERR_AFTER_INIT after init. */
     ZIRK_RESULT setDSPBufferSize(unsigned int bufferlength, int numbuffers);
     ZIRK_RESULT getDSPBufferSize(unsigned int *bufferlength, int *numbuffers);
     /* Sets how much of its file each stream reads ahead, for streams that are opened from now on; 16384 raw bytes by
@@ -230,15 +232,14 @@ public:
     /* --- Creating objects --- */
 
     /* Opens a sound from a file, a URL or memory, depending on `mode`. `exinfo` may be null for files. With
-       ZIRK_NONBLOCKING the call returns at once, and Sound::getOpenState tells when the sound is ready. Fails with
+       ZIRK_NONBLOCKING the call returns immediately, and Sound::getOpenState tells when the sound is ready. Fails with
        ZIRK_ERR_FILE_MISSING if the file does not exist, and with ZIRK_ERR_FORMAT if no codec can read it.
        URLs look like "http://user:password@host:port/path". While a radio station plays, its titles arrive as the tags
        ARTIST and TITLE. "https" addresses are fetched without encryption, so the password is never sent to them.
        Music modules and MIDI files become streams unless `mode` says otherwise; with ZIRK_NONBLOCKING alone they are
-       decoded into memory. This is not possible for radio stations, and for modules and MIDI files of more than 20
-       minutes: ZIRK_ERR_NO_MEMORY.
-       A playlist can't be played, it only has the tags FILE, TITLE and LENGTH. "zirk:///remote/NAME" opens a file of a
-       connected tool. */
+       decoded into memory. Radio stations, and modules and MIDI files of more than 20 minutes, can't be decoded into
+       memory: then the call fails with ZIRK_ERR_NO_MEMORY. A playlist can't be played: its entries are tags with the
+       names FILE, TITLE and LENGTH. "zirk:///remote/NAME" opens a file of a connected tool. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* Opens a sound as a stream, like createSound with ZIRK_CREATESTREAM. A stream is decoded while it plays, and plays
        on one channel at a time. */
@@ -271,15 +272,15 @@ public:
        the least important one fades out. On stereo speakers, a mono sound plays with a gain of 0.71 on each side.
        Fails with ZIRK_ERR_NOT_YET_READY while the sound opens or seeks, ZIRK_ERR_GROUP_FULL if its sound group is full,
        and ZIRK_ERR_SUBSOUND_MISMATCH if the sound only contains subsounds.
-       Note: a stream that was opened with ZIRK_NONBLOCKING is heard at once when you play it for the first time. When
-       you play it again, it first seeks to its start in the background. Streams that you play again in the same frame
-       begin together. */
+       Note: a stream that was opened with ZIRK_NONBLOCKING is heard immediately when you play it for the first time.
+       When you play it again, it first seeks to its start in the background. Streams that you play again in the same
+       frame of the game begin together. */
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* Plays a DSP unit that generates sound, on a new channel. A unit plays on one channel at a time: when you play it
-       again, the previous channel stops at once. `channelgroup`: null is the master group.
-       Note: if the unit has a `read` callback (ZIRK_DSP_DESCRIPTION), its output counts as one signal per speaker. If
-       the output is mono, say so with DSP::setChannelFormat first; otherwise a pan makes it 3 dB softer, and a 3D
-       position 3 dB louder. */
+       again, the previous channel stops immediately. `channelgroup`: null is the master group.
+       Note: if the unit has a `read` callback (ZIRK_DSP_DESCRIPTION), the engine expects that its output has one
+       channel for each speaker. If the output is mono, set this with DSP::setChannelFormat first; otherwise a pan makes
+       it 3 dB softer, and a 3D position 3 dB louder. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* Returns a channel by its number, 0 to `maxchannels` - 1 of init. This handle stands for whatever plays on that
        channel. It differs from the handle that playSound returned; both work. */
@@ -330,8 +331,8 @@ public:
     /* Has no effect: geometry works in a world of any size. */
     ZIRK_RESULT setGeometrySettings(float maxworldsize);
     ZIRK_RESULT getGeometrySettings(float *maxworldsize);
-    /* Returns how much the walls between two points take away, from 0 (nothing) to 1 (everything). `direct`: from the
-       sound itself. `reverb`: from what the sound sends to the reverbs. */
+    /* Returns how much of a sound at `source` the walls between it and `listener` block, from 0 (nothing) to 1
+       (everything). `direct`: of the sound itself. `reverb`: of what the sound sends to the reverbs. */
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIRK_VECTOR *source, float *direct,
                                      float *reverb);
 
@@ -347,8 +348,8 @@ public:
        after init. */
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     /* Returns the gains with which the event runtime converts one speaker mode to another. Sounds that you play
-       yourself are converted with other gains. `matrix` receives a row for each target channel. `matrixhop`: the
-       distance between two rows in values, at most 32; 0 is the number of source channels. */
+       yourself are converted with other gains. `matrix` receives a row for each target channel. `matrixhop`: the number
+       of values from the start of one row to the start of the next, at most 32; 0 is the number of source channels. */
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourcespeakermode, ZIRK_SPEAKERMODE targetspeakermode,
                                     float *matrix, int matrixhop);
 
@@ -478,19 +479,19 @@ public:
     /* --- Mode and loop --- */
 
     /* Sets how channels play the sound: the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*, as described at
-       ChannelControl::setMode. How the sound was opened can't be changed. Channels take the mode over when they start.
-       A playing stream follows the ZIRK_LOOP_* flags at once.
+       ChannelControl::setMode. How the sound was opened can't be changed. Channels start with this mode. The
+       ZIRK_LOOP_* flags also change a stream that is playing, immediately.
        Note: unless the sound is a stream, each call removes ZIRK_ONE_AT_A_TIME if `mode` does not contain it. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
-    /* Sets how often the sound goes back to the start of its loop: 0 plays it once, -1 loops forever. Channels take
-       this over when they start; a playing stream follows at once.
+    /* Sets how often the sound goes back to the start of its loop: 0 plays it once, -1 loops forever. Channels start
+       with this value; in a stream that is playing, it changes immediately.
        Note: a music module that streams without ZIRK_ACCURATE_LENGTH has no known end and always repeats by itself,
        unless you set loop points inside the song. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
     /* Sets the first and the last sample of the loop; both are heard. `loopend`: 0 is the last sample of the sound.
-       Channels take this over when they start; a playing stream follows at once. */
+       Channels start with these values; in a stream that is playing, they change immediately. */
     ZIRK_RESULT setLoopPoints(unsigned int loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int loopend,
                               ZIRK_TIMEUNIT loopendtype);
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
@@ -502,15 +503,15 @@ public:
        ZIRK_ERR_FORMAT for other files. */
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
     /* Sets the volume of one channel of a music module or MIDI file, 0 to 1. `channel`: counted from 0; in MIDI files
-       the number of the MIDI channel, 0 to 15, with the drums on 9. A playing stream follows after 0.4 s. Has no effect
-       on a song that was decoded into memory, because it is already mixed. Fails with ZIRK_ERR_FORMAT for other
-       files. */
+       the number of the MIDI channel, 0 to 15, with the drums on 9. In a stream that is playing, the change is heard
+       after 0.4 s. Has no effect on a song that was decoded into memory, because it is already mixed. Fails with
+       ZIRK_ERR_FORMAT for other files. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    /* Sets the speed of a music module or MIDI file, 0.01 to 100; 1 is the speed of the file. A playing stream follows
-       after 0.4 s. The length, positions, loop points and sync points of the stream change with the speed, so that they
-       stay in the same bars. Has no effect on a song that was decoded into memory. Fails with ZIRK_ERR_FORMAT for other
-       files. */
+    /* Sets the speed of a music module or MIDI file, 0.01 to 100; 1 is the speed of the file. In a stream that is
+       playing, the change is heard after 0.4 s. The length, positions, loop points and sync points of the stream change
+       with the speed, so that they stay in the same bars. Has no effect on a song that was decoded into memory. Fails
+       with ZIRK_ERR_FORMAT for other files. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 
@@ -570,9 +571,9 @@ public:
        such as ZIRK_DSP_TYPE_LOWPASS to them. */
     ZIRK_RESULT setLowPassGain(float gain);
     ZIRK_RESULT getLowPassGain(float *gain);
-    /* Sets the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*. What you don't name stays as it is. So to end
-       ZIRK_3D_HEADRELATIVE set ZIRK_3D_WORLDRELATIVE, and to go back to the default rolloff set
-       ZIRK_3D_ROLLOFF_INVERSE. Only ZIRK_3D_IGNOREGEOMETRY ends when you leave it out.
+    /* Sets the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*. Settings for which `mode` has no flag stay as they
+       are. So to end ZIRK_3D_HEADRELATIVE set ZIRK_3D_WORLDRELATIVE, and to go back to the default rolloff set
+       ZIRK_3D_ROLLOFF_INVERSE. Only ZIRK_3D_IGNOREGEOMETRY is removed if `mode` does not contain it.
        Note: a group with filters in its chain clicks when it changes between 2D and 3D while it plays. Keep it in 3D,
        and change set3DLevel instead. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
@@ -601,9 +602,9 @@ public:
        For 3D channels, this only has an effect if set3DLevel is below 1. Has no effect on groups. */
     ZIRK_RESULT setMixLevelsInput(float *levels, int numlevels);
     /* Sets a gain from each channel of the sound to each speaker, at most 32 by 32. `matrix` has a row for each
-       speaker; null returns to the default. `inchannel_hop`: the distance between two rows in values; 0 is
-       `inchannels`. Replaces what setPan, setMixLevelsOutput or setMixLevelsInput has set. For 3D channels, this only
-       has an effect if set3DLevel is below 1. */
+       speaker; null returns to the default. `inchannel_hop`: the number of values from the start of one row to the
+       start of the next; 0 is `inchannels`. Replaces what setPan, setMixLevelsOutput or setMixLevelsInput has set. For
+       3D channels, this only has an effect if set3DLevel is below 1. */
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
     /* Returns the mix matrix. Set `outchannels` and `inchannels` to the size that you want, or to 0 for the size of the
        stored matrix.
@@ -615,8 +616,9 @@ public:
 
     /* Returns the mixer's clock in samples. `dspclock`: the clock of this channel or group. `parentclock`: the clock of
        the group that it plays in, which times delays and fades.
-       Note: the clock of a group stops while the group is paused, even if the groups above it play on, and follows the
-       pitch of the group: at 0.5 it runs half as fast. So time each sound by the clock of its own group. */
+       Note: the clock of a group stops while the group is paused, even if the groups above it continue to play. The
+       clock also follows the pitch of the group: at 0.5 it runs half as fast. So time each sound by the clock of its
+       own group. */
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
     /* Sets when the channel or group begins to be heard (`dspclock_start`) and when it is silent again
        (`dspclock_end`), by the clock of its parent group: see getDSPClock. 0 is no limit. `stopchannels`: whether the
@@ -624,15 +626,15 @@ public:
        second.
        Note: a sound that starts in its middle fades in over 64 samples. So when you cut one sound in two, let the first
        part play 64 samples longer, and fade it out over them.
-       Note: after the `dspclock_end` of a group, each sound that starts in the group stops at once, until you call
+       Note: after the `dspclock_end` of a group, each sound that starts in the group stops immediately, until you call
        setDelay(0, 0) on the group. */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
     ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
     /* Adds a point to the volume curve: `volume` at the clock `dspclock` of the parent group. Between two points the
        volume changes linearly; it is multiplied with that of setVolume.
        Note: a fade needs two points, one where it begins, with the volume that the sound has there, and one where it
-       ends. A single point is a jump. When all points have passed they are deleted, so a later point does not continue
-       from them. */
+       ends. A single point is a jump. When all points have passed they are deleted. So a point that you add afterwards
+       does not continue from them. */
     ZIRK_RESULT addFadePoint(uint64_t dspclock, float volume);
     /* Fades from the current volume to `volume` in the 64 samples before the clock `dspclock` of the parent group. For
        a soft change now, pass the current clock plus 64. */
@@ -648,15 +650,16 @@ public:
 
     /* Adds a DSP unit to the chain that the sound passes through, from the highest index to 0. `index`: the place in
        the chain, or ZIRK_CHANNELCONTROL_DSP_HEAD (index 0), _FADER or _TAIL. The units at this index and at higher ones
-       get an index that is higher by 1. The unit leaves the chain that it was in before, and fades in over 64 samples
-       if a sound plays. It is not released together with the channel or group.
-       Note: the units of a channel end with its sound. Put an echo that should ring out into a group.
+       get an index that is higher by 1. If the unit is in another chain, it is removed from there. If a sound is
+       playing, the unit fades in over 64 samples. It is not released together with the channel or group.
+       Note: the units of a channel end with its sound. If an echo should be heard to its end, add it to a group
+       instead.
        Note: in a group, the unit at the tail always works in the mixer's speaker mode, or in mono if the group is 3D or
        inside a 3D group. In a channel, it works in the format of the sound. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
     /* Removes a DSP unit from the chain; null removes all units that you have added. Units that you connected to it
        with DSP::addInput stay connected. The effect of the unit fades out over 64 samples, even if you release the unit
-       at once. */
+       right after this call. */
     ZIRK_RESULT removeDSP(DSP *dsp);
     /* Returns the DSP unit at a place in the chain. `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. */
     ZIRK_RESULT getDSP(int index, DSP **dsp);
@@ -696,13 +699,13 @@ public:
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
     /* Sets how much is lost on the way to the listener, from 0 (nothing) to 1 (everything). `directocclusion`: of the
-       sound itself. `reverbocclusion`: of what it sends to the reverbs. Geometry objects further reduce what is left.
-       With ZIRK_INIT_CHANNEL_LOWPASS a channel only gets duller, see Geometry. Channels must have ZIRK_3D in their
-       mode: ZIRK_ERR_NOT_3D. Groups can also be 2D, but values that were set while a group was 3D have no effect while
-       it is 2D. */
+       sound itself. `reverbocclusion`: of what it sends to the reverbs. Geometry objects reduce the rest further. With
+       ZIRK_INIT_CHANNEL_LOWPASS a channel does not get softer but duller: see Geometry. Fails with ZIRK_ERR_NOT_3D for
+       a channel whose mode does not have ZIRK_3D. Groups can also be 2D, but values that were set while a group was 3D
+       have no effect while it is 2D. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
-    /* Returns the occlusion: for a channel the values of set3DOcclusion, for a group what Geometry objects take
-       away. */
+    /* Returns the occlusion: for a channel the values of set3DOcclusion, for a group how much of its sound Geometry
+       objects block. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);
     /* Sets how far apart the channels of the sound are placed around the listener, 0 to 360 degrees, 0 by default.
        Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D. */
@@ -718,10 +721,10 @@ public:
        have ZIRK_3D. */
     ZIRK_RESULT set3DDopplerLevel(float level);
     ZIRK_RESULT get3DDopplerLevel(float *level);
-    /* Sets the filter that makes a sound thin, as if it were far away: it keeps what is around the centre frequency,
-       and takes away bass and treble. Needs a system with ZIRK_INIT_CHANNEL_DISTANCEFILTER. `custom`: true filters by
-       `customlevel`, from 0 (near) to 1 (far); false filters by distance. `centerfreq`: in Hz; 0 is the value of the
-       system. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D. */
+    /* Sets the filter that makes a sound thin, as if it were far away: it keeps the frequencies around the centre
+       frequency, and removes bass and treble. Needs a system with ZIRK_INIT_CHANNEL_DISTANCEFILTER. `custom`: true
+       filters by `customlevel`, from 0 (near) to 1 (far); false filters by distance. `centerfreq`: in Hz; 0 is the
+       value of the system. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D. */
     ZIRK_RESULT set3DDistanceFilter(bool custom, float customlevel, float centerfreq);
     ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customlevel, float *centerfreq);
 
@@ -747,15 +750,15 @@ public:
     ZIRK_RESULT setPriority(int priority);
     ZIRK_RESULT getPriority(int *priority);
     /* Moves the channel to a position in its sound. A playing channel jumps without a fade; a channel that starts in
-       the middle of its sound fades in over 64 samples. Fails with ZIRK_ERR_BAD_POSITION behind the end of the sound,
-       or behind the end of a loop that still repeats.
+       the middle of its sound fades in over 64 samples. Fails with ZIRK_ERR_BAD_POSITION if the position is after the
+       end of the sound, or after the end of a loop that still repeats.
        A stream reads from its file before this function returns, and all other calls wait meanwhile, System::update
        too. A stream that was opened with ZIRK_NONBLOCKING seeks in the background instead; such streams continue
-       together if you move them in the same frame. Both kinds may be silent while they seek, for about a block if the
-       file is read fast.
-       While a stream seeks in the background, also to its start because it is played again, this function fails with
-       ZIRK_ERR_NOT_YET_READY. Wait until Sound::getOpenState no longer reports ZIRK_OPENSTATE_SETPOSITION. Its return
-       value tells why a seek failed; the stream then continues where it was, if it can.
+       together if you move them in the same frame of the game. Both kinds may be silent while they seek, for about a
+       block if the file is read fast. While a stream seeks in the background, this function fails with
+       ZIRK_ERR_NOT_YET_READY. A stream that is played again also seeks, to its start. Wait until Sound::getOpenState no
+       longer reports ZIRK_OPENSTATE_SETPOSITION. Its return value tells why a seek failed; the stream then continues
+       where it was, if it can.
        Note: without ZIRK_ACCURATE_LENGTH, positions in an MP3 file that has no index may be estimates, like its
        length. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
@@ -780,7 +783,7 @@ public:
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
                               ZIRK_TIMEUNIT loopendtype);
 
-    /* Whether the channel is virtual: it plays on silently, without being mixed, because other channels are more
+    /* Whether the channel is virtual: it continues silently, without being mixed, because other channels are more
        important. */
     ZIRK_RESULT isVirtual(bool *isvirtual);
     /* Returns the sound that the channel plays; null if it plays a DSP unit. */
@@ -795,12 +798,12 @@ class ZIRK_EXPORT ChannelGroup : public ChannelControl
 {
 public:
     /* Releases the group. Its channels and groups move to the master group. Sounds that are playing jump to their level
-       in that group, and may click. The master group can't be released: ZIRK_ERR_BAD_HANDLE. */
+       in that group, and may click. Fails with ZIRK_ERR_BAD_HANDLE for the master group. */
     ZIRK_RESULT release();
 
     /* Moves another group below this one. Sounds that are playing jump to their new level, and may click.
-       `propagatedspclock`: whether the clocks of `group` and of all groups below it are set to the clock of this
-       group. */
+       `propagatedspclock`: whether the clocks of `group` and of all groups below it are set to the clock of this group.
+       `connection` receives the connection between the two groups; it may be null. */
     ZIRK_RESULT addGroup(ChannelGroup *group, bool propagatedspclock = true, DSPConnection **connection = nullptr);
     /* Returns the number of groups directly below this one. */
     ZIRK_RESULT getNumGroups(int *numgroups);
@@ -857,9 +860,9 @@ public:
 class ZIRK_EXPORT DSP
 {
 public:
-    /* Disconnects the unit; the next System::update frees it. The mixer may still call the unit's callbacks until it
-       has called `release`, so keep the data that they use until then. Fails with ZIRK_ERR_DSP_STILL_LINKED while the
-       unit is in the chain of a channel or group, and with ZIRK_ERR_DSP_SYSTEM_OWNED for the engine's own units. */
+    /* Disconnects the unit; the next System::update frees it. Until the unit's `release` callback has run, the mixer
+       may still call the other callbacks, so keep the data that they use. Fails with ZIRK_ERR_DSP_STILL_LINKED while
+       the unit is in the chain of a channel or group, and with ZIRK_ERR_DSP_SYSTEM_OWNED for the engine's own units. */
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
@@ -900,7 +903,7 @@ public:
     ZIRK_RESULT setBypass(bool bypass);
     ZIRK_RESULT getBypass(bool *bypass);
     /* Sets three volumes: of the signal that enters the unit (`prewet`), of the signal that leaves it (`postwet`), and
-       of the input that goes past it unchanged (`dry`). By default 1, 1 and 0. */
+       of the unchanged input that is added to it (`dry`). By default 1, 1 and 0. */
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
     /* Sets the number of channels and the speaker mode that the unit works in. If all values are 0, the unit follows
@@ -979,7 +982,8 @@ public:
     DSP(const DSP &) = delete;
 };
 
-/* Carries the sound of one DSP unit to another. A connection is destroyed when its units are disconnected. */
+/* A connection through which the sound of one DSP unit reaches another. It is destroyed when these units are
+   disconnected. */
 class ZIRK_EXPORT DSPConnection
 {
 public:
@@ -991,8 +995,8 @@ public:
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float *volume);
     /* Sets a gain from each channel of the sound to each output channel. `matrix` has a row for each output channel;
-       null returns to the default, and also clears the connection's user data. `inchannel_hop`: the distance between
-       two rows in values; 0 is `inchannels`. */
+       null returns to the default, and also clears the connection's user data. `inchannel_hop`: the number of values
+       from the start of one row to the start of the next; 0 is `inchannels`. */
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
     ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop = 0);
     ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE *type);
@@ -1003,9 +1007,9 @@ public:
 };
 
 /* Walls between sounds and the first listener. 3D channels and groups that get behind a wall become softer within half
-   a second (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS); sounds that start there are soft at once. In systems with
-   ZIRK_INIT_CHANNEL_LOWPASS, channels get duller instead: low frequencies, such as the hum of a car, keep their level.
-   If a wall should stop them too, lower the volume.
+   a second (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS); sounds that start there are soft from their beginning. In
+   systems with ZIRK_INIT_CHANNEL_LOWPASS, channels get duller instead: low frequencies, such as the hum of a car, keep
+   their level. If a wall should stop them too, lower the volume.
    Events are not occluded. For them, set a parameter or the volume of each event from System::getGeometryOcclusion. */
 class ZIRK_EXPORT Geometry
 {

@@ -16,7 +16,7 @@
 
 typedef struct ZIRK_CODEC_STATE ZIRK_CODEC_STATE;
 
-/* The format of a sound, or of one of its subsounds. */
+/* The format of a sound, or of one of its subsounds. Clear the record before you fill it. */
 typedef struct ZIRK_CODEC_WAVEFORMAT
 {
     const char *name;         /* the name of the sound; may be null */
@@ -27,20 +27,21 @@ typedef struct ZIRK_CODEC_WAVEFORMAT
     unsigned int lengthpcm;   /* the length in samples; 0xFFFFFFFF if it can't be known */
     /* If `read` can only return blocks of one size: that size in samples. Otherwise 0. */
     unsigned int pcmblocksize;
-    unsigned int loopstart; /* in samples; 0 without a loop */
-    unsigned int loopend;   /* in samples; 0 without a loop */
-    ZIRK_MODE mode;         /* ZIRK_3D, and a ZIRK_LOOP_* mode, which is used if the program sets none */
-    unsigned int channelmask;
+    unsigned int loopstart;   /* in samples; 0 without a loop */
+    unsigned int loopend;     /* in samples; 0 without a loop */
+    ZIRK_MODE mode;           /* ZIRK_3D, and a ZIRK_LOOP_* mode, which is used if the program sets none */
+    unsigned int channelmask; /* no effect */
     ZIRK_CHANNELORDER channelorder;
-    float peakvolume; /* the highest sample; 0 if it is unknown */
+    float peakvolume; /* the highest amplitude, 1.0 is full scale; 0 if it is unknown */
 } ZIRK_CODEC_WAVEFORMAT;
 
 /* The callbacks of a codec. They run on the thread that creates the sound, and for streams on the stream thread. For
    each codec state only one callback runs at a time. */
 
-/* Opens a file. Returns ZIRK_ERR_FORMAT if the file has another format; then the engine asks the next codec. Any other
-   failure ends the search. On success, set `numsubsounds` in the state and, unless the codec has a `getwaveformat`
-   callback, `waveformat`. `userexinfo` may be null. */
+/* Opens a file. Return ZIRK_ERR_FORMAT if the file has another format: the engine then asks the next codec. After any
+   other failure, System::createSound fails. On success, set `numsubsounds` in the state and, unless the codec has a
+   `getwaveformat` callback, `waveformat`. `usermode` and `userexinfo` are those of System::createSound; `userexinfo`
+   may be null. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_OPEN_CALLBACK)(ZIRK_CODEC_STATE *codec, ZIRK_MODE usermode,
                                                 ZIRK_CREATESOUNDEXINFO *userexinfo);
 /* Frees what `open` has allocated. It is also called after an `open` that failed; `plugindata` is null then, unless
@@ -73,7 +74,7 @@ typedef struct ZIRK_CODEC_DESCRIPTION
     unsigned int apiversion; /* ZIRK_CODEC_PLUGIN_VERSION */
     const char *name;
     unsigned int version; /* the version of the codec itself */
-    int defaultasstream;  /* 1: sounds become streams unless the program asks for samples */
+    int defaultasstream;  /* 1: sounds become streams unless the program sets ZIRK_CREATESAMPLE */
     /* The units that `setposition` can use, combined with |: ZIRK_TIMEUNIT_PCM, _PCMBYTES or _MS must be among them. */
     ZIRK_TIMEUNIT timeunits;
     ZIRK_CODEC_OPEN_CALLBACK open;
@@ -99,7 +100,7 @@ typedef enum ZIRK_CODEC_SEEK_METHOD ZIRK_INT32
    log shows it. */
 typedef struct ZIRK_CODEC_STATE_FUNCTIONS
 {
-    /* Adds a tag to the sound. `unique`: 1 replaces the tag with the same type and name. */
+    /* Adds a tag to the sound. `unique`: 1 replaces the tag that has the same type and name, 0 adds another one. */
     ZIRK_RESULT(*metadata)
     (ZIRK_CODEC_STATE *codec, ZIRK_TAGTYPE tagtype, char *name, void *data, unsigned int datalen,
      ZIRK_TAGDATATYPE datatype, int unique);

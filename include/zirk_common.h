@@ -461,7 +461,7 @@ typedef struct ZIRK_REVERB_PROPERTIES
     float LateDelay;         /* delay from the first reflections to the late reverb: 0 to 100 ms */
     float HFReference;       /* frequency above which HFDecayRatio applies: 20 to 20000 Hz */
     float HFDecayRatio;      /* decay time of high frequencies: 10 to 100 % of DecayTime */
-    float Diffusion;         /* how much the single echoes blur into each other: 0 to 100 % */
+    float Diffusion;         /* how much the echoes blur into each other: 0 to 100 % */
     float Density;           /* how many resonances the room has: 0 (few, sounds metallic) to 100 % */
     float LowShelfFrequency; /* frequency below which LowShelfGain applies: 20 to 1000 Hz */
     float LowShelfGain;      /* gain of the low frequencies: -36 to 12 dB */

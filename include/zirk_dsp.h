@@ -241,7 +241,8 @@ typedef struct ZIRK_DSP_DESCRIPTION
 typedef struct ZIRK_DSP_PARAMETER_OVERALLGAIN
 {
     float linear_gain; /* the gain from the input to the output */
-    /* The gain of sound that leaves the unit in another way, such as through a send; it is added to linear_gain. */
+    /* The gain of sound that does not pass through the unit's output, for example through a send. It is added to
+       linear_gain. */
     float linear_gain_additive;
 } ZIRK_DSP_PARAMETER_OVERALLGAIN;
 
@@ -343,7 +344,7 @@ typedef struct ZIRK_DSP_DATA_PARAMETER_INFO
 
 /* --- Functions that the engine offers to units --- */
 
-/* A value of a Fourier transform. */
+/* A complex number: a value of a Fourier transform. */
 typedef struct ZIRK_COMPLEX
 {
     float real;
@@ -351,8 +352,8 @@ typedef struct ZIRK_COMPLEX
 } ZIRK_COMPLEX;
 
 /* Fourier transforms of real signals. `size`: the number of samples, a power of two from 16 to 65536. `window`: `size`
-   factors for the signal, or null. `signalhop`: the distance between two samples, so that you can use one channel of an
-   interleaved buffer.
+   factors for the signal, or null. `signalhop`: the number of floats from one sample to the next: 1 for a mono buffer,
+   the number of channels for one channel of an interleaved buffer.
    `dft` has `size` values: value k is the sum of signal[n] * exp(+2 pi i k n / size). So the imaginary parts have the
    opposite sign of those in most libraries. The second half mirrors the first; the inverse transform does not read it.
    Neither function divides by `size`: a transform and its inverse return `size` times the signal. */
@@ -383,9 +384,12 @@ typedef unsigned int ZIRK_DSP_PAN_SURROUND_FLAGS;
 #define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* each channel turns by exactly `rotation` degrees */
 
 /* Functions that compute gains for panning. They add the gains to a matrix that has a row for each channel of the
-   target and a column for each channel of the source. `hop`: the distance between two rows, in values. Gains are
-   linear. Directions, extents and rotations are in degrees: 0 is in front, positive angles are to the right.
-   ZIRK_SPEAKERMODE_DEFAULT stands for the speaker mode of the system. */
+   target and a column for each channel of the source. `hop`: the number of values from the start of one row to the
+   start of the next. Gains are linear. Directions, extents and rotations are in degrees: 0 is in front, positive angles
+   are to the right. ZIRK_SPEAKERMODE_DEFAULT is the speaker mode of the system.
+   `extent`: the angle over which the sound is spread. `rotation`: turns the channels of the source inside the extent.
+   `overallgain`: a factor for all gains. `lowfrequencygain`: the gain of the low-frequency channel of the source; if
+   the source has none, the gain to the low-frequency speaker. */
 typedef struct ZIRK_DSP_STATE_PAN_FUNCTIONS
 {
     /* Mixes all channels of `source` to mono; the matrix has one row. */

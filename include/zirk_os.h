@@ -5,7 +5,7 @@
 
 #include "zirk_common.h"
 
-/* A recursive lock: the thread that holds it can enter again, and must leave as often as it has entered. */
+/* A recursive lock: the thread that has entered can enter again, and must leave as often as it has entered. */
 typedef struct ZIRK_OS_CRITICALSECTION ZIRK_OS_CRITICALSECTION;
 
 /* Creates a lock. `staticblock`: pass false. True returns the lock of the engine's memory pool, which exists only
@@ -48,7 +48,7 @@ ZIRK_API ZIRK_RESULT ZIRK_OS_Thread_Destroy(ZIRK_OS_THREAD *handle);
 ZIRK_API ZIRK_RESULT ZIRK_OS_Time_GetUs(unsigned int *us);
 ZIRK_API ZIRK_RESULT ZIRK_OS_Time_Sleep(unsigned int ms);
 
-/* Writes text to standard error at once, whatever ZIRK_Debug_Initialize has set. At most 511 bytes are written. */
+/* Writes text to standard error immediately, whatever ZIRK_Debug_Initialize has set. At most 511 bytes are written. */
 ZIRK_API void ZIRK_OS_Debug_Output(const char *format, ...) __attribute__((format(printf, 1, 2)));
 
 #endif

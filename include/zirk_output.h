@@ -1,4 +1,4 @@
-/* For authors of outputs, which hand the mixed sound to a device or a file: the description of an output, the records
+/* For authors of outputs, which pass the mixed sound to a device or a file: the description of an output, the records
    that its callbacks receive, and the functions that the engine offers to it.
 
    To use an output in your own program, pass its ZIRK_OUTPUT_DESCRIPTION to System::registerOutput, and choose it with
@@ -27,8 +27,8 @@ typedef enum ZIRK_OUTPUT_METHOD ZIRK_INT32
 
 /* Returns the number of drivers (devices). */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK)(ZIRK_OUTPUT_STATE *state, int *numdrivers);
-/* Returns the properties of a driver (device). `name` has room for `namelen` bytes, and may be null. Values that you
-   leave at 0 are replaced by 48000 Hz and stereo. */
+/* Returns the properties of a driver (device). `name` has room for `namelen` bytes, and may be null. If you don't set
+   `systemrate` or `speakermode`, they become 48000 Hz and stereo. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK)(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen,
                                                           ZIRK_GUID *guid, int *systemrate,
                                                           ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
@@ -56,7 +56,7 @@ typedef ZIRK_RESULT (*ZIRK_OUTPUT_CLOSE_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_UPDATE_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 /* Returns the object that System::getOutputHandle gives to the program. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETHANDLE_CALLBACK)(ZIRK_OUTPUT_STATE *state, void **handle);
-/* Plays one block: wait until the device needs sound, call `readfrommixer`, and hand the block to the device. The
+/* Plays one block: wait until the device needs sound, call `readfrommixer`, and pass the block to the device. The
    engine calls this again and again on a thread of its own. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_MIXER_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 

@@ -95,7 +95,7 @@ enum
 /* ZIRK_DSP_TYPE_LIMITER: keeps the signal below a ceiling. */
 enum
 {
-    ZIRK_DSP_LIMITER_RELEASE_TIME,   /* 1 to 1000 ms, 10 by default */
+    ZIRK_DSP_LIMITER_RELEASE_TIME,   /* how fast the gain returns after a loud sound: 1 to 1000 ms, 10 by default */
     ZIRK_DSP_LIMITER_CEILING,        /* -12 to 0 dB, 0 by default */
     ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, /* how far quiet sound is raised: 0 to 12 dB, 0 by default */
     ZIRK_DSP_LIMITER_LINKED_MODE,    /* bool, false by default: whether all channels get the same gain */
@@ -156,10 +156,10 @@ enum
 enum
 {
     ZIRK_DSP_COMPRESSOR_THRESHOLD,    /* the level above which the sound gets quieter: -60 to 0 dB, 0 by default */
-    ZIRK_DSP_COMPRESSOR_RATIO,        /* 1 to 50, 2.5 by default */
-    ZIRK_DSP_COMPRESSOR_ATTACK,       /* 0.1 to 500 ms, 20 by default */
-    ZIRK_DSP_COMPRESSOR_RELEASE,      /* 10 to 5000 ms, 200 by default */
-    ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN, /* -30 to 30 dB, 0 by default */
+    ZIRK_DSP_COMPRESSOR_RATIO,        /* 1 to 50, 2.5 by default: at 2, each 2 dB above the threshold become 1 dB */
+    ZIRK_DSP_COMPRESSOR_ATTACK,       /* how fast the gain falls: 0.1 to 500 ms, 20 by default */
+    ZIRK_DSP_COMPRESSOR_RELEASE,      /* how fast the gain returns: 10 to 5000 ms, 200 by default */
+    ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN, /* the volume after compression: -30 to 30 dB, 0 by default */
     /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the unit follows the level of the sidechain, not of the input. */
     ZIRK_DSP_COMPRESSOR_USE_SIDECHAIN,
     /* bool, true by default: whether all channels get the same gain, from their power added up. So a sound that is
@@ -179,8 +179,8 @@ enum
     /* The decay time of high frequencies: 10 to 100 % of ZIRK_DSP_SFXREVERB_DECAY_TIME, 50 by default. Values from 100
        to 200 all work as 100. */
     ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO,
-    ZIRK_DSP_SFXREVERB_DIFFUSION,           /* 0 to 100 %, 100 by default */
-    ZIRK_DSP_SFXREVERB_DENSITY,             /* 0 to 100 %, 100 by default */
+    ZIRK_DSP_SFXREVERB_DIFFUSION,           /* how much the echoes blur: 0 to 100 %, 100 by default */
+    ZIRK_DSP_SFXREVERB_DENSITY,             /* 0 (few resonances, sounds metallic) to 100 %, 100 by default */
     ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY, /* 20 to 1000 Hz, 250 by default */
     ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN,      /* the gain below the low shelf frequency: -48 to 12 dB, 0 by default */
     ZIRK_DSP_SFXREVERB_HIGH_CUT,            /* the cutoff of a low-pass filter: 20 to 20000 Hz, 20000 by default */
@@ -199,7 +199,8 @@ enum
 };
 
 /* ZIRK_DSP_TYPE_DELAY: delays each channel by its own time. No delay is longer than ZIRK_DSP_DELAY_MAX_DELAY, which is
-   only 10 ms by default: set that, too. Changes are not smoothed and click; ZIRK_DSP_TYPE_ECHO crossfades. */
+   only 10 ms by default. So for longer delays, set this parameter too. Changes are not smoothed and click;
+   ZIRK_DSP_TYPE_ECHO crossfades. */
 enum
 {
     ZIRK_DSP_DELAY_DELAY_CH0,      /* 0 to 10000 ms, 0 by default; the 15 indices after this are channels 1 to 15 */
@@ -210,13 +211,13 @@ enum
 /* ZIRK_DSP_TYPE_TREMOLO: makes the volume swing. */
 enum
 {
-    ZIRK_DSP_TREMOLO_FREQUENCY, /* 0.01 to 20 Hz, 5 by default */
-    ZIRK_DSP_TREMOLO_DEPTH,     /* 0 to 1, 1 by default */
+    ZIRK_DSP_TREMOLO_FREQUENCY, /* how fast the volume swings: 0.01 to 20 Hz, 5 by default */
+    ZIRK_DSP_TREMOLO_DEPTH,     /* how far the volume swings: 0 (not at all) to 1 (down to silence), 1 by default */
     ZIRK_DSP_TREMOLO_SHAPE,     /* 0 (triangle) to 1 (sine), 0 by default */
     ZIRK_DSP_TREMOLO_SKEW,      /* where the peak lies in the cycle: -1 to 1, 0 by default */
-    ZIRK_DSP_TREMOLO_DUTY,      /* 0 to 1, 0.5 by default: how much of the cycle is on */
+    ZIRK_DSP_TREMOLO_DUTY,      /* how much of each cycle is loud: 0 to 1, 0.5 by default */
     ZIRK_DSP_TREMOLO_SQUARE,    /* how flat the shape is: 0 to 1 (square), 0 by default */
-    ZIRK_DSP_TREMOLO_PHASE,     /* jumps to this place in the cycle: up to 1; 0 (default) does not jump */
+    ZIRK_DSP_TREMOLO_PHASE,     /* jumps once to this place in the cycle: up to 1; 0 (default) does not jump */
     ZIRK_DSP_TREMOLO_SPREAD,    /* how far the phase differs from speaker to speaker: -1 to 1, 0 by default */
     ZIRK_DSP_TREMOLO_NUM_PARAMETERS
 };
@@ -320,7 +321,7 @@ enum
     ZIRK_DSP_FFT_SPECTRUM_DATA, /* data, read only: a ZIRK_DSP_PARAMETER_FFT */
     ZIRK_DSP_FFT_RMS,      /* read only: the level in the band, all channels together, so stereo measures 3 dB more */
     ZIRK_DSP_FFT_CENTROID, /* read only: the middle of the sound in the band, in Hz, of the first channel */
-    /* bool: true measures each block at once, false (default) one block later. */
+    /* bool: true measures each block immediately, false (default) one block later. */
     ZIRK_DSP_FFT_IMMEDIATE_MODE,
     ZIRK_DSP_FFT_DOWNMIX_MODE, /* int: 0 (default) measures each channel, 1 measures a mono mix */
     ZIRK_DSP_FFT_CHANNEL,      /* int: the only channel to measure; -1 (default) for all */
@@ -370,7 +371,7 @@ enum
     ZIRK_DSP_CHANNELMIX_NUM_PARAMETERS = 65
 };
 
-/* ZIRK_DSP_TYPE_TRANSCEIVER: carries sound between units that are not connected, over 32 numbered channels. */
+/* ZIRK_DSP_TYPE_TRANSCEIVER: sends sound to units that are not connected to it, over 32 numbered channels. */
 enum
 {
     ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, /* bool: true sends, false (default) receives */
@@ -439,8 +440,8 @@ enum
     /* A gain for the level that is compared with the threshold; the sound itself does not change: -30 to 30 dB, 0 by
        default. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN,
-    /* -80 to 0, -5 by default. Set twice the threshold that you want in dB: -20 for a threshold of -10 dB. -80 stands
-       for silence: with it, compressing downwards leaves nothing of the sound. */
+    /* -80 to 0, -5 by default. Set twice the threshold that you want in dB: -20 for a threshold of -10 dB. At -80 the
+       threshold is silence: a band that is compressed downwards is then not heard. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD,
     /* 1 to 50, 2.5 by default. For compression, 13.5 is a ratio of 2:1, 20 is 4:1, and 26 works as a limiter. Above 26,
        louder input gives quieter output. */
