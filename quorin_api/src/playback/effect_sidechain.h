@@ -1,6 +1,6 @@
 // A side chain sends the signal of its bus to the side-chain input of other effects, such as a compressor, or to
-// modulators that react to its level or spectrum. The side chain's model lists these targets by ID. They are searched
-// among the effects of the same event or, for buses of the mixer, among those of the mixer.
+// modulators that react to its level or spectrum. The side chain's model lists the IDs of these targets. A side chain
+// only finds targets in its own event or, if it is on a bus of the mixer, on buses of the mixer.
 #pragma once
 #include "playback/effect.h"
 

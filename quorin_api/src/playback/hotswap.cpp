@@ -43,7 +43,7 @@ ZIRK_RESULT InstanceFactory::hotswapProperty(PlaybackPropertyOwner &owner, Playb
     if (hasNewModel)
     {
         result.note(hotswapModulators(owner, property));
-        result.note(attachDistributor(owner, property));
+        result.note(connectCurves(owner, property));
     }
     for (PropertyModulator *modulator : property.modulators())
         result.note(modulator->hotswapModels(lookup));
@@ -162,7 +162,7 @@ ZIRK_RESULT ParameterLayoutInstance::hotswapModels(const HotSwapLookup &lookup, 
     for (ControllerInstance *controller : mControllers)
         result.note(controller->hotswapModels(lookup, factory, nullptr));
     if (IntrusiveList<ParameterObserver>::isLinked(this))
-        result.note(refreshControllers());
+        result.note(refreshControllers()); // also gives the new curves the parameter's value
     return result;
 }
 
@@ -249,6 +249,7 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
         else if (oldModel->mPortType != mModel.mPortType)
             result.note(attachToOutputPort());
         result.note(updateVCAs());
+        // The last argument is the side of the fader on which the effects are, see updateEffects().
         result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderSpeakerModes, mPreFaderEffects, 1));
         result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, -1));
         result.note(applyChannelFormats());
@@ -269,6 +270,7 @@ ZIRK_RESULT PlaybackCore::connectMissingParts()
     return result;
 }
 
+// Called after a bank was loaded, which can contain an output, VCAs or effects that this bus lacked until now.
 ZIRK_RESULT BusInstance::connectMissingParts()
 {
     const auto isLoaded = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };

@@ -51,7 +51,7 @@ ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner
     ZIRK_ASSERT_TEXT(property, "_memory", ZIRK_ERR_NO_MEMORY);
     for (const Ref<ModulatorModel> &id : propertyModel.mModulators)
         ZIRK_TRY(addModulator(owner, *property, id));
-    ZIRK_TRY(attachDistributor(owner, *property));
+    ZIRK_TRY(connectCurves(owner, *property));
     if (owner.isSnapshotTarget())
         ZIRK_TRY(mCore.mSnapshotManager->addProperty(*property));
     PlaybackProperty &addedProperty = *property;
@@ -73,7 +73,7 @@ ZIRK_RESULT InstanceFactory::addModulator(PlaybackPropertyOwner &owner, Playback
     return property.addModulator(std::move(modulator));
 }
 
-ZIRK_RESULT InstanceFactory::attachDistributor(PlaybackPropertyOwner &owner, PlaybackProperty &property)
+ZIRK_RESULT InstanceFactory::connectCurves(PlaybackPropertyOwner &owner, PlaybackProperty &property)
 {
     AutomationDistributor *distributor = nullptr;
     if (!property.propertyModel().mAutomations.isEmpty())

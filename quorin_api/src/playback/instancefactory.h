@@ -40,7 +40,7 @@ private:
                                                  AutomationDistributor **distributor);
     ZIRK_RESULT addModulator(PlaybackPropertyOwner &owner, PlaybackProperty &property, const Ref<ModulatorModel> &id);
     // Connects the property with its curves, if its model has any.
-    ZIRK_RESULT attachDistributor(PlaybackPropertyOwner &owner, PlaybackProperty &property);
+    ZIRK_RESULT connectCurves(PlaybackPropertyOwner &owner, PlaybackProperty &property);
     ZIRK_RESULT hotswapProperty(PlaybackPropertyOwner &owner, PlaybackProperty &property,
                                 const PropertyModel &propertyModel, const HotSwapLookup &lookup);
     ZIRK_RESULT hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property);
