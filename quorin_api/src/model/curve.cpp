@@ -32,6 +32,7 @@ void CurveWarp::setShape(float shape)
     mNormaliser = mCoefficient == 0 ? 0 : 1 / (std::exp(mCoefficient) - 1);
 }
 
+// Bends the straight line from (0, 0) to (1, 1), and returns its height at `t`.
 float CurveWarp::warpT(float t) const
 {
     return mCoefficient == 0 ? t : (std::exp(mCoefficient * t) - 1) * mNormaliser;
@@ -47,7 +48,7 @@ void CurvePoint::serialize(BankStream &s)
 void CurveModel::serialize(BankStream &s)
 {
     const BankScope item{s, "CURV"};
-    s.serialize(mID, mReference, mPoints);
+    s.serialize(mID, mReference, mPoints); // mReference is unused
 }
 
 // An S-curve from 0 to 1: for a positive shape it is slow at both ends, for a negative shape in the middle.

@@ -250,7 +250,7 @@ void PluginEffectModel::serialize(BankStream &s)
         s.serialize(mID);
         serializeSpeakerMode(s);
         s.serialize(mPluginName);
-        s.serializeSince(54, mSecondName);
+        s.serializeSince(54, mSecondName); // unused
         serializeBypass(s);
     }
     serializeParameters(s);
