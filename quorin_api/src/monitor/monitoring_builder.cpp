@@ -1,5 +1,7 @@
-// An EventContainer holds all instances of one event. Numbers in the packet take as few bytes as they need: putCompact,
-// putCount and putVarint (packetstream.h) are three ways to write them.
+// The packet contains an array of records for each kind of object: events, their instances, buses, and so on. Numbers
+// take as few bytes as they need: putCompact, putCount and putVarint (packetstream.h) are three ways to write them.
+//
+// An EventContainer holds all instances of one event.
 #include "monitor/monitoring_builder.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -60,25 +62,25 @@ void Builder::build(Manager &manager, PacketStream &payload)
 void Builder::addEvent(EventContainer &container)
 {
     const EventModel &model = container.eventModel();
-    const uint32_t playingInstances = uint32_t(container.mPlaying.count());
+    const uint32_t playingInstanceCount = uint32_t(container.mPlaying.count());
     PacketStream &record = mEvents.records;
     ++mEvents.count;
     record.put(model.mID);
     record.putCompact(model.mSnapshot ? 1 : 0);
     record.putCount(uint32_t(container.mInstanceCount));
-    record.putCount(playingInstances);
-    if (!playingInstances)
+    record.putCount(playingInstanceCount);
+    if (!playingInstanceCount)
         return;
 
-    mEventParameters.removeAll();
+    mEventParameterIDs.removeAll();
     for (const Ref<ParameterLayoutModel> &id : model.mParameterLayouts)
         if (const ParameterLayoutModel *layout = mManager->mModels.get(id))
-            mEventParameters.pushBack(layout->mParameter);
+            mEventParameterIDs.pushBack(layout->mParameter);
     record.putCount(mInstances.count); // index of the event's first instance
-    record.putCount(uint32_t(mEventParameters.count()));
+    record.putCount(uint32_t(mEventParameterIDs.count()));
     record.putCount(mParameterIDs.count); // index of the first parameter's ID
-    mParameterIDs.records.putBytes(mEventParameters.data(), uint32_t(mEventParameters.count() * sizeof(ZIRK_GUID)));
-    mParameterIDs.count += uint32_t(mEventParameters.count());
+    mParameterIDs.records.putBytes(mEventParameterIDs.data(), uint32_t(mEventParameterIDs.count() * sizeof(ZIRK_GUID)));
+    mParameterIDs.count += uint32_t(mEventParameterIDs.count());
     container.mPlaying.each([this](EventInstance *instance) { addInstance(*instance); });
 }
 
@@ -152,13 +154,13 @@ void Builder::addInstance(EventInstance &instance)
     record.putCount(channels.real);
     record.putCount(channels.total);
 
-    record.putCount(mEventParameters.isEmpty() ? 0 : mParameterValues.count); // index of the first parameter's value
-    for (const ZIRK_GUID &id : mEventParameters)
+    record.putCount(mEventParameterIDs.isEmpty() ? 0 : mParameterValues.count); // index of the first parameter's value
+    for (const ZIRK_GUID &id : mEventParameterIDs)
     {
         const ParameterInstance *const parameter = instance.findParameterByModel(id);
         mParameterValues.records.put(parameter ? parameter->value() : 0.0f);
     }
-    mParameterValues.count += uint32_t(mEventParameters.count());
+    mParameterValues.count += uint32_t(mEventParameterIDs.count());
     if (parent)
         record.put(parent->shadow() ? parent->shadow()->handle() : 0u, parent->eventModel().mID);
 

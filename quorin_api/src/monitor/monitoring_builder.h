@@ -35,7 +35,7 @@ private:
     Manager *mManager = nullptr;
     // The arrays of the packet.
     PacketArray mEvents, mInstances, mParameterIDs, mParameterValues, mBuses, mProperties;
-    PacketArray mEffects;                     // the changed effects of the bus that is being written
-    DynamicArray<ZIRK_GUID> mEventParameters; // IDs of the parameters of the event that is being written
+    PacketArray mEffects;                       // the changed effects of the bus that is being written
+    DynamicArray<ZIRK_GUID> mEventParameterIDs; // IDs of the parameters of the event that is being written
 };
 } // namespace Monitoring
