@@ -12,14 +12,14 @@
        ZIRK_Quorin_System_GetEvent(system, "event:/door", &door);
        ZIRK_Quorin_EventDescription_CreateInstance(door, &instance);
        ZIRK_Quorin_EventInstance_Start(instance);
-       ZIRK_Quorin_EventInstance_Release(instance);
+       ZIRK_Quorin_EventInstance_Release(instance); // the instance still plays to its end
        while (running)
            ZIRK_Quorin_System_Update(system);
        ZIRK_Quorin_System_Release(system);
 
-   Each function does the same as the C++ method of that name: ZIRK_Quorin_Bus_SetVolume is
-   ZIRK::Quorin::Bus::setVolume. zirk_quorin.hpp describes the methods, and begins with what applies to all of them. You
-   can use handles from one interface in the other.
+   Each function does the same as the C++ method with the corresponding name: ZIRK_Quorin_Bus_SetVolume is
+   ZIRK::Quorin::Bus::setVolume. zirk_quorin.hpp describes the methods. The comment at its top applies to all of them. A
+   handle from a C function also works in C++, and the other way round.
    ZIRK_BOOL is an int: 0 is false, everything else is true; the functions return 0 or 1. The IsValid functions return a
    ZIRK_BOOL, all others a ZIRK_RESULT. */
 #ifndef ZIRK_QUORIN_H
@@ -175,7 +175,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_UnloadSampleData(ZIRK_QUORIN_E
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetSampleLoadingState(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                         ZIRK_QUORIN_LOADING_STATE *state);
 
-/* ZIRK::Quorin::EventDescription, properties that the author has set: see zirk_quorin.hpp */
+/* ZIRK::Quorin::EventDescription, properties that the sound designer has set: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetLength(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                             int *length);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetMinMaxDistance(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,

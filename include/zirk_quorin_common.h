@@ -1,5 +1,5 @@
-/* What both headers of the event runtime use, zirk_quorin.hpp for C++ and zirk_quorin.h for C: records, constants and
-   the types of your callbacks. Methods are named as in C++: System::update is ZIRK_Quorin_System_Update in C. */
+/* The records, constants and callback types of the event runtime. zirk_quorin.hpp (for C++) and zirk_quorin.h (for C)
+   both include this file. Methods have their C++ names here: System::update is ZIRK_Quorin_System_Update in C. */
 #ifndef ZIRK_QUORIN_COMMON_H
 #define ZIRK_QUORIN_COMMON_H
 
@@ -46,23 +46,23 @@ typedef struct ZIRK_QUORIN_COMMANDREPLAY ZIRK_QUORIN_COMMANDREPLAY;
 typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 #define ZIRK_QUORIN_INIT_NORMAL 0x00000000
 #define ZIRK_QUORIN_INIT_LIVE_UPDATE 0x00000001 /* authoring tools can connect to the game and change what plays */
-/* Banks load even if DSP units that they use are not registered. An empty unit takes the place of each missing one and
-   passes the sound through unchanged. ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED reports it under the name of the missing
-   unit. */
+/* Banks load even if DSP units that they use are not registered. An empty unit replaces each missing one, and passes
+   the sound through unchanged. ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED reports the empty unit under the name of the
+   missing one. */
 #define ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS 0x00000002
 /* There is no update thread: System::update does all the work itself.
-   Note: if the game hangs, the device plays on, but no new sounds begin. When the game continues, the sounds that
-   should have begun in the last half second all begin at once. A call that waits for a bank to load does not have this
-   effect, because it does the updates meanwhile. */
+   Note: if the game hangs, sounds that are already playing continue, but no new sounds begin. When the game continues,
+   the sounds that should have begun in the last half second all begin at the same time. A call that waits for a bank to
+   load does not have this effect, because it does the updates meanwhile. */
 #define ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE 0x00000004
-/* The callbacks for markers and beats come from System::update, on the thread that calls it. By default they come from
-   the update thread. */
+/* The callbacks for markers and beats run inside System::update, on the thread that calls it. Without this flag they
+   run on the update thread. */
 #define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008
 /* There are no loading threads: the update passes load everything.
    Note: set this flag with outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT. They run faster than the
    loading threads, so events would begin late, and the delay would differ from run to run. */
 #define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010
-#define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020 /* the getMemoryUsage methods work; costs some time */
+#define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020 /* needed by the getMemoryUsage methods; costs some time */
 
 /* Settings that few games need, for System::setAdvancedSettings. Clear the record, then set `cbsize` and the fields
    that you want to change. A field that is 0 gets its default.
@@ -71,18 +71,17 @@ typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
 {
     int cbsize; /* sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS) */
-    /* The first size of the command queue, which holds your calls until the next update pass: bytes, a power of two,
+    /* The initial size of the command queue, which stores your calls until the next update pass: bytes, a power of two,
        32768 by default. The queue grows when it is full. */
     unsigned int commandqueuesize;
-    unsigned int handleinitialsize; /* the first size of the memory for handles: bytes, 65536 by default */
+    unsigned int handleinitialsize; /* the initial size of the memory for handles: bytes, 65536 by default */
     /* The time between two passes of the update thread, in ms, 20 by default, rounded to whole mixer blocks. Envelopes
        advance with the passes: a note with a short attack begins up to one pass late. */
     int quorinupdateperiod;
-    /* How many bytes of sample data stay in memory after their last use, in case they are needed again; 262144 by
-       default. */
+    /* How many bytes of unused sample data stay in memory, in case they are needed again; 262144 by default. */
     int idlesampledatapoolsize;
-    /* The time from `start` until an event with a stream is heard, in samples, 8192 by default. The stream opens
-       meanwhile. */
+    /* The time from `start` until an event with a stream is heard, in samples, 8192 by default. The stream opens during
+       this time. */
     unsigned int streamingscheduledelay;
     /* The key for encrypted sample data in banks. The runtime copies the text; getAdvancedSettings never returns it. */
     const char *encryptionkey;
@@ -93,13 +92,14 @@ typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
 typedef unsigned int ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE 0x00000001  /* an update pass begins */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE 0x00000002 /* an update pass has ended */
-/* A bank was unloaded. `commanddata`: its ZIRK_QUORIN_BANK, whose handle is no longer valid after this call. */
+/* A bank was unloaded. `commanddata`: the ZIRK_QUORIN_BANK. Its handle is no longer valid after this call. */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED 0x00000004
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED 0x00000008    /* an authoring tool has connected */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED 0x00000010 /* an authoring tool has disconnected */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_ALL 0xFFFFFFFF
 /* The callback of System::setCallback. `commanddata`: null, unless the type says otherwise. `userdata`: the pointer of
-   System::setUserData. If the callback returns an error, that becomes the result of the update pass. */
+   System::setUserData. If the callback returns an error, the update pass has this error as its result (see
+   System::update). */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_SYSTEM_CALLBACK)(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE type,
                                                    void *commanddata, void *userdata);
 
@@ -112,17 +112,17 @@ typedef struct ZIRK_QUORIN_CPU_USAGE
 /* How full a buffer of the runtime is. */
 typedef struct ZIRK_QUORIN_BUFFER_INFO
 {
-    int currentusage; /* bytes in use: the average of the last update passes */
-    int peakusage;    /* the most bytes that were in use */
+    int currentusage; /* bytes in use, slightly averaged over the last update passes */
+    int peakusage;    /* the most bytes in use since System::resetBufferUsage */
     int capacity;     /* the size of the buffer in bytes */
-    int stallcount;   /* how often the buffer was full */
-    float stalltime;  /* seconds that calls have waited for the buffer to grow */
+    int stallcount;   /* how often the buffer was full, since System::resetBufferUsage */
+    float stalltime;  /* how many seconds calls have waited for the buffer to grow */
 } ZIRK_QUORIN_BUFFER_INFO;
 
 /* The buffers of the runtime; see System::getBufferUsage. */
 typedef struct ZIRK_QUORIN_BUFFER_USAGE
 {
-    ZIRK_QUORIN_BUFFER_INFO commandqueue; /* holds your calls until the next update pass */
+    ZIRK_QUORIN_BUFFER_INFO commandqueue; /* stores your calls until the next update pass */
     ZIRK_QUORIN_BUFFER_INFO handles;      /* the memory for handles */
 } ZIRK_QUORIN_BUFFER_USAGE;
 
@@ -139,7 +139,7 @@ typedef struct ZIRK_QUORIN_MEMORY_USAGE
 /* Options for loading a bank; combine them with |. */
 typedef unsigned int ZIRK_QUORIN_LOAD_BANK_FLAGS;
 #define ZIRK_QUORIN_LOAD_BANK_NORMAL 0x00000000
-#define ZIRK_QUORIN_LOAD_BANK_NONBLOCKING 0x00000001 /* the call returns at once; see Bank::getLoadingState */
+#define ZIRK_QUORIN_LOAD_BANK_NONBLOCKING 0x00000001 /* the call returns immediately; see Bank::getLoadingState */
 #define ZIRK_QUORIN_LOAD_BANK_DECOMPRESS 0x00000002  /* decode sounds when they load, not while they play */
 /* The bank is not encrypted, although `encryptionkey` is set in ZIRK_QUORIN_ADVANCEDSETTINGS. */
 #define ZIRK_QUORIN_LOAD_BANK_UNENCRYPTED 0x00000004
@@ -147,7 +147,7 @@ typedef unsigned int ZIRK_QUORIN_LOAD_BANK_FLAGS;
 /* How System::loadBankMemory uses your memory. */
 typedef enum ZIRK_QUORIN_LOAD_MEMORY_MODE ZIRK_INT32
 {
-    ZIRK_QUORIN_LOAD_MEMORY = 0, /* copies the memory: you can free it when the call returns */
+    ZIRK_QUORIN_LOAD_MEMORY = 0, /* copies the memory: you can free it after the call */
     /* Uses the memory in place: keep it until ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED reports the bank. */
     ZIRK_QUORIN_LOAD_MEMORY_POINT = 1
 } ZIRK_QUORIN_LOAD_MEMORY_MODE;
@@ -155,7 +155,7 @@ typedef enum ZIRK_QUORIN_LOAD_MEMORY_MODE ZIRK_INT32
 /* With ZIRK_QUORIN_LOAD_MEMORY_POINT the address of the memory must be a multiple of this. */
 #define ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT 32
 
-/* Whether a bank, or the sample data of an event or bank, are loaded. */
+/* Whether a bank is loaded, or the sample data of an event or of a bank. */
 typedef enum ZIRK_QUORIN_LOADING_STATE ZIRK_INT32
 {
     ZIRK_QUORIN_LOADING_STATE_UNLOADING = 0,
@@ -166,13 +166,14 @@ typedef enum ZIRK_QUORIN_LOADING_STATE ZIRK_INT32
 } ZIRK_QUORIN_LOADING_STATE;
 
 /* The callbacks with which System::loadBankCustom reads a bank; you need all four. They are called on threads of the
-   runtime. The runtime can open the bank several times at once: return another handle each time. If you unload the bank
-   while one of its sounds is loading, the unloading waits for this sound. */
+   runtime. The runtime can open the bank again while it is still open: return another handle each time. If you unload
+   the bank while one of its sounds is loading, the bank is only unloaded after this sound has loaded. */
 typedef struct ZIRK_QUORIN_BANK_INFO
 {
     int size;       /* sizeof(ZIRK_QUORIN_BANK_INFO) */
     void *userdata; /* a pointer of your own, for the callbacks */
-    /* Above 0: the runtime copies this many bytes from `userdata`, and the callbacks receive a pointer to the copy. */
+    /* If this is above 0, the runtime copies as many bytes from `userdata`, and the callbacks receive a pointer to the
+       copy. If it is 0, they receive `userdata` itself. */
     int userdatalength;
     ZIRK_FILE_OPEN_CALLBACK opencallback;
     ZIRK_FILE_CLOSE_CALLBACK closecallback;
@@ -180,12 +181,12 @@ typedef struct ZIRK_QUORIN_BANK_INFO
     ZIRK_FILE_SEEK_CALLBACK seekcallback;
 } ZIRK_QUORIN_BANK_INFO;
 
-/* What System::getSoundInfo returns: a sound that the author has stored in a bank under a key, such as a line of
-   dialogue, ready for ZIRK::System::createSound. The list of these sounds is called an audio table. Everything that the
-   record points to belongs to the bank, so call createSound while the bank is loaded. With ZIRK_NONBLOCKING the bank is
-   only needed during the call, even if the sound opens later.
-   Note: streams, and sounds that stay compressed, read from the bank while they play. If the bank is in memory, release
-   them before you unload it. */
+/* An entry of an audio table, as System::getSoundInfo returns it. An audio table is a list of sounds in a bank, such as
+   lines of dialogue, which your game finds by their keys. Pass the fields of this record to ZIRK::System::createSound.
+   The pointers in the record lead to data of the bank, so call createSound while the bank is loaded. With
+   ZIRK_NONBLOCKING the bank is only needed during the call, even if the sound opens later.
+   Note: streams, and sounds that stay compressed, read from the bank while they play. If the bank is in memory or is
+   read through your callbacks, release these sounds before you unload the bank. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
 {
     const char *name_or_data; /* for `name_or_data` of createSound */
@@ -196,18 +197,19 @@ typedef struct ZIRK_QUORIN_SOUND_INFO
 
 /* --- Parameters --- */
 
-/* Identifies a parameter. The ID of a parameter is the same in every run, so you can store it. If both numbers are 0,
-   it is no parameter. */
+/* Identifies a parameter. The ID of a parameter is the same in every run, so you can store it. An ID with 0 in both
+   numbers stands for no parameter. */
 typedef struct ZIRK_QUORIN_PARAMETER_ID
 {
     unsigned int data1;
     unsigned int data2;
 } ZIRK_QUORIN_PARAMETER_ID;
 
-/* Who sets a parameter: your game, or the runtime, from the positions of the event and the listener. Speeds are in
-   units per second, angles in degrees. Headings and the azimuth are 0 straight ahead, positive to the right and
-   negative to the left. In the world, straight ahead is along the z axis; with ZIRK_INIT_3D_RIGHTHANDED it is the
-   opposite direction. With several listeners, each one counts by its weight. */
+/* Who sets a parameter: your game, or the runtime, which calculates the value from the positions of the event and the
+   listener. Speeds are in units per second, angles in degrees. Headings and the azimuth are 0 straight ahead, positive
+   to the right and negative to the left. For a heading in the world, straight ahead is the direction of the positive z
+   axis, or of the negative z axis with ZIRK_INIT_3D_RIGHTHANDED. With several listeners, the value is a weighted
+   average (System::setListenerWeight). The nearest listeners count first, until their weights add up to 1. */
 typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 {
     ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,     /* your game */
@@ -226,17 +228,17 @@ typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 
 /* Properties of a parameter, combined with |. */
 typedef unsigned int ZIRK_QUORIN_PARAMETER_FLAGS;
-/* You can't set the parameter through the object that gave you this description. EventDescription reports this for
-   global parameters, too, as only System can set them. */
+/* You can't set the parameter through the object that gave you this description. For example, the descriptions from
+   EventDescription have this flag for global parameters, because only System can set these. */
 #define ZIRK_QUORIN_PARAMETER_READONLY 0x00000001
-/* The runtime sets the parameter: its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST. You can set it, too, but your value
-   only holds until the event or a listener moves. */
+/* The runtime sets the parameter: its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST. If you set it, too, the runtime
+   replaces your value when the event or a listener moves. */
 #define ZIRK_QUORIN_PARAMETER_AUTOMATIC 0x00000002
 #define ZIRK_QUORIN_PARAMETER_GLOBAL 0x00000004   /* one value for the whole runtime; see System::setParameterByID */
 #define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers, rounded down: 0.9 becomes 0, -0.5 becomes -1 */
 #define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010  /* the values of the parameter have names (labels) */
 
-/* What a parameter is like. */
+/* Describes a parameter: its name, ID, range and type. */
 typedef struct ZIRK_QUORIN_PARAMETER_DESCRIPTION
 {
     const char *name;            /* valid while the parameter's bank is loaded */
@@ -255,33 +257,34 @@ typedef struct ZIRK_QUORIN_PARAMETER_DESCRIPTION
 typedef enum ZIRK_QUORIN_PLAYBACK_STATE ZIRK_INT32
 {
     ZIRK_QUORIN_PLAYBACK_PLAYING = 0,
-    ZIRK_QUORIN_PLAYBACK_SUSTAINING = 1, /* the timeline waits for EventInstance::keyOff or a condition */
+    ZIRK_QUORIN_PLAYBACK_SUSTAINING = 1, /* the timeline waits at a sustain point; see EventInstance::keyOff */
     ZIRK_QUORIN_PLAYBACK_STOPPED = 2,
     ZIRK_QUORIN_PLAYBACK_STARTING = 3, /* the event was started; its sample data may still be loading */
-    ZIRK_QUORIN_PLAYBACK_STOPPING = 4  /* the event ends: its releases and fade-outs are still heard */
+    ZIRK_QUORIN_PLAYBACK_STOPPING = 4  /* the event is ending: its fade-outs are still heard */
 } ZIRK_QUORIN_PLAYBACK_STATE;
 
 /* How an event stops. */
 typedef enum ZIRK_QUORIN_STOP_MODE ZIRK_INT32
 {
-    ZIRK_QUORIN_STOP_ALLOWFADEOUT = 0, /* with the ending that the author has made, such as a fade-out */
-    ZIRK_QUORIN_STOP_IMMEDIATE = 1     /* at once: the sound fades out over 64 samples, to avoid a click */
+    ZIRK_QUORIN_STOP_ALLOWFADEOUT = 0, /* with the sound designer's ending, such as a fade-out */
+    ZIRK_QUORIN_STOP_IMMEDIATE = 1     /* immediately: fades out over 64 samples, to avoid a click */
 } ZIRK_QUORIN_STOP_MODE;
 
-/* Values that EventInstance::setProperty replaces for one instance; -1 returns to the event's own value. */
+/* Properties of an event that EventInstance::setProperty replaces for one instance. The value -1 restores the event's
+   own value. */
 typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
 {
     /* The priority of the event's channels: 0 (most important) to 256. */
     ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY = 0,
-    /* How long a change, such as the start, takes until it is heard, in samples. Events that you start in the same
-       frame begin together if they have the same value. If some of them have streams, set 8192 for all. */
+    /* The time until a change, such as a start, is heard, in samples. Events that you start in the same frame begin
+       together if they have the same value. If some of them have streams, set 8192 for all. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY = 1,
-    /* How far ahead the timeline is scheduled, in samples at 48000 Hz. With less than the time of two update passes,
-       notes begin late. */
+    /* How far ahead the timeline is scheduled, in samples at 48000 Hz. If this is less than the time of two update
+       passes, sounds on the timeline begin late. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD = 2,
     ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3, /* distance from which on the event gets softer */
     ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4, /* distance from which on the event gets no softer */
-    ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN = 5, /* for so many seconds after a start, the event refuses to start again */
+    ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN = 5,        /* the shortest time between two starts of the event, in seconds */
     ZIRK_QUORIN_EVENT_PROPERTY_MAX = 6
 } ZIRK_QUORIN_EVENT_PROPERTY;
 
@@ -292,7 +295,8 @@ typedef enum ZIRK_QUORIN_USER_PROPERTY_TYPE ZIRK_INT32
     ZIRK_QUORIN_USER_PROPERTY_TYPE_STRING = 3 /* `stringvalue` */
 } ZIRK_QUORIN_USER_PROPERTY_TYPE;
 
-/* A value that the author has added to an event for your game. The texts are valid while the event's bank is loaded. */
+/* A value that a sound designer has added to an event for your game. The texts are valid while the event's bank is
+   loaded. */
 typedef struct ZIRK_QUORIN_USER_PROPERTY
 {
     const char *name;
@@ -308,24 +312,24 @@ typedef struct ZIRK_QUORIN_USER_PROPERTY
    them. `parameters` is null, unless the type says otherwise. */
 typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_CREATED 0x00000001 /* the instance was created */
-/* The last callback; the handle is no longer valid after this call. */
+/* The instance is being destroyed. This is its last callback, and its handle is no longer valid afterwards. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED 0x00000002
-#define ZIRK_QUORIN_EVENT_CALLBACK_STARTING 0x00000004  /* `start` was called; sample data may still be loading */
+#define ZIRK_QUORIN_EVENT_CALLBACK_STARTING 0x00000004  /* the event starts; sample data may still be loading */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008   /* the event has started to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* the event was started again while it was playing */
-/* The event has stopped. If the event ends by itself, this comes after the release phases of its envelopes and the
-   tails of its effects, so it can come long after the last audible sound. */
+/* The event has stopped. If the event ends by itself, this callback comes after the release phases of its envelopes and
+   the tails of its effects, so it can come long after the last audible sound. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
-/* A start was refused, because of a limit of the event or a bus, because of the event's cooldown, or because `stop` was
-   called in the same frame.
-   If the instance was still playing or fading out when you called `start` again, it depends on the reason:
-   - a limit ends it, and only STARTREFUSED comes;
-   - because of the cooldown, STARTREFUSED comes, the instance plays on, and STOPPED comes at its end;
-   - because of `stop`, the instance ends, and only STOPPED comes. */
+/* A start was refused because of a limit of the event or a bus, because of the event's cooldown, or because you called
+   `stop` in the same frame.
+   If the instance was still playing or fading out when you called `start` again, the reason decides what happens to it:
+   - After a refusal by a limit, the instance ends, and only STARTREFUSED comes.
+   - After a refusal by the cooldown, STARTREFUSED comes, and the instance continues. STOPPED comes at its end.
+   - After a call of `stop`, the instance ends, and only STOPPED comes. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040
-/* An instrument needs a sound from your game. `parameters`: a ZIRK_QUORIN_HOST_SOUND, for you to fill. */
+/* An instrument needs a sound from your game. `parameters`: a ZIRK_QUORIN_HOST_SOUND. Set its `sound`. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080
-/* An instrument does not need your sound any more. `parameters`: the ZIRK_QUORIN_HOST_SOUND; release its sound. */
+/* An instrument does not need your sound any more. `parameters`: the ZIRK_QUORIN_HOST_SOUND. Release its `sound`. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND 0x00000100
 /* The event has created one of your DSP units. `parameters`: a ZIRK_QUORIN_PLUGIN_INSTANCE. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED 0x00000200
@@ -334,13 +338,13 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 /* The timeline passes a marker. `parameters`: a ZIRK_QUORIN_MARKER. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_MARKER 0x00000800
 #define ZIRK_QUORIN_EVENT_CALLBACK_BEAT 0x00001000 /* the timeline passes a beat. `parameters`: a ZIRK_QUORIN_BEAT */
-/* The event is going to play a sound. `parameters`: the ZIRK_SOUND itself. It belongs to the bank: don't release it,
-   or the event is silent from then on. This callback comes when the sound is scheduled, up to a bar before it is heard,
+/* The event is going to play a sound. `parameters`: the ZIRK_SOUND itself. It belongs to the bank: if you release it,
+   the event is silent from then on. This callback comes when the sound is scheduled, up to a bar before it is heard,
    and also for sounds that are cancelled before they begin. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED 0x00002000
 /* A sound has ended; this comes once for each SOUNDPLAYED. `parameters`: the ZIRK_SOUND itself. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000
-#define ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL 0x00008000 /* a limit silences the instance, which plays on unheard */
+#define ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL 0x00008000 /* a limit has made the instance silent; it still plays */
 #define ZIRK_QUORIN_EVENT_CALLBACK_TOREAL 0x00010000    /* the instance is heard again */
 /* The event has started another event. `parameters`: the ZIRK_QUORIN_EVENTINSTANCE of that event. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED 0x00020000
@@ -348,27 +352,30 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT 0x00040000
 #define ZIRK_QUORIN_EVENT_CALLBACK_ALL 0xFFFFFFFF
 
-/* The callback of an event instance. `parameters`: depends on the type. Errors that it returns are only logged.
-   It runs in the update pass. Meanwhile all calls that your game makes to the runtime wait, so be quick, and never wait
-   for a thread that calls the runtime. Calls that you make inside the callback take effect at once.
+/* The callback of an event instance. `type`: what has happened, a ZIRK_QUORIN_EVENT_CALLBACK_* value; it also says what
+   `parameters` is. If the callback returns an error, the error is only logged.
+   The callback runs in the update pass. Until it returns, all calls that your game makes to the runtime wait. So be
+   quick, and never wait for a thread that calls the runtime. Calls that you make inside the callback take effect
+   immediately.
    With ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS, the callbacks for markers and beats run in System::update instead. Calls
    that you make there take effect with the next update. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type,
                                                   ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters);
 
 /* A sound that your game gives to an instrument while the event plays, such as a line of dialogue. Set `sound` and, if
-   that contains other sounds, `subsound`. The instrument decides how often the sound loops.
+   you want to play one of its subsounds, `subsound`. The instrument decides how often the sound loops.
    Note: a stream, or a sound that stays compressed, may come from a bank in memory. If you unload this bank, the
-   instrument ends. You get the sound back before the memory is freed: release it in the callback.
-   This gives an entry of an audio table to the instrument:
+   instrument ends, and ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND returns the sound to you before the memory is freed.
+   Release the sound in this callback.
+   This example gives an entry of an audio table to the instrument:
 
        ZIRK_QUORIN_SOUND_INFO line; // in the callback for WANTSOUND; `host` is its `parameters`
        system->getSoundInfo("intro_03", &line);
        const ZIRK_MODE mode = line.mode | ZIRK_CREATESTREAM | ZIRK_NONBLOCKING;
        engine->createSound(line.name_or_data, mode, &line.exinfo, &host->sound);
-       host->subsound = 0; // the sound itself only holds the entry
+       host->subsound = 0; // the entry is the only subsound of the new sound
 
-       host->sound->release(); // in ..._RETURNSOUND */
+       host->sound->release(); // in the callback for RETURNSOUND */
 typedef struct ZIRK_QUORIN_HOST_SOUND
 {
     const char *name;  /* the name of the instrument */
@@ -393,7 +400,7 @@ typedef struct ZIRK_QUORIN_MARKER
 /* A beat on the timeline. */
 typedef struct ZIRK_QUORIN_BEAT
 {
-    int bar;                /* counted from 1, since the last change of tempo */
+    int bar;                /* counted from 1; begins at 1 again when the tempo or time signature changes */
     int beat;               /* counted from 1 in each bar */
     int position;           /* ms on the timeline */
     float tempo;            /* quarter notes per minute in every time signature: in 6/8 at 120, a beat takes 250 ms */
@@ -404,7 +411,7 @@ typedef struct ZIRK_QUORIN_BEAT
 /* A beat of an event that plays inside another event. */
 typedef struct ZIRK_QUORIN_NESTED_BEAT
 {
-    ZIRK_GUID event; /* the ID of the inner event */
+    ZIRK_GUID event; /* the ID of the event that plays inside the other one */
     ZIRK_QUORIN_BEAT beat;
 } ZIRK_QUORIN_NESTED_BEAT;
 
@@ -414,12 +421,12 @@ typedef struct ZIRK_QUORIN_NESTED_BEAT
 typedef unsigned int ZIRK_QUORIN_CAPTURE_FLAGS;
 #define ZIRK_QUORIN_CAPTURE_NORMAL 0x00000000
 #define ZIRK_QUORIN_CAPTURE_FLUSH 0x00000001            /* write without delay, to see what led to a crash */
-#define ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE 0x00000002 /* leave out what is loaded and playing already */
+#define ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE 0x00000002 /* begin without what is already loaded and playing */
 
 /* Options of System::loadCommandReplay; combine them with |. */
 typedef unsigned int ZIRK_QUORIN_REPLAY_FLAGS;
 #define ZIRK_QUORIN_REPLAY_NORMAL 0x00000000
-#define ZIRK_QUORIN_REPLAY_KEEP_OBJECTS 0x00000001 /* everything that the replay has created stays when it ends */
+#define ZIRK_QUORIN_REPLAY_KEEP_OBJECTS 0x00000001 /* when the replay stops, its events, banks and settings stay */
 #define ZIRK_QUORIN_REPLAY_FAST 0x00000002         /* make the calls as fast as possible, not at their times */
 #define ZIRK_QUORIN_REPLAY_NO_BANKS 0x00000004     /* load no banks: you load them yourself */
 
@@ -441,7 +448,7 @@ typedef enum ZIRK_QUORIN_INSTANCETYPE ZIRK_INT32
 typedef struct ZIRK_QUORIN_COMMAND_INFO
 {
     const char *commandname; /* for example "EventInstance::start" */
-    /* The command that returned the object on which this one is called; -1 if there is none. */
+    /* The index of the command that returned the object on which this command was called; -1 if there is none. */
     int parentcommandindex;
     int framenumber;                       /* the frame in which the command was called */
     float frametime;                       /* the time of the command's frame in seconds */
@@ -453,17 +460,20 @@ typedef struct ZIRK_QUORIN_COMMAND_INFO
 } ZIRK_QUORIN_COMMAND_INFO;
 
 /* The callback of CommandReplay::setFrameCallback. It runs before the commands of each frame, and again in every update
-   in which the replay waits for the time of that frame. `currenttime` is in seconds. */
+   in which the replay waits for the time of that frame. `commandindex`: the first command of the frame. `currenttime`:
+   the time of the frame in seconds. `userdata`: the pointer of CommandReplay::setUserData. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_FRAME_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                          float currenttime, void *userdata);
-/* The callback of CommandReplay::setLoadBankCallback. The replay calls it instead of loading a bank itself. It loads
-   the bank and returns it in `bank`. `bankfilename` is null if the bank did not come from a file. */
+/* The callback of CommandReplay::setLoadBankCallback. The replay calls it instead of loading a bank itself. Load the
+   bank in this callback, and return it in `bank`. `bankfilename` is null if the captured game did not load the bank
+   from a file. `userdata`: the pointer of CommandReplay::setUserData. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                             const ZIRK_GUID *bankguid, const char *bankfilename,
                                                             ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank,
                                                             void *userdata);
 /* The callback of CommandReplay::setCreateInstanceCallback. The replay calls it instead of creating an event instance
-   itself. It returns the new instance in `instance`. */
+   itself. Create an instance of `eventdescription` in this callback, and return it in `instance`. `userdata`: the
+   pointer of CommandReplay::setUserData. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                                   ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                   ZIRK_QUORIN_EVENTINSTANCE **instance, void *userdata);
