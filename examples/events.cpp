@@ -2,8 +2,8 @@
 //
 //     zirk_events [EVENT [PARAMETER VALUE]...]
 //
-// Without an argument, lists the events in the bank. The bank is Master.bank, which the build writes beside this
-// program. Without an audio device the sound goes to zirkoutput.wav.
+// Without an argument, the program lists the events in the bank. The bank is Master.bank, which the build writes beside
+// this program. Without an audio device the sound goes to zirkoutput.wav.
 #include <zirk_quorin.hpp>
 #include <zirk_result.h>
 
@@ -36,7 +36,8 @@ static void printEventPaths(Quorin::Bank *bank)
     }
 }
 
-// Plays an event to its end. `parameters` contains names and values in turn, and ends with a null pointer.
+// Plays an event to its end. `parameters` contains the name of a parameter, its value, the name of the next parameter,
+// and so on. The list ends with a null pointer.
 static void play(Quorin::System *system, const char *path, char **parameters)
 {
     Quorin::EventDescription *event;

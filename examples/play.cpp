@@ -4,7 +4,8 @@
 //     zirk_play [FILE or URL ...]
 //     zirk_play SONG.mid BANK.dls
 //
-// MIDI files need a bank of instruments (DLS): the first bank among the arguments is used for all MIDI files.
+// MIDI files need a bank of instruments (a DLS file). If the arguments contain several banks, the first one is used for
+// all MIDI files.
 //
 // Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed. Streams from the network
 // arrive in real time, so then the file is written in real time, too.
@@ -47,7 +48,7 @@ public:
         check(system->init(64, ZIRK_INIT_NORMAL, nullptr), "Starting the engine");
         std::printf(writesFile ? "No audio device: writing zirkoutput.wav\n" : "Playing through the default device\n");
 
-        // The head of the master group measures the level of the whole mix.
+        // The whole mix passes through the last DSP unit of the master group (its head), so this unit can measure it.
         ZIRK::ChannelGroup *master;
         check(system->getMasterChannelGroup(&master), "Reaching the master group");
         check(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &meter), "Reaching the mix");
@@ -174,7 +175,7 @@ static void playPiece(Player &player)
                        endClock = startClock + uint64_t(length * rate);
         channel->setDelay(startClock, endClock);
         channel->addFadePoint(startClock, 0);
-        channel->addFadePoint(startClock + rate / 100, volume);
+        channel->addFadePoint(startClock + rate / 100, volume); // the note fades in over 10 ms
         channel->addFadePoint(endClock, 0);
         channel->setPaused(false);
         tones.push_back(tone);
