@@ -13,12 +13,12 @@
        sound->release();
        system->release();
 
-   Objects are handles: the engine creates them, and release() destroys them. Do not use a handle after that: the next
-   object may get the same handle, and a second release would destroy that object. Only the handles of channels are
-   never given out again.
+   Objects are handles: the engine creates them, and release() destroys them. Do not use a handle after release(): a new
+   object may get the same handle, and a second release() would destroy this new object. Only channels never get an old
+   handle.
 
-   Every method returns a ZIRK_RESULT, which is ZIRK_OK on success. Besides the results named at a method, any method
-   can fail with:
+   Every method returns a ZIRK_RESULT, which is ZIRK_OK on success. Besides the results that its comment names, any
+   method can fail with:
 
        ZIRK_ERR_BAD_HANDLE     the object no longer exists
        ZIRK_ERR_BAD_ARGUMENT   a value is out of range, or a pointer that is needed is null
@@ -27,8 +27,13 @@
        ZIRK_ERR_WRONG_THREAD   the call would have to wait, but is made inside a callback that must not wait
 
    Where a method returns several values, you can pass null for those that you do not need. Lengths and times in samples
-   count the samples of one channel, also called frames. Text and file names are UTF-8. Any other file name fails with
-   ZIRK_ERR_INTERNAL_FAULT, even if a file with exactly that name exists.
+   count the samples of one channel, also called frames.
+
+   The word channel has two meanings: a Channel plays a sound, and the channels of a sound are its signals, such as left
+   and right.
+
+   Text and file names are UTF-8. A file name that is not valid UTF-8 fails with ZIRK_ERR_INTERNAL_FAULT, even if the
+   file exists.
 
    Any thread can call any method, with two exceptions: do not release an object while another thread uses it, and
    create and release all systems on one thread. */
@@ -59,20 +64,21 @@ public:
        silence. Fails with ZIRK_ERR_AFTER_INIT if the system is already initialised. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
     /* Stops all sounds and closes the output. Before you call close, release the objects that you have created. The
-       settings stay, and you can call init again. Outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT,
-       mix two more blocks. While close runs, calls from other threads fail with ZIRK_ERR_NOT_INITIALISED. Fails with
-       ZIRK_ERR_WRONG_THREAD inside any callback. */
+       settings stay, and you can call init again. Outputs that mix in System::update, such as
+       ZIRK_OUTPUTTYPE_WAVWRITER_NRT, mix two last blocks before they close. While close runs, calls from other threads
+       fail with ZIRK_ERR_NOT_INITIALISED. Fails with ZIRK_ERR_WRONG_THREAD inside any callback. */
     ZIRK_RESULT close();
     /* Closes the system and frees it, together with the sounds and sound groups that still exist. Fails with
        ZIRK_ERR_WRONG_THREAD inside any callback. */
     ZIRK_RESULT release();
-    /* Does the engine's regular work: call it once per frame of the game. It moves channels through the 3D world,
-       decides which channels are heard, calls your callbacks, and mixes if the output does not run in real time. */
+    /* Does the engine's regular work: moves channels through the 3D world, decides which channels are mixed, calls your
+       callbacks, and mixes a block if the output does not run in real time. Call it once in each frame of the game. */
     ZIRK_RESULT update();
     /* Returns the version of the library, in the format of ZIRK_VERSION, and its build number. */
     ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber = nullptr);
     /* Stops the mixer and the sound device, for example while the application is in the background. mixerResume starts
-       both again, and all sounds continue where they were. Sounds that you start in between all begin at mixerResume.
+       both again, and all sounds continue where they were. Sounds that you start while the mixer is suspended all begin
+       at mixerResume.
        Note: close, release and setOutput fail while the mixer is suspended. Call mixerResume first, also before you
        quit. */
     ZIRK_RESULT mixerSuspend();
@@ -123,9 +129,9 @@ public:
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     /* Sets the format of the mixer. `samplerate`: 8000 to 192000 Hz, 48000 by default; 0 keeps the current rate.
-       `speakermode`: by default ZIRK_SPEAKERMODE_DEFAULT, which takes the speakers that the device has at init, at
-       least stereo, and keeps them. `numrawspeakers`: the number of channels, up to 32, for ZIRK_SPEAKERMODE_RAW only.
-       Fails with ZIRK_ERR_AFTER_INIT after init.
+       `speakermode`: by default ZIRK_SPEAKERMODE_DEFAULT, the speakers that the device has at init, at least stereo.
+       The mode then stays the same, even with another device. `numrawspeakers`: the number of channels, up to 32, for
+       ZIRK_SPEAKERMODE_RAW only. Fails with ZIRK_ERR_AFTER_INIT after init.
        Note: if a device with more speakers may be connected later, choose its speaker mode here. Devices with fewer
        speakers get a downmix.
        Note: a mono mixer adds up both sides of a stereo sound, each with a gain of 0.71. A sound that is loud on both
@@ -148,17 +154,17 @@ public:
     ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
 
     /* Makes the engine read files through your callbacks instead of from the disk. You need `useropen` and `userclose`,
-       and either `userread` and `userseek` or `userasyncread` and `userasynccancel`; with fewer, the engine reads from
-       the disk again. `blockalign`: reads are multiples of this many bytes, 2048 by default; a negative value keeps the
-       current one. Files that are already open keep the callbacks that opened them. */
+       and either `userread` and `userseek` or `userasyncread` and `userasynccancel`; with fewer callbacks, the engine
+       reads from the disk again. `blockalign`: reads are multiples of this many bytes, 2048 by default; a negative
+       value keeps the current one. Files that are already open keep the callbacks that opened them. */
     ZIRK_RESULT setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Sets callbacks that watch how the engine uses files: all files that it opens from now on, until they are closed.
-       Any callback may be null. In `useropen`, `userdata` is the address of a `void *`: the pointer that you store
-       there is the `userdata` of the other callbacks. In `userread`, `sizebytes` and `bytesread` are both the number of
-       bytes that were read. */
+    /* Sets callbacks that watch how the engine uses files. They are also called when the engine opens, reads, seeks in
+       or closes a file, for all files that it opens from now on. Any callback may be null. In `useropen`, `userdata` is
+       the address of a `void *`: the pointer that you store there is the `userdata` of the other callbacks. In
+       `userread`, `sizebytes` and `bytesread` are both the number of bytes that were read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     /* Sets the proxy for network streams: "host:port" or "user:password@host:port"; an empty text for none. All systems
@@ -174,7 +180,7 @@ public:
        ZIRK_SYSTEM_CALLBACK_* combined with |. Some reports name no system, for example those of failed calls. Only one
        callback gets them: the one that was set last, if several systems have callbacks for this type.
        The previous callback is no longer running when setCallback returns, unless you call setCallback inside a
-       callback. So don't hold a lock that the previous callback may wait for. */
+       callback. So while you call setCallback, don't hold a lock that the previous callback may wait for. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
     /* Sets a pointer of your own. The callback of setCallback receives it too. */
     ZIRK_RESULT setUserData(void *userdata);
@@ -267,11 +273,12 @@ public:
 
     /* --- Playing --- */
 
-    /* Plays a sound on a new channel. `channelgroup`: null is the master group. `paused`: start with true to set the
-       channel up before it is heard, then call ChannelControl::setPaused. `channel` may be null. If no channel is free,
-       the least important one fades out. On stereo speakers, a mono sound plays with a gain of 0.71 on each side.
-       Fails with ZIRK_ERR_NOT_YET_READY while the sound opens or seeks, ZIRK_ERR_GROUP_FULL if its sound group is full,
-       and ZIRK_ERR_SUBSOUND_MISMATCH if the sound only contains subsounds.
+    /* Plays a sound on a new channel. `channelgroup`: null is the master group. `paused`: true starts the channel
+       paused, so that you can change its settings before it is heard; then call ChannelControl::setPaused(false).
+       `channel` receives the new channel, and may be null. If no channel is free, the least important one fades out and
+       is used for this sound. On stereo speakers, a mono sound plays with a gain of 0.71 on each side. Fails with
+       ZIRK_ERR_NOT_YET_READY while the sound opens or seeks, ZIRK_ERR_GROUP_FULL if its sound group is full, and
+       ZIRK_ERR_SUBSOUND_MISMATCH if the sound only contains subsounds.
        Note: a stream that was opened with ZIRK_NONBLOCKING is heard immediately when you play it for the first time.
        When you play it again, it first seeks to its start in the background. Streams that you play again in the same
        frame of the game begin together. */
@@ -282,17 +289,18 @@ public:
        channel for each speaker. If the output is mono, set this with DSP::setChannelFormat first; otherwise a pan makes
        it 3 dB softer, and a 3D position 3 dB louder. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
-    /* Returns a channel by its number, 0 to `maxchannels` - 1 of init. This handle stands for whatever plays on that
-       channel. It differs from the handle that playSound returned; both work. */
+    /* Returns a channel by its number, 0 to `maxchannels` - 1 of init. This handle always means the sound that the
+       channel is playing at the moment. It differs from the handle that playSound returned; both work. */
     ZIRK_RESULT getChannel(int channelid, Channel **channel);
     /* Returns the group at the top, through which everything that is heard passes. To process or record the whole mix,
        add a DSP unit at the head of this group. */
     ZIRK_RESULT getMasterChannelGroup(ChannelGroup **channelgroup);
     /* Returns the sound group of all sounds that are in no other group. */
     ZIRK_RESULT getMasterSoundGroup(SoundGroup **soundgroup);
-    /* Sends a group to an additional output of the device (a port), such as the speaker of a controller. `passthru`:
-       whether the group also stays in the main mix. Sounds that are playing crossfade. Fails with
-       ZIRK_ERR_NOT_SUPPORTED if the output has no ports, and with ZIRK_ERR_BAD_ARGUMENT for the master group. */
+    /* Sends a group to an additional output of the device (a port), such as the speaker of a controller. `portindex`:
+       which port of this type; ZIRK_PORT_INDEX_NONE if the ports have no numbers. `passthru`: whether the group is also
+       heard in the main mix. Sounds that are playing move there with a crossfade. Fails with ZIRK_ERR_NOT_SUPPORTED if
+       the output has no ports, and with ZIRK_ERR_BAD_ARGUMENT for the master group. */
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE porttype, uint64_t portindex, ChannelGroup *channelgroup,
                                          bool passthru = false);
     /* Detaches the group from its port. The port closes when its last group is detached, which cuts its sound off: fade
@@ -361,18 +369,18 @@ public:
     /* Returns the properties of a recording device. `state`: ZIRK_RECORD_DRIVER_* values, combined with |. */
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
-    /* Returns how far a recording is, in samples of the sound that it records into; 0 when the recording has ended.
+    /* Returns the position that a recording has reached in its sound, in samples; 0 when the recording has ended.
        A recording that was started without `loop` ends by itself when the sound is full. Fails with
        ZIRK_ERR_RECORD_LOST if the device was disconnected. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
-    /* Records into `sound`, from its start. `sound` must be a sound in memory that you created with the wanted format
-       and length: see ZIRK_OPENUSER. `loop`: whether to start again at the beginning when the sound is full. `id`: 0 is
-       the default microphone. If none is connected, the call fails with ZIRK_ERR_NO_DEVICE, and
+    /* Starts to record. `sound` is filled from its start on. `sound` must be a sound in memory that you created with
+       the wanted format and length: see ZIRK_OPENUSER. `loop`: whether to start again at the beginning when the sound
+       is full. `id`: 0 is the default microphone. If none is connected, the call fails with ZIRK_ERR_NO_DEVICE, and
        ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED tells when to try again. Other threads can call the engine while the
        device opens. */
     ZIRK_RESULT recordStart(int id, Sound *sound, bool loop);
     ZIRK_RESULT recordStop(int id);
-    /* Whether the device records. Fails with ZIRK_ERR_RECORD_LOST if the device was disconnected. */
+    /* Returns whether the device records. Fails with ZIRK_ERR_RECORD_LOST if the device was disconnected. */
     ZIRK_RESULT isRecording(int id, bool *recording);
 
     System(const System &) = delete;
@@ -388,8 +396,9 @@ public:
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
-    /* Gives direct access to the data of a sound in memory: `length` bytes from `offset` on. If this part passes the
-       end of the sound, it continues at the start of the sound, as `ptr2` and `len2`. Call unlock when you are done. */
+    /* Gives direct access to `length` bytes of a sound in memory, from the byte `offset` on. `ptr1` and `len1` receive
+       this piece. If it is longer than the rest of the sound, `ptr2` and `len2` receive a second piece, which begins at
+       the start of the sound; otherwise `ptr2` is null. Call unlock when you are done. */
     ZIRK_RESULT lock(unsigned int offset, unsigned int length, void **ptr1, void **ptr2, unsigned int *len1,
                      unsigned int *len2);
     /* Ends the access that lock gave. Pass the pointers and lengths that lock returned. */
@@ -479,8 +488,8 @@ public:
     /* --- Mode and loop --- */
 
     /* Sets how channels play the sound: the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*, as described at
-       ChannelControl::setMode. How the sound was opened can't be changed. Channels start with this mode. The
-       ZIRK_LOOP_* flags also change a stream that is playing, immediately.
+       ChannelControl::setMode. The flags that say how the sound was opened can't be changed. Channels start with this
+       mode. The ZIRK_LOOP_* flags also change a stream that is playing, immediately.
        Note: unless the sound is a stream, each call removes ZIRK_ONE_AT_A_TIME if `mode` does not contain it. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
@@ -535,7 +544,7 @@ public:
     /* Pauses the channel or group, or lets it continue, from the next block on.
        Note: there is no fade, so loud sounds click. For a soft pause, fade out first with setFadePointRamp, and pause
        some updates later. The clock of the parent group, which times delays and fades, keeps running while a channel is
-       paused: set them again when it continues. */
+       paused. So when the channel continues, set its delay and its fades again. */
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
     /* Sets the volume as a linear gain: 1 is unchanged, 0 is silent, and so is everything below 0.00002 (-94 dB). A
@@ -560,10 +569,10 @@ public:
     ZIRK_RESULT getMute(bool *mute);
     /* Sets how much the channel or group sends to one of the system's reverbs. `instance`: 0 to 3. `wet`: a linear
        gain; 1 is as loud as the sound itself. Channels start with 1 for each reverb, groups with 0.
-       The send of a group is added to those of its channels. To keep music dry, set each of its channels to 0.
+       The send of a group is added to those of its channels. To keep music dry, set the sends of its channels to 0.
        The signal is sent from the fader: DSP units at ZIRK_CHANNELCONTROL_DSP_TAIL are heard in the reverb, those at
        ZIRK_CHANNELCONTROL_DSP_HEAD or in the groups above are not. To muffle a group in the reverb too, put its filter
-       at the tail, and set its channels to 0 and the group to 1. */
+       at the tail, and set the sends of its channels to 0 and that of the group to 1. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
     /* Sets how far the low-pass filter of a channel is open: 1 is open, 0 closed. Needs a system with
@@ -581,7 +590,7 @@ public:
     /* Sets the callback that tells when a channel ends, when it passes a sync point, and more: see
        ZIRK_CHANNELCONTROL_CALLBACK_TYPE. */
     ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
-    /* Whether the channel plays; for a group, whether any channel plays in it or in the groups below it. Paused
+    /* Returns whether the channel plays; for a group, whether any channel plays in it or in the groups below it. Paused
        channels count. `isplaying` also becomes false when the call fails. */
     ZIRK_RESULT isPlaying(bool *isplaying);
 
@@ -622,8 +631,8 @@ public:
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
     /* Sets when the channel or group begins to be heard (`dspclock_start`) and when it is silent again
        (`dspclock_end`), by the clock of its parent group: see getDSPClock. 0 is no limit. `stopchannels`: whether the
-       channels also stop at the end. To join two sounds without a gap, use the end of the first as the start of the
-       second.
+       channel, or all channels of the group, also stop at the end. Otherwise they are only silent. To join two sounds
+       without a gap, use the end of the first as the start of the second.
        Note: a sound that starts in its middle fades in over 64 samples. So when you cut one sound in two, let the first
        part play 64 samples longer, and fade it out over them.
        Note: after the `dspclock_end` of a group, each sound that starts in the group stops immediately, until you call
@@ -735,12 +744,14 @@ public:
 };
 
 /* A sound or DSP unit that plays. The handle is only valid until the channel ends: after that, methods return
-   ZIRK_ERR_BAD_HANDLE, or ZIRK_ERR_CHANNEL_REUSED when the channel plays something else. Both are normal. */
+   ZIRK_ERR_BAD_HANDLE, or ZIRK_ERR_CHANNEL_REUSED when the channel plays something else. Both results are normal: they
+   only say that the sound has ended. */
 class ZIRK_EXPORT Channel : public ChannelControl
 {
 public:
-    /* Sets the playback rate in Hz. A negative rate plays a sound in memory backwards from its current position; to
-       hear it from its end, set its position to the last sample before it starts.
+    /* Sets the playback rate in Hz. A negative rate plays a sound in memory backwards from its current position. To
+       hear the whole sound backwards, start the channel paused, set its position to the last sample, and then call
+       setPaused(false).
        Note: streams and sounds that stay compressed in memory can't play backwards or below 100 Hz. They play at 100 Hz
        instead. */
     ZIRK_RESULT setFrequency(float frequency);
@@ -757,8 +768,8 @@ public:
        together if you move them in the same frame of the game. Both kinds may be silent while they seek, for about a
        block if the file is read fast. While a stream seeks in the background, this function fails with
        ZIRK_ERR_NOT_YET_READY. A stream that is played again also seeks, to its start. Wait until Sound::getOpenState no
-       longer reports ZIRK_OPENSTATE_SETPOSITION. Its return value tells why a seek failed; the stream then continues
-       where it was, if it can.
+       longer reports ZIRK_OPENSTATE_SETPOSITION. If the seek failed, getOpenState returns the reason, and the stream
+       continues where it was, if it can.
        Note: without ZIRK_ACCURATE_LENGTH, positions in an MP3 file that has no index may be estimates, like its
        length. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
@@ -783,8 +794,8 @@ public:
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
                               ZIRK_TIMEUNIT loopendtype);
 
-    /* Whether the channel is virtual: it continues silently, without being mixed, because other channels are more
-       important. */
+    /* Returns whether the channel is virtual: it continues silently, without being mixed, because other channels are
+       more important. */
     ZIRK_RESULT isVirtual(bool *isvirtual);
     /* Returns the sound that the channel plays; null if it plays a DSP unit. */
     ZIRK_RESULT getCurrentSound(Sound **sound);
@@ -963,7 +974,7 @@ public:
     ZIRK_RESULT getInfo(char *name, unsigned int *version, int *channels, int *configwidth, int *configheight);
     /* Returns the type of a built-in unit; ZIRK_DSP_TYPE_UNKNOWN for plugins. */
     ZIRK_RESULT getType(ZIRK_DSP_TYPE *type);
-    /* Whether the unit is idle: it has nothing to process. */
+    /* Returns whether the unit is idle: it had no sound to output in the last block. */
     ZIRK_RESULT getIdle(bool *idle);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
@@ -1020,9 +1031,9 @@ public:
     /* --- Polygons --- */
 
     /* Adds a wall: a flat, convex polygon with at least 3 corners, in the coordinates of the object. `directocclusion`:
-       how much the wall takes from the sound itself, 0 to 1. `reverbocclusion`: how much it takes from what the sound
-       sends to the reverbs, 0 to 1. With several walls, each takes its part of what the others have left. Once less
-       than 5 % is left of both, further walls don't count.
+       how much of the sound itself the wall blocks, 0 to 1. `reverbocclusion`: how much it blocks of what the sound
+       sends to the reverbs, 0 to 1. With several walls, each blocks its part of what passes the others. Once less than
+       5 % of the sound itself and of its sends remain, further walls don't count.
        A polygon that is not `doublesided` only occludes sounds in front of it, for a listener behind it. Seen from the
        front, its corners go clockwise; in right-handed systems, counterclockwise. */
     ZIRK_RESULT addPolygon(float directocclusion, float reverbocclusion, bool doublesided, int numvertices,
@@ -1056,8 +1067,8 @@ public:
     ZIRK_RESULT getScale(ZIRK_VECTOR *scale);
 
     /* Writes the object to memory, for System::loadGeometry. With null `data`, `datasize` receives how many bytes are
-       needed; `data` must have exactly that size. The data does not contain whether the object is active: a loaded one
-       always is. */
+       needed; `data` must have exactly that size. The data does not contain whether the object is active: after
+       loadGeometry, it always is. */
     ZIRK_RESULT save(void *data, int *datasize);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);

@@ -238,7 +238,7 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
    callback can close the system, and no callback on the mixer thread can change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 /* Devices were connected or disconnected. If you ask for this type, you choose the device yourself with
-   System::setDriver. Otherwise playback moves to the default device when its own device is gone.
+   System::setDriver. Otherwise the engine plays on the default device when the current device is gone.
    You need not do anything when the last device is lost: the engine continues in silence, and plays on a device again
    as soon as there is one. */
 #define ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED 0x00000001
@@ -261,6 +261,8 @@ typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 /* New sound was recorded. data1: the ZIRK_SOUND, data2: the position in this sound where the new part ends, in
    samples. */
 #define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000
+/* The callback of System::setCallback. `type`: what has happened, a ZIRK_SYSTEM_CALLBACK_* value, which also says what
+   `data1` and `data2` contain. `userdata`: the pointer of System::setUserData. */
 typedef ZIRK_RESULT (*ZIRK_SYSTEM_CALLBACK)(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
                                             void *data2, void *userdata);
 
@@ -750,7 +752,7 @@ struct ZIRK_ASYNCREADINFO
 
 /* Makes the samples of a sound that has no file (ZIRK_OPENUSER). For a sound that has a file, receives the samples
    after they were decoded. `data` has `datalen` bytes.
-   If you have no samples yet, write silence: any failure ends a stream for good. To end the sound, return
+   If you have no samples yet, write silence: any failure ends a stream permanently. To end the sound, return
    ZIRK_ERR_FILE_EOF. Everything that you wrote in earlier calls is still heard, but not what you write in this one. So
    fill up your last samples with silence, and return ZIRK_ERR_FILE_EOF in the next call.
    For a stream, this runs on a thread of the engine, but not while its channel is paused or virtual. So if the samples

@@ -47,8 +47,8 @@ typedef ZIRK_RESULT (*ZIRK_DSP_RELEASE_CALLBACK)(ZIRK_DSP_STATE *state);
 /* Clears the unit's memory of past sound, such as delay lines, but keeps the parameters. */
 typedef ZIRK_RESULT (*ZIRK_DSP_RESET_CALLBACK)(ZIRK_DSP_STATE *state);
 /* Processes `length` frames. `inchannels`: the samples in each frame; this number can change from call to call, see
-   DSP::setChannelFormat. `outchannels`: the same number when the callback is called. If your unit writes another number
-   of channels, up to ZIRK_MAX_CHANNEL_WIDTH, set it. */
+   DSP::setChannelFormat. `outchannels` contains the same number. If your unit writes another number of channels, up to
+   ZIRK_MAX_CHANNEL_WIDTH, store it there. */
 typedef ZIRK_RESULT (*ZIRK_DSP_READ_CALLBACK)(ZIRK_DSP_STATE *state, float *inbuffer, float *outbuffer,
                                               unsigned int length, int inchannels, int *outchannels);
 /* Processes `length` frames, or answers a query: see `operation`. Return one of these from a query: ZIRK_OK to process

@@ -37,8 +37,8 @@ typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK)(ZIRK_OUTPUT_STATE *sta
    choose the speaker mode and the number of channels yourself, and set both.
    `dspbufferlength`: frames per block. `dspnumbuffers`: how many blocks the mixer may be ahead of the device
    (System::setDSPBufferSize). `dspnumadditionalbuffers`: how many more blocks the mixer may get ahead after underruns,
-   with ZIRK_OUTPUT_METHOD_BUFFERED only; 0 unless you change it. `extradriverdata`: the pointer of System::init. When
-   the output starts again later, it is null, so keep what you need.
+   with ZIRK_OUTPUT_METHOD_BUFFERED only; 0 unless you change it. `extradriverdata`: the pointer of System::init. This
+   pointer is null when the output starts again later, so keep what you need.
    If you return ZIRK_ERR_NO_DEVICE, the engine runs in silence. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_INIT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS flags,
                                                  int *outputrate, ZIRK_SPEAKERMODE *speakermode,

@@ -320,7 +320,7 @@ enum
     ZIRK_DSP_FFT_BAND_STOP_FREQ,
     ZIRK_DSP_FFT_SPECTRUM_DATA, /* data, read only: a ZIRK_DSP_PARAMETER_FFT */
     ZIRK_DSP_FFT_RMS,      /* read only: the level in the band, all channels together, so stereo measures 3 dB more */
-    ZIRK_DSP_FFT_CENTROID, /* read only: the middle of the sound in the band, in Hz, of the first channel */
+    ZIRK_DSP_FFT_CENTROID, /* read only: the centroid of the spectrum in the band, in Hz, of the first channel */
     /* bool: true measures each block immediately, false (default) one block later. */
     ZIRK_DSP_FFT_IMMEDIATE_MODE,
     ZIRK_DSP_FFT_DOWNMIX_MODE, /* int: 0 (default) measures each channel, 1 measures a mono mix */
