@@ -241,7 +241,7 @@ public:
 
     /* --- Listeners --- */
 
-    /* Sets the number of listeners, 1 to 8, 1 by default; more than one is for split screens. */
+    /* Sets the number of listeners, 1 to 8, 1 by default. Use more than one for split screens. */
     ZIRK_RESULT setNumListeners(int numlisteners);
     ZIRK_RESULT getNumListeners(int *numlisteners);
     /* Sets where a listener is, how it moves and where it looks. `index`: 0 for the first listener.
@@ -518,8 +518,8 @@ public:
        should have a length of 1 and be perpendicular. */
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES *attributes);
     ZIRK_RESULT get3DAttributes(ZIRK_3D_ATTRIBUTES *attributes);
-    /* Sets which listeners hear the event: bit 0 is the first listener. By default all do. At least one bit must be
-       set. */
+    /* Sets which listeners hear the event: bit 0 is the first listener. By default all listeners do. At least one bit
+       must be set. */
     ZIRK_RESULT setListenerMask(unsigned int mask);
     ZIRK_RESULT getListenerMask(unsigned int *mask);
     /* Returns the distances at which this instance begins to get softer (`min`) and stops getting softer (`max`), in

@@ -59,8 +59,8 @@ typedef unsigned int ZIRK_QUORIN_INITFLAGS;
    run on the update thread. */
 #define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008
 /* There are no loading threads: the update passes load everything.
-   Note: set this flag with outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT. They run faster than the
-   loading threads, so events would begin late, and the delay would differ from run to run. */
+   Note: set this flag with outputs that mix inside System::update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT. They run
+   faster than the loading threads. So without this flag, events begin late, and the delay differs from run to run. */
 #define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010
 #define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020 /* needed by the getMemoryUsage methods; costs some time */
 
@@ -172,8 +172,8 @@ typedef struct ZIRK_QUORIN_BANK_INFO
 {
     int size;       /* sizeof(ZIRK_QUORIN_BANK_INFO) */
     void *userdata; /* a pointer of your own, for the callbacks */
-    /* If this is above 0, the runtime copies as many bytes from `userdata`, and the callbacks receive a pointer to the
-       copy. If it is 0, they receive `userdata` itself. */
+    /* If this is above 0, the runtime copies this many bytes from `userdata`, and the callbacks receive a pointer to
+       the copy. If it is 0, they receive `userdata` itself. */
     int userdatalength;
     ZIRK_FILE_OPEN_CALLBACK opencallback;
     ZIRK_FILE_CLOSE_CALLBACK closecallback;
@@ -282,8 +282,8 @@ typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
     /* How far ahead the timeline is scheduled, in samples at 48000 Hz. If this is less than the time of two update
        passes, sounds on the timeline begin late. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD = 2,
-    ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3, /* distance from which on the event gets softer */
-    ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4, /* distance from which on the event gets no softer */
+    ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3, /* beyond this distance, the event gets softer */
+    ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4, /* beyond this distance, the event gets no softer */
     ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN = 5,        /* the shortest time between two starts of the event, in seconds */
     ZIRK_QUORIN_EVENT_PROPERTY_MAX = 6
 } ZIRK_QUORIN_EVENT_PROPERTY;
