@@ -596,8 +596,9 @@ public:
        To silence them too, call setMute. */
     ZIRK_RESULT setVolume(float volume);
     /* Returns the volume that you have set (`volume`) and the resulting gain (`finalvolume`), which also contains the
-       sound designer's volume and all changes by parameters, snapshots and VCAs. Either pointer may be null. After the
-       first System::getBus for this bus, `finalvolume` is 1 until the next update. */
+       sound designer's volume and all changes by parameters, snapshots and VCAs. Either pointer may be null.
+       `finalvolume` is 1 while the bus has no channel group (see lockChannelGroup), and until the first update after
+       System::getBus. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
     /* Pauses everything that plays through the bus, or lets it continue. */
     ZIRK_RESULT setPaused(bool paused);
@@ -659,7 +660,8 @@ public:
        A negative volume inverts the signal and is not silent, so end your fade-outs at 0. */
     ZIRK_RESULT setVolume(float volume);
     /* Returns the volume that you have set (`volume`) and the resulting gain (`finalvolume`), which also contains the
-       sound designer's volume and all changes by parameters, snapshots and other VCAs. Either pointer may be null. */
+       sound designer's volume and all changes by parameters, snapshots and other VCAs. Either pointer may be null.
+       `finalvolume` is 1 at first. It is only updated while something plays through a bus that the VCA controls. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
 
     VCA(const VCA &) = delete;
