@@ -158,7 +158,7 @@ typedef enum ZIRK_QUORIN_LOAD_MEMORY_MODE ZIRK_INT32
 /* Whether a bank is loaded, or the sample data of an event or of a bank. */
 typedef enum ZIRK_QUORIN_LOADING_STATE ZIRK_INT32
 {
-    ZIRK_QUORIN_LOADING_STATE_UNLOADING = 0,
+    ZIRK_QUORIN_LOADING_STATE_UNLOADING = 0, /* you have called unload; the next update pass executes the call */
     ZIRK_QUORIN_LOADING_STATE_UNLOADED = 1,
     ZIRK_QUORIN_LOADING_STATE_LOADING = 2,
     ZIRK_QUORIN_LOADING_STATE_LOADED = 3,
