@@ -14,8 +14,8 @@
        system->release();
 
    Objects are handles: the engine creates them, and release() destroys them. Do not use a handle after release(): a new
-   object may get the same handle, and a second release() would destroy this new object. Only channels never get an old
-   handle.
+   object may get the same handle, and a second release() would destroy this new object. The handles of channels are
+   never used again.
 
    Every method returns a ZIRK_RESULT, which is ZIRK_OK on success. Besides the results that its comment names, any
    method can fail with:
@@ -106,9 +106,9 @@ public:
     ZIRK_RESULT getOutputHandle(void **handle);
     /* Returns the number of drivers. Drivers are the devices of the current output; driver 0 is the default device. */
     ZIRK_RESULT getNumDrivers(int *numdrivers);
-    /* Returns the properties of a driver (device). `name` receives at most `namelen` bytes of UTF-8, terminator
-       included; a longer name is cut without an error. `guid` is always the same for the same device. `systemrate` is
-       in Hz.
+    /* Returns the properties of a driver (device). `id`: 0 to getNumDrivers - 1. `name` receives at most `namelen`
+       bytes of UTF-8, terminator included; a longer name is cut without an error. `guid` is always the same for the
+       same device. `systemrate` is in Hz.
        Note: a sound server does not tell which speakers its device has. The driver is reported as stereo, but plays
        every speaker mode that you choose with setSoftwareFormat. */
     ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
@@ -244,8 +244,9 @@ public:
        ARTIST and TITLE. "https" addresses are fetched without encryption, so the password is never sent to them.
        Music modules and MIDI files become streams unless `mode` says otherwise; with ZIRK_NONBLOCKING alone they are
        decoded into memory. Radio stations, and modules and MIDI files of more than 20 minutes, can't be decoded into
-       memory: then the call fails with ZIRK_ERR_NO_MEMORY. A playlist can't be played: its entries are tags with the
-       names FILE, TITLE and LENGTH. "zirk:///remote/NAME" opens a file of a connected tool. */
+       memory: then the call fails with ZIRK_ERR_NO_MEMORY.
+       A playlist can't be played: its entries are tags with the names FILE, TITLE and LENGTH. "zirk:///remote/NAME"
+       opens a file of a connected tool. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* Opens a sound as a stream, like createSound with ZIRK_CREATESTREAM. A stream is decoded while it plays, and plays
        on one channel at a time. */
@@ -276,9 +277,9 @@ public:
     /* Plays a sound on a new channel. `channelgroup`: null is the master group. `paused`: true starts the channel
        paused, so that you can change its settings before it is heard; then call ChannelControl::setPaused(false).
        `channel` receives the new channel, and may be null. If no channel is free, the least important one fades out and
-       is used for this sound. On stereo speakers, a mono sound plays with a gain of 0.71 on each side. Fails with
-       ZIRK_ERR_NOT_YET_READY while the sound opens or seeks, ZIRK_ERR_GROUP_FULL if its sound group is full, and
-       ZIRK_ERR_SUBSOUND_MISMATCH if the sound only contains subsounds.
+       is used for this sound. On stereo speakers, a mono sound plays with a gain of 0.71 on each side.
+       Fails with ZIRK_ERR_NOT_YET_READY while the sound opens or seeks, ZIRK_ERR_GROUP_FULL if its sound group is full,
+       and ZIRK_ERR_SUBSOUND_MISMATCH if the sound only contains subsounds.
        Note: a stream that was opened with ZIRK_NONBLOCKING is heard immediately when you play it for the first time.
        When you play it again, it first seeks to its start in the background. Streams that you play again in the same
        frame of the game begin together. */
@@ -346,8 +347,8 @@ public:
 
     /* --- Speakers --- */
 
-    /* Sets where a speaker stands, seen from above: `x` to the right, `y` to the front. A speaker that is not `active`
-       gets no 3D sound.
+    /* Sets the direction of a speaker from the listener, seen from above: `x` to the right, `y` to the front. The
+       distance does not matter. A speaker that is not `active` gets no 3D sound.
        Note: each start of a driver resets all speakers to their usual places. Set yours again in the callback
        ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED, which comes after every start except the one in init. */
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
@@ -366,18 +367,19 @@ public:
     /* Returns how many recording devices there were since init (`numdrivers`), and how many of them are connected now
        (`numconnected`). A device keeps its number when others come and go. */
     ZIRK_RESULT getRecordNumDrivers(int *numdrivers, int *numconnected);
-    /* Returns the properties of a recording device. `state`: ZIRK_RECORD_DRIVER_* values, combined with |. */
+    /* Returns the properties of a recording device. `id`: 0 to `numdrivers` - 1 of getRecordNumDrivers. `state`:
+       ZIRK_RECORD_DRIVER_* values, combined with |. */
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
     /* Returns the position that a recording has reached in its sound, in samples; 0 when the recording has ended.
        A recording that was started without `loop` ends by itself when the sound is full. Fails with
        ZIRK_ERR_RECORD_LOST if the device was disconnected. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
-    /* Starts to record. `sound` is filled from its start on. `sound` must be a sound in memory that you created with
-       the wanted format and length: see ZIRK_OPENUSER. `loop`: whether to start again at the beginning when the sound
-       is full. `id`: 0 is the default microphone. If none is connected, the call fails with ZIRK_ERR_NO_DEVICE, and
-       ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED tells when to try again. Other threads can call the engine while the
-       device opens. */
+    /* Starts to record into `sound`, and fills it from its beginning on. `sound` must be a sound in memory that you
+       created with the wanted format and length: see ZIRK_OPENUSER. `loop`: whether to start again at the beginning
+       when the sound is full. `id`: 0 is the default microphone. If none is connected, the call fails with
+       ZIRK_ERR_NO_DEVICE, and ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED tells when to try again. Other threads can call
+       the engine while the device opens. */
     ZIRK_RESULT recordStart(int id, Sound *sound, bool loop);
     ZIRK_RESULT recordStop(int id);
     /* Returns whether the device records. Fails with ZIRK_ERR_RECORD_LOST if the device was disconnected. */
@@ -415,12 +417,12 @@ public:
     ZIRK_RESULT set3DMinMaxDistance(float min, float max);
     ZIRK_RESULT get3DMinMaxDistance(float *min, float *max);
     /* Sets the cone in which a 3D sound is loudest, for sounds that point in a direction. Both angles are full angles
-       in degrees. Inside the inner cone the sound has its full volume, outside the outer one it has `outsidevolume` (0
+       in degrees. Inside the inner cone the sound has its full volume, outside the outer cone it has `outsidevolume` (0
        to 1). Channels start with these values. */
     ZIRK_RESULT set3DConeSettings(float insideconeangle, float outsideconeangle, float outsidevolume);
     ZIRK_RESULT get3DConeSettings(float *insideconeangle, float *outsideconeangle, float *outsidevolume);
     /* Sets the volume curve for ZIRK_3D_ROLLOFF_CUSTOM. In each point, `x` is a distance and `y` the volume there (0 to
-       1); the points are sorted by distance. Keep the array: the engine does not copy it. */
+       1); sort the points by distance. Keep the array: the engine does not copy it. */
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
 
@@ -428,7 +430,8 @@ public:
 
     /* Returns one of the sounds that this sound contains; they belong to this sound. `index`: 0 to getNumSubSounds - 1.
        Note: all subsounds of a stream share one decoder and one object, which becomes the subsound that you asked for
-       last. So ask for each one right before you play it. Fails with ZIRK_ERR_NOT_YET_READY while one of them plays. */
+       last. So ask for each one right before you play it. While one of them plays, the call fails with
+       ZIRK_ERR_NOT_YET_READY. */
     ZIRK_RESULT getSubSound(int index, Sound **subsound);
     /* Returns the sound that contains this subsound; null if the sound is not a subsound. */
     ZIRK_RESULT getSubSoundParent(Sound **parentsound);
@@ -560,11 +563,11 @@ public:
        Note: reverb sends don't count. Behind a wall, a sound can have an audibility of 0 and still be heard through the
        reverbs. With ZIRK_INIT_CHANNEL_LOWPASS, occlusion counts in full, although low frequencies keep their level. */
     ZIRK_RESULT getAudibility(float *audibility);
-    /* Sets the speed as a factor: 2 plays an octave higher, 0 and less make the sound stand still. The precision is one
-       millionth; Channel::setFrequency is more exact. */
+    /* Sets the speed as a factor: 2 plays an octave higher, at 0 and below, the sound stands still. The precision is
+       one millionth; Channel::setFrequency is more exact. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch);
-    /* Silences the channel or group without changing its volume. */
+    /* Silences the channel or group, or ends this. The volume of setVolume does not change. */
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
     /* Sets how much the channel or group sends to one of the system's reverbs. `instance`: 0 to 3. `wet`: a linear
@@ -576,8 +579,8 @@ public:
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
     /* Sets how far the low-pass filter of a channel is open: 1 is open, 0 closed. Needs a system with
-       ZIRK_INIT_CHANNEL_LOWPASS. Has no effect on groups, where getLowPassGain leaves `gain` unchanged: add a DSP unit
-       such as ZIRK_DSP_TYPE_LOWPASS to them. */
+       ZIRK_INIT_CHANNEL_LOWPASS. Has no effect on groups: add a DSP unit such as ZIRK_DSP_TYPE_LOWPASS to them. For
+       groups, getLowPassGain does not change `gain`. */
     ZIRK_RESULT setLowPassGain(float gain);
     ZIRK_RESULT getLowPassGain(float *gain);
     /* Sets the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*. Settings for which `mode` has no flag stay as they
@@ -587,8 +590,8 @@ public:
        and change set3DLevel instead. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
-    /* Sets the callback that tells when a channel ends, when it passes a sync point, and more: see
-       ZIRK_CHANNELCONTROL_CALLBACK_TYPE. */
+    /* Sets the callback that is told when the channel ends, passes a sync point or becomes virtual: see
+       ZIRK_CHANNELCONTROL_CALLBACK_TYPE. Null removes the callback. */
     ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
     /* Returns whether the channel plays; for a group, whether any channel plays in it or in the groups below it. Paused
        channels count. `isplaying` also becomes false when the call fails. */
@@ -648,11 +651,11 @@ public:
     /* Fades from the current volume to `volume` in the 64 samples before the clock `dspclock` of the parent group. For
        a soft change now, pass the current clock plus 64. */
     ZIRK_RESULT setFadePointRamp(uint64_t dspclock, float volume);
-    /* Removes the fade points from one clock to another, both included. The volume stays where it is now. From 0 to
-       UINT64_MAX, all fades end, and the volume goes back to 1 in 64 samples. */
+    /* Removes the fade points from one clock to another, both included. The volume stays where it is now. With 0 and
+       UINT64_MAX, this ends all fades, and the volume returns to 1 in 64 samples. */
     ZIRK_RESULT removeFadePoints(uint64_t dspclock_start, uint64_t dspclock_end);
-    /* Returns the fade points. Set `numpoints` to the size of your arrays; it receives the number of points. With null
-       arrays it receives how many points there are. */
+    /* Returns the fade points. Set `numpoints` to the size of your arrays; it receives the number of points that were
+       written. With null arrays, it receives the number of all points. */
     ZIRK_RESULT getFadePoints(unsigned int *numpoints, uint64_t *point_dspclock, float *point_volume);
 
     /* --- The chain of DSP units that the sound passes through --- */
@@ -693,7 +696,7 @@ public:
     ZIRK_RESULT set3DMinMaxDistance(float mindistance, float maxdistance);
     ZIRK_RESULT get3DMinMaxDistance(float *mindistance, float *maxdistance);
     /* Sets the cone in which the sound is loudest. Both angles are full angles in degrees. Inside the inner cone the
-       sound has its full volume, outside the outer one it has `outsidevolume` (0 to 1). Fails with ZIRK_ERR_NOT_3D if
+       sound has its full volume, outside the outer cone it has `outsidevolume` (0 to 1). Fails with ZIRK_ERR_NOT_3D if
        the mode does not have ZIRK_3D. */
     ZIRK_RESULT set3DConeSettings(float insideconeangle, float outsideconeangle, float outsidevolume);
     ZIRK_RESULT get3DConeSettings(float *insideconeangle, float *outsideconeangle, float *outsidevolume);
@@ -702,7 +705,7 @@ public:
     ZIRK_RESULT set3DConeOrientation(ZIRK_VECTOR *orientation);
     ZIRK_RESULT get3DConeOrientation(ZIRK_VECTOR *orientation);
     /* Sets the volume curve for ZIRK_3D_ROLLOFF_CUSTOM. In each point, `x` is a distance and `y` the volume there (0 to
-       1); the points are sorted by distance. Keep the array: the engine does not copy it.
+       1); sort the points by distance. Keep the array: the engine does not copy it.
        Note: a stream keeps the mode for its next play, but not these points. Set them with Sound::set3DCustomRolloff to
        keep them. */
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
@@ -766,10 +769,10 @@ public:
        A stream reads from its file before this function returns, and all other calls wait meanwhile, System::update
        too. A stream that was opened with ZIRK_NONBLOCKING seeks in the background instead; such streams continue
        together if you move them in the same frame of the game. Both kinds may be silent while they seek, for about a
-       block if the file is read fast. While a stream seeks in the background, this function fails with
-       ZIRK_ERR_NOT_YET_READY. A stream that is played again also seeks, to its start. Wait until Sound::getOpenState no
-       longer reports ZIRK_OPENSTATE_SETPOSITION. If the seek failed, getOpenState returns the reason, and the stream
-       continues where it was, if it can.
+       block if the file is read fast.
+       While a stream seeks in the background, this function fails with ZIRK_ERR_NOT_YET_READY. A stream that is played
+       again also seeks, to its start. Wait until Sound::getOpenState no longer reports ZIRK_OPENSTATE_SETPOSITION. If
+       the seek failed, getOpenState returns the reason, and the stream continues where it was, if it can.
        Note: without ZIRK_ACCURATE_LENGTH, positions in an MP3 file that has no index may be estimates, like its
        length. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
@@ -848,8 +851,8 @@ public:
     ZIRK_RESULT setMuteFadeSpeed(float speed);
     ZIRK_RESULT getMuteFadeSpeed(float *speed);
     /* Sets the volume of all sounds of the group, 0 to 1.
-       Note: ChannelControl::getAudibility does not include this volume. For sounds that should make room for others
-       when channels run out, set a less important priority. */
+       Note: ChannelControl::getAudibility does not include this volume. If other sounds should win when there are not
+       enough channels, set a less important priority for these sounds (Sound::setDefaults). */
     ZIRK_RESULT setVolume(float volume);
     ZIRK_RESULT getVolume(float *volume);
     /* Stops all channels that play sounds of the group. */
@@ -883,8 +886,8 @@ public:
        you disconnect the units. Fails with ZIRK_ERR_DSP_CONNECT if this unit has no input or `input` has no output.
        A unit that feeds several others runs only once per block. If `input` is in the chain of a channel or group, the
        groups above this channel or group still control its pitch and delay, not the unit that you connect it to.
-       Note: if units feed each other in a loop, sound goes round once per block. The sound grows without limit if it
-       comes back louder. */
+       Note: if units feed each other in a loop, the sound passes through the loop once per block. If this makes the
+       sound louder, it grows without limit. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     /* Connects the output of `input` to this unit through a connection of System::createDSPConnection, whose levels you
