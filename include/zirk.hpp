@@ -563,11 +563,11 @@ public:
        Note: reverb sends don't count. Behind a wall, a sound can have an audibility of 0 and still be heard through the
        reverbs. With ZIRK_INIT_CHANNEL_LOWPASS, occlusion counts in full, although low frequencies keep their level. */
     ZIRK_RESULT getAudibility(float *audibility);
-    /* Sets the speed as a factor: 2 plays an octave higher, at 0 and below, the sound stands still. The precision is
+    /* Sets the speed as a factor: 2 plays an octave higher. At 0 and below, the sound stands still. The precision is
        one millionth; Channel::setFrequency is more exact. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch);
-    /* Silences the channel or group, or ends this. The volume of setVolume does not change. */
+    /* Silences the channel or group (true), or ends this (false). The value of setVolume does not change. */
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
     /* Sets how much the channel or group sends to one of the system's reverbs. `instance`: 0 to 3. `wet`: a linear

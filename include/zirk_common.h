@@ -225,9 +225,12 @@ typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *f
    decoded samples of streams, 4 samples of other sounds, 0x10 plugins; 0 is anything else. `source`: the place in the
    code that uses the memory, as text, for your statistics. */
 typedef unsigned int ZIRK_MEMORY_TYPE;
+/* Returns `size` bytes of memory, aligned as malloc does it; null if there is not enough. */
 typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
+/* Changes the size of a block of memory to `size` bytes, as realloc does. */
 typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type,
                                               const char *source);
+/* Frees a block of memory. */
 typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, const char *source);
 
 /* What the callback of System::setCallback reports. Combine the types that you want with |; each call of the callback
@@ -237,8 +240,8 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
    call them in RECORDED, THREADCREATED or THREADDESTROYED, or in any callback that comes while System::close runs. No
    callback can close the system, and no callback on the mixer thread can change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
-/* Devices were connected or disconnected. If you ask for this type, you choose the device yourself with
-   System::setDriver. Otherwise the engine plays on the default device when the current device is gone.
+/* Devices were connected or disconnected. If your callback receives this type, the engine does not choose another
+   device itself: call System::setDriver. Otherwise the engine uses the default device when the current device is gone.
    You need not do anything when the last device is lost: the engine continues in silence, and plays on a device again
    as soon as there is one. */
 #define ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED 0x00000001
@@ -253,7 +256,7 @@ typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_SYSTEM_CALLBACK_PREUPDATE 0x00000200         /* at the start of System::update */
 #define ZIRK_SYSTEM_CALLBACK_POSTUPDATE 0x00000400        /* at the end of System::update */
 #define ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED 0x00000800 /* recording devices were connected or disconnected */
-/* There was no room for a new block: the device has played less than a block since the last one was written. */
+/* The device had no room for a new block, because it has played less than one block since the last one was written. */
 #define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000
 /* A driver was started. data1: the ZIRK_OUTPUTTYPE, data2: the index of the driver, both as numbers. */
 #define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000
@@ -400,7 +403,7 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     /* Mixes one block in each System::update, not in real time, and writes it to a WAV file. */
     ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5,
     ZIRK_OUTPUTTYPE_WASAPI = 6,   /* the default device of the operating system */
-    ZIRK_OUTPUTTYPE_WINSONIC = 17 /* spatial sound: a surround mix, and objects (ZIRK_DSP_TYPE_OBJECTPAN) */
+    ZIRK_OUTPUTTYPE_WINSONIC = 17 /* surround, and objects that the device places (ZIRK_DSP_TYPE_OBJECTPAN) */
 } ZIRK_OUTPUTTYPE;
 
 /* The kinds of ports: additional outputs of a device, for System::attachChannelGroupToPort. */
@@ -565,8 +568,9 @@ typedef unsigned int ZIRK_MODE;
 /* Loads the compressed file into memory, and decodes it while it plays. Works for MPEG, IMA ADPCM and sample banks.
    Other formats, such as Ogg and FLAC, are decoded into memory. */
 #define ZIRK_CREATECOMPRESSEDSAMPLE 0x00000200
-/* The sound has no file: your callback ZIRK_CREATESOUNDEXINFO::pcmreadcallback makes it. Without a callback, the sound
-   is empty: record into it, or fill it with Sound::lock. Set format, defaultfrequency, numchannels and length. */
+/* The sound has no file: your callback ZIRK_CREATESOUNDEXINFO::pcmreadcallback makes the samples. Without a callback,
+   the sound is empty: record into it, or fill it with Sound::lock. Set format, defaultfrequency, numchannels and
+   length. */
 #define ZIRK_OPENUSER 0x00000400
 /* The sound is a file in memory: pass its address in place of the file name, and its size in
    ZIRK_CREATESOUNDEXINFO::length. A stream reads it while it plays, so keep the memory until you release the sound. */

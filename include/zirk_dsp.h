@@ -84,9 +84,11 @@ typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERBOOL_CALLBACK)(ZIRK_DSP_STATE *state,
 typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERDATA_CALLBACK)(ZIRK_DSP_STATE *state, int index, void **data,
                                                           unsigned int *length, char *valuestr);
 
-/* Prepares what all units of this type in one system share. In `state` only `functions` and `systemobject` are set. */
+/* Prepares what all units of this type in one system share. In `state`, only the fields `functions` and `systemobject`
+   are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMREGISTER_CALLBACK)(ZIRK_DSP_STATE *state);
-/* Frees what ZIRK_DSP_SYSTEMREGISTER_CALLBACK has prepared. In `state` only `functions` and `systemobject` are set. */
+/* Frees what ZIRK_DSP_SYSTEMREGISTER_CALLBACK has prepared. In `state`, only the fields `functions` and `systemobject`
+   are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMDEREGISTER_CALLBACK)(ZIRK_DSP_STATE *state);
 
 /* When in a mixer block the `mixstage` callback is called. */
@@ -97,8 +99,8 @@ typedef enum ZIRK_DSP_MIXSTAGE ZIRK_INT32
     ZIRK_DSP_MIXSTAGE_AFTER_MIX = 1, /* the last call: the block was mixed */
     ZIRK_DSP_MIXSTAGE_BEFORE_MIX = 2 /* the second call: the list of units is ready, but no unit has run yet */
 } ZIRK_DSP_MIXSTAGE;
-/* Called for a type of unit, not for each unit: once per stage, so three times for each mixer block. In `state` only
-   `functions` and `systemobject` are set. */
+/* Called for a type of unit, not for each unit: once per stage, so three times for each mixer block. In `state`, only
+   the fields `functions` and `systemobject` are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_MIXSTAGE_CALLBACK)(ZIRK_DSP_STATE *state, ZIRK_DSP_MIXSTAGE stage);
 
 /* The type of a parameter's value. */

@@ -40,7 +40,7 @@ enum
 enum
 {
     ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, /* 10 to 22000 Hz, 5000 by default */
-    ZIRK_DSP_HIGHPASS_RESONANCE,   /* 1 to 10, 1 by default */
+    ZIRK_DSP_HIGHPASS_RESONANCE,   /* 1 to 10, 1 by default: how much louder the cutoff frequency becomes */
     ZIRK_DSP_HIGHPASS_NUM_PARAMETERS
 };
 
@@ -81,7 +81,7 @@ enum
     ZIRK_DSP_DISTORTION_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_NORMALIZE: makes quiet sound louder. */
+/* ZIRK_DSP_TYPE_NORMALIZE: makes quiet sound louder, up to full scale. */
 enum
 {
     /* The time until the full gain is reached after a loud sound: 0 to 20000 ms, 5000 by default. Below 100 ms the gain
