@@ -717,7 +717,7 @@ typedef struct ZIRK_SYNCPOINT ZIRK_SYNCPOINT;
 /* Your own file functions, for System::setFileSystem and ZIRK_CREATESOUNDEXINFO. `handle`: what your open function
    returned. `userdata`: ZIRK_CREATESOUNDEXINFO::fileuserdata.
    Note: if you call the engine inside one of these functions, the call waits at most 0.2 s for other threads, because
-   they may be waiting for this very file. Then it fails with ZIRK_ERR_WRONG_THREAD. */
+   they may be waiting for this very file. After this time, the call fails with ZIRK_ERR_WRONG_THREAD. */
 typedef struct ZIRK_ASYNCREADINFO ZIRK_ASYNCREADINFO;
 /* Opens a file. `filesize` receives its size in bytes, `handle` a pointer of your own for the other functions. Return
    ZIRK_ERR_FILE_MISSING if the file does not exist. */
@@ -772,9 +772,9 @@ typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data
    beginning yourself. Loop points have no effect. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
-/* Called when a sound has ended its work in the background: it has opened or failed to, or a stream has reached another
-   position or another subsound. Functions of the engine that would have to wait for a lock fail with
-   ZIRK_ERR_WRONG_THREAD here. */
+/* Called when a sound has ended its work in the background: it has opened or could not be opened, or a stream has
+   reached another position or another subsound. `result`: ZIRK_OK, or why this failed. Functions of the engine that
+   would have to wait for a lock fail with ZIRK_ERR_WRONG_THREAD here. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_NONBLOCK_CALLBACK)(ZIRK_SOUND *sound, ZIRK_RESULT result);
 
 /* More information for System::createSound. Clear the record, and set cbsize and the fields that you need. The default
@@ -822,8 +822,8 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     unsigned int fileblocksize;
     ZIRK_CHANNELORDER channelorder;     /* the order of the channels in the data; 0: that of the file format */
     ZIRK_SOUNDGROUP *initialsoundgroup; /* null: the master sound group */
-    /* Where a stream starts. If this is after the end of the sound, a stream that loops starts where it would be after
-       playing for so long, and any other stream starts at 0. */
+    /* Where a stream starts. If this is after the end of the sound, a stream that loops starts at the place that it
+       would have reached by playing for this time, and any other stream starts at 0. */
     unsigned int initialseekposition;
     ZIRK_TIMEUNIT initialseekpostype; /* the unit of initialseekposition */
     int ignoresetfilesystem;          /* not 0: read this sound from the disk, despite System::setFileSystem */
@@ -860,8 +860,8 @@ typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
 } ZIRK_CHANNELCONTROL_CALLBACK_TYPE;
 
 /* The callback of ChannelControl::setCallback. It runs inside the call that causes it, most often System::update.
-   Callbacks are never nested. If you stop a channel in a callback, or play a new sound that takes its place, the
-   callback for its end comes afterwards, at the latest in the next update. */
+   Callbacks are never nested. If you stop a channel in a callback, or play a new sound that takes the place of a
+   channel, the callback for the end of this channel comes afterwards, at the latest in the next update. */
 typedef ZIRK_RESULT (*ZIRK_CHANNELCONTROL_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol,
                                                     ZIRK_CHANNELCONTROL_TYPE controltype,
                                                     ZIRK_CHANNELCONTROL_CALLBACK_TYPE callbacktype, void *commanddata1,
