@@ -73,6 +73,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
     return onOwnPropertyChanged(index, changeClock, value);
 }
 
+// `volume`: the gain of the fade with which a transition on the timeline fades the instrument in or out.
 ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
 {
     return std::exchange(mFadeVolume, volume) == volume ? ZIRK_OK : applyVolume();

@@ -105,8 +105,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     ZIRK_TRY(mResource->getInfo(&mInfo));
     if (isLate() && !chooseLateStart())
     {
-        stopNow(); // this also stops the channel, which may still be seeking
-        if (mParent.playlist)
+        stopNow();            // this also stops the channel, which may still be seeking
+        if (mParent.playlist) // the playlist still needs getEndTime, to start its next entry
             mSourceState = SourceState::Missed;
         return ZIRK_OK;
     }
@@ -541,6 +541,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const Instrume
                              startsAtSameLevel(*successor);
     if (successorOffset == 0 && !needsNoFade)
         return ZIRK_OK;
+    // Removes the fade-out that was to end at the stop.
     ZIRK_TRY(ignoreIfEnded(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
     if (needsNoFade)
     {

@@ -85,7 +85,7 @@ public:
     bool isStopPending() const; // whether the timeline has played past its end, so that the event can stop
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
-    Ticks lookahead() const;                                      // how far ahead the timeline is scheduled
+    Ticks lookahead() const;                                      // how far ahead the timeline is scheduled, in ticks
     ClockTime scheduleDelay(Change change = Change::Start) const; // how many clocks from now a change can be heard
     // Moves a clock to the next point of a musical grid. The section of the timeline that is heard at that clock
     // decides where the grid lies. In a transition two sections are heard: `section` says which of them counts.

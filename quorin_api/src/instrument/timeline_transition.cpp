@@ -21,6 +21,7 @@ template <class Step> static ZIRK_RESULT forEachInstrument(EventContext &event, 
 ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Ticks destination)
 {
     const TransitionRegion &region = *jump.region;
+    // The source continues from the present position, and the destination begins at `destination`.
     mTransitionPlan = {&region, 0, {pass.anchor.position}, {destination}};
     ZIRK_TRY(addRecord({pass.anchor, CursorRecord::Transition, &region, destination}));
     if (!jump.sourceJump)
@@ -46,13 +47,13 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
         ZIRK_TRY(stopLeadIn(record));
     if (mTransitionPlan.source.state == Lead::Pending)
     {
-        ZIRK_TRY(mEvent.moveTriggersToTransition(record.clock));
+        ZIRK_TRY(mEvent.moveTriggersToTransition(record.clock)); // moves the source's instruments to kSourceSlot
         mTransitionPlan.source.state = Lead::Begun;
     }
 
     const TransitionSegment segment = findNextTransitionSegment(pass);
     if (segment.leadInJump || segment.leadOutJump)
-        pass.countJump(false);
+        pass.countJump(false); // false: the jump isn't instant
     const bool hasContent = segment.length > 0 || segment.leadInJump || segment.leadOutJump;
     const ZIRK_RESULT result = hasContent ? scheduleTransitionSegment(segment) : ZIRK_OK;
     pass.ticksLeft -= segment.length;
@@ -104,6 +105,7 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
 // The timeline continues at the position that the lead-out has reached.
 ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
 {
+    // The transition's own timeline plays from position 0 on.
     const TimelineAnchor end = record.jumpedTo(0).movedTo(mTransitionPlan.region->mTimeline.mLength, mCore.mRate);
     if (mTransitionPlan.source.state != Lead::Ended)
         ZIRK_TRY(stopLeadIn(record));
@@ -149,6 +151,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
         failure.note(
             scheduleLead(destination, segmentStart, segment.length, segment.leadOutJump, kMainSlot, entersMidClip));
     }
+    // The musical grid is that of the source at first, and that of the destination from the lead-out on. So only a jump
+    // of this one begins a new section.
     if (isDestinationHeard ? segment.leadOutJump : segment.leadInJump)
     {
         const Lead &jumpingLead = isDestinationHeard ? destination : source;

@@ -1,6 +1,7 @@
 // Converts between positions on a timeline, in ticks, and clocks, in samples. An anchor says at which clock one
 // position is heard. All other positions up to the next jump follow from that. An anchor also has the fraction of a
-// sample by which the exact time differs, so that rounding errors don't add up, however often a timeline jumps.
+// sample by which the exact time differs, so that rounding errors don't add up, however often a timeline jumps. This
+// fraction is counted in parts: 1 / kTicksPerSecond of a sample.
 #pragma once
 #include "playback/clock.h"
 
@@ -8,7 +9,7 @@ struct TimelineAnchor
 {
     ClockTime clock = 0; // clock at which `position` is heard
     Ticks position = 0;
-    uint32_t clockFraction = 0; // how much later than `clock` the exact time is, in 1 / kTicksPerSecond of a sample
+    uint32_t clockFraction = 0; // how much later than `clock` the exact time is, in parts
 
     // The clock at which another position is heard, if the timeline doesn't jump in between. Below 0 if that was before
     // the mixer began.
@@ -40,8 +41,8 @@ struct TimelineAnchor
     TimelineAnchor jumpedTo(Ticks targetPosition) const { return {clock, targetPosition, clockFraction}; }
 
 private:
-    static constexpr int64_t kParts = kTicksPerSecond; // the units of `clockFraction` in one sample
-    // The time from `clock` until the target position is heard, in the unit of `clockFraction`.
+    static constexpr int64_t kParts = kTicksPerSecond; // the parts of one sample
+    // The time from `clock` until the target position is heard, in parts.
     int64_t partsTo(Ticks targetPosition, MixerRate rate) const
     {
         return clockFraction + (int64_t(std::min(targetPosition, kMaxTicks)) - int64_t(position)) * rate.hz;
