@@ -2,9 +2,9 @@
 // sound's parent is the track or playlist that it plays into. All clocks are those of the parent's channel group,
 // unless stated otherwise. The successor is the instrument that begins where the sound ends.
 //
-// The channel is told in advance when to start and to stop. scheduleDelay() returns the smallest number of clocks
-// between the present and such a change. A sound that isn't loaded in time starts late. At a stop, a sound is either
-// cut off, or it plays to its own end. SoundEnd calculates both.
+// setDelaysIfReady tells the channel in advance when to start and to stop. scheduleDelay() returns the smallest number
+// of clocks between the present and such a change. A sound that isn't loaded in time starts late. At a stop, a sound is
+// either cut off, or it plays to its own end. SoundEnd calculates both.
 #include "instrument/soundsource.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -294,7 +294,8 @@ bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 void SoundSourceInstrumentInstance::retryLoopLater()
 {
     // The next pass starts this loop again if it is audible. But if there are more audible loops than channels, the
-    // loops steal channels from each other. So the time between two attempts grows.
+    // loops steal channels from each other. So the time between two attempts grows. These times are on the clock of the
+    // engine's master channel group.
     const ClockTime clocksPerSecond = mCore.mRate.hz, now = mCore.mMasterClock;
     const bool hasPlayedForAWhile =
         !mRetryClock || now > mRetryClock + std::max(2 * mRetryInterval, clocksPerSecond / 4);

@@ -28,9 +28,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
     const bool hasJustArrived = arrival == Arrival::Start || arrival == Arrival::Seek || arrival == Arrival::HaltEnd;
     Pass pass = {.anchor = latest, .position = latest.position, .jumpsOfAllTimelines = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
-    if (hasJustArrived)
-        end = std::max(end,
-                       addTicks(pass.position, 1)); // instruments at the start position begin whatever the horizon is
+    if (hasJustArrived) // instruments at the start position begin whatever the horizon is
+        end = std::max(end, addTicks(pass.position, 1));
     else if (mTransitionPlan.region)
         pass.position = addTicks(pass.position, mTransitionPlan.scheduledUpTo);
     else
@@ -52,6 +51,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         if (result != ZIRK_OK && pass.ticksLeft == ticksBefore)
             break;
     }
+    // After a jump, the bars and beats of the outermost event lie at other clocks. Instruments that wait for one of them
+    // are moved.
     if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
         failure.note(mEvent.rescheduleWaitingTriggers());
     return failure;
@@ -65,9 +66,11 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     // must be decided in this pass, too.
     if (hasRegionWithoutLengthAt(window.end))
         window.end = addTicks(window.end, 1);
+    // After a halt or a lead-out, a region at the very start of the window may still fire.
     const Jump next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.position, end}, pass.anchor);
+    // A sustain point exactly at the jump is passed, too.
     updateKeyOffCounter({pass.position, next.isFound() ? addTicks(end, 1) : end});
 
     const bool isInstant = next.region && end == pass.position; // no time passes before the jump
