@@ -113,7 +113,7 @@ void TimelineInstance::reset()
     for (ControllerInstance *controller : mControllers)
         controller->clearInput();
     mCursor = mTransitionCursor = 0;
-    mTempoMarker = -1;
+    mTempoMarkerIndex = -1;
     mUnusedKeyOffs = 0;
     mTransitionPlan = {};
     mRecords.removeAll();

@@ -354,7 +354,7 @@ private:
     bool mHasNewGrid = false; // the musical grid has moved: instruments that wait for a grid point must be moved, too
     DynamicArray<MarkerRecord> mMarkerRecords;   // callbacks for positions that the cursor has not reached yet
     Map<ZIRK_GUID, bool> mRegionsWithFailedRoll; // regions whose random roll has failed, until the cursor leaves them
-    int mTempoMarker = -1;          // index of the tempo marker to which the next beats belong; -1: not known yet
+    int mTempoMarkerIndex = -1;     // index of the tempo marker to which the next beats belong; -1: not known yet
     int mUnusedKeyOffs = 0;         // each of them lets the timeline pass one sustain point
     TransitionPlan mTransitionPlan; // the transition that is being scheduled
 };

@@ -14,7 +14,7 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
     if (const TimelineModel *oldModel = lookup.oldVersion(mModel))
     {
         refreshLength();
-        mTempoMarker = -1;
+        mTempoMarkerIndex = -1;
         for (auto failed = mRegionsWithFailedRoll.begin(); failed.isValid();)
             if (mModel.findTimelineRecord(failed->key))
                 failed.advance();

@@ -38,16 +38,16 @@ void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const T
 void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnchor &anchor)
 {
     const DynamicArray<TempoMarker> &tempos = mModel.mTempoMarkers;
-    // Begins at the tempo marker that the last call has reached. After a jump, mTempoMarker is -1, and the loop finds
-    // the marker.
-    for (;; ++mTempoMarker)
+    // Begins at the tempo marker that the last call has reached. After a jump, mTempoMarkerIndex is -1, and the loop
+    // finds the marker.
+    for (;; ++mTempoMarkerIndex)
     {
-        const bool isLast = mTempoMarker + 1 >= tempos.count();
-        const Ticks tempoEnd = isLast ? kMaxTicks : tempos[mTempoMarker + 1].position;
+        const bool isLast = mTempoMarkerIndex + 1 >= tempos.count();
+        const Ticks tempoEnd = isLast ? kMaxTicks : tempos[mTempoMarkerIndex + 1].position;
         const Ticks end = std::min(window.end, tempoEnd);
-        if (mTempoMarker >= 0 && window.start < end)
+        if (mTempoMarkerIndex >= 0 && window.start < end)
         {
-            const TempoMarker &marker = tempos[mTempoMarker];
+            const TempoMarker &marker = tempos[mTempoMarkerIndex];
             // The tempo counts quarter notes a minute; the lower number of the time signature says how long a beat is.
             const double beatTicks = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
             const Ticks firstPosition = std::max<Ticks>(marker.position, window.start);
@@ -59,7 +59,8 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
                     if (position >= end)
                         break;
                     if (position >= firstPosition)
-                        addMarkerRecord({anchor.clockAt(position, mCore.mRate), position, true, mTempoMarker, int(i)});
+                        addMarkerRecord(
+                            {anchor.clockAt(position, mCore.mRate), position, true, mTempoMarkerIndex, int(i)});
                 }
         }
         if (isLast || tempoEnd >= window.end)

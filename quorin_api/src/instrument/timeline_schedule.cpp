@@ -51,8 +51,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         if (result != ZIRK_OK && pass.ticksLeft == ticksBefore)
             break;
     }
-    // After a jump, the bars and beats of the outermost event lie at other clocks. Instruments that wait for one of them
-    // are moved.
+    // After a jump, the bars and beats of the outermost event lie at other clocks. Instruments that wait for one of
+    // them are moved.
     if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
         failure.note(mEvent.rescheduleWaitingTriggers());
     return failure;
@@ -108,7 +108,7 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
     ZIRK_TRY(stopForJump(pass.anchor, destination, kMainSlot));
     pass.anchor = pass.anchor.jumpedTo(destination);
     mLastSchedulePoint = pass.position = destination;
-    mTempoMarker = -1;
+    mTempoMarkerIndex = -1;
     if (pass.hasTooManyJumps())
         return waitForNextPass(pass, marker->name.text());
     return addSeekRecord(pass.anchor);

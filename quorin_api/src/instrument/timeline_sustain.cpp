@@ -97,7 +97,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         mPendingSeek = {seekClock, position}; // until this clock, getters already return the new position
         mSeekHeardClock = stopClock;
     }
-    mTempoMarker = -1;
+    mTempoMarkerIndex = -1;
     ZIRK_TRY(addSeekRecord({std::max(seekClock, latestRecord().clock), position}));
     const ZIRK_RESULT result = performScheduling(leavesHalt ? Arrival::HaltEnd : Arrival::Seek, horizon);
     mLastUpdateClock = now;

@@ -117,7 +117,7 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
         ZIRK_TRY(crossfadeInto(destination.position(), end.clock));
     setArrival(destination.state == Lead::Begun && !destination.hasJumped ? Arrival::LeadOut : Arrival::Jump);
     mLastSchedulePoint = pass.position = destination.position();
-    mTempoMarker = -1;
+    mTempoMarkerIndex = -1;
     pass.anchor = end.jumpedTo(pass.position);
     ZIRK_TRY(addSeekRecord(pass.anchor));
     return clearTransition(end.clock);
@@ -173,7 +173,7 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &seg
     const TickWindow window = {anchor.position, addTicks(anchor.position, length)};
     const ZIRK_RESULT result = length > 0 ? scheduleAllInstruments(anchor, window, entersMidClip, slot) : ZIRK_OK;
     // This function is called for the source and the destination in turn. So the tempo marker must be searched again.
-    mTempoMarker = -1;
+    mTempoMarkerIndex = -1;
     scheduleMarkerCallbacks(window, anchor);
     lead.offset = addTicks(lead.offset, length);
     lead.hasJumped = jump;
