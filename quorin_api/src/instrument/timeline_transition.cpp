@@ -191,6 +191,7 @@ ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
 {
     const ClockTime end = record.jumpedTo(0).clockAt(mTransitionPlan.region->mTimeline.mLeadIn, mCore.mRate);
     const bool hadBegun = std::exchange(mTransitionPlan.source.state, Lead::Ended) == Lead::Begun;
+    // scheduleTransition moves the source's instruments to kSourceSlot only when the source begins.
     const TimelineSlot slot = hadBegun ? kSourceSlot : kMainSlot;
     ZIRK_TRY(stopInstruments(mModel.triggered(), end, false, slot));
     return stopInstruments(mModel.timeLocked(), end, true, slot);
@@ -212,6 +213,7 @@ ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 // an instrument was playing when a transition began between two clocks, and isStartInWindow whether it has started
 // between them.
 
+// Finds the curve for the track on which the instrument plays. Returns null if there is none.
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
 {
     for (const FadeCurve &fade : fades)
