@@ -326,22 +326,22 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
 // A grid point after the end of a section is never reached, so the grid of the next section is used.
 ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid) const
 {
-    ClockTime point = clock;
+    ClockTime gridPoint = clock;
     for (int i = sectionAt(clock); i < mSections.count(); ++i)
     {
-        point = quantizeTime(clock, grid, mSections[i]);
-        if (i + 1 == mSections.count() || point < mSections[i + 1].clock)
+        gridPoint = quantizeTime(clock, grid, mSections[i]);
+        if (i + 1 == mSections.count() || gridPoint < mSections[i + 1].clock)
             break;
     }
-    return point;
+    return gridPoint;
 }
 
 ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &section) const
 {
-    uint64_t point;
-    if (mModel.quantize(section.positionAt(clock, mCore.mRate), grid, &point) != ZIRK_OK)
+    uint64_t gridPoint;
+    if (mModel.quantize(section.positionAt(clock, mCore.mRate), grid, &gridPoint) != ZIRK_OK)
         return clock;
-    return std::max(clock, section.clockAt(point, mCore.mRate));
+    return std::max(clock, section.clockAt(gridPoint, mCore.mRate));
 }
 
 // A Scheduler starts one instrument. The next two functions create one for an instrument without a clip.

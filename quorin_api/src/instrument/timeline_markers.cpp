@@ -52,15 +52,16 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
             const double beatTicks = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
             const Ticks firstPosition = std::max<Ticks>(marker.position, window.start);
             if (beatTicks >= kTicksPerMs && std::isfinite(beatTicks)) // shorter beats are not reported
-                for (int64_t i = int64_t((firstPosition - marker.position) / beatTicks);; ++i)
+                for (int64_t beatIndex = int64_t((firstPosition - marker.position) / beatTicks);; ++beatIndex)
                 {
-                    const double offset = std::floor(double(i) * beatTicks + 0.5);
-                    const Ticks position = addTicks(marker.position, offset < kMaxTicks ? uint64_t(offset) : kMaxTicks);
+                    const double ticksAfterMarker = std::floor(double(beatIndex) * beatTicks + 0.5);
+                    const Ticks position = addTicks(
+                        marker.position, ticksAfterMarker < kMaxTicks ? uint64_t(ticksAfterMarker) : kMaxTicks);
                     if (position >= end)
                         break;
                     if (position >= firstPosition)
                         addMarkerRecord(
-                            {anchor.clockAt(position, mCore.mRate), position, true, mTempoMarkerIndex, int(i)});
+                            {anchor.clockAt(position, mCore.mRate), position, true, mTempoMarkerIndex, int(beatIndex)});
                 }
         }
         if (isLast || tempoEnd >= window.end)

@@ -209,17 +209,17 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
         const NamedMarker *marker = mModel.findMarker(region.mDestination);
         if (!marker)
             return 0;
-        const Ticks start = marker->position, end = addTicks(start, marker->length);
-        if (start <= window.start && window.end < end)
+        const Ticks markerStart = marker->position, markerEnd = addTicks(markerStart, marker->length);
+        if (markerStart <= window.start && window.end < markerEnd)
             return 0;
-        if (end < window.start || window.end < start)
+        if (markerEnd < window.start || window.end < markerStart)
             return 1;
-        int windows = 0;
-        if (window.start < start)
-            firingWindows[windows++] = {window.start, start};
-        if (end < window.end)
-            firingWindows[windows++] = {std::max(window.start, end), window.end};
-        return windows;
+        int windowCount = 0;
+        if (window.start < markerStart)
+            firingWindows[windowCount++] = {window.start, markerStart};
+        if (markerEnd < window.end)
+            firingWindows[windowCount++] = {std::max(window.start, markerEnd), window.end};
+        return windowCount;
     }
     if (region.mStart != region.mEnd)
         return region.mStart < window.end && window.start < region.mEnd;
@@ -244,13 +244,13 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
         if (search.inTransition && !(region.mFlags & TransitionRegion::InTransition))
             continue;
         TickWindow firingWindows[2];
-        const int windows = findFiringWindows(region, window, search.includesStart, firingWindows);
-        if (windows == 0 || !mayFire(region))
+        const int windowCount = findFiringWindows(region, window, search.includesStart, firingWindows);
+        if (windowCount == 0 || !mayFire(region))
             continue;
 
         Ticks position = 0;
         Roll roll = Roll::NotInThisWindow;
-        for (int i = 0; i < windows && roll == Roll::NotInThisWindow; ++i)
+        for (int i = 0; i < windowCount && roll == Roll::NotInThisWindow; ++i)
             roll = rollProbability(region, firingWindows[i], hasFailedBefore, &position);
         if (roll == Roll::Failed && search.remembersRolls)
             mRegionsWithFailedRoll.insert(region.mID, true);
@@ -289,17 +289,17 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
     }
 
     // At each point of the grid, a new random roll decides whether the region fires.
-    const Ticks limit = firesOutsideMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
-    for (uint64_t searchStart = *position; searchStart < limit;)
+    const Ticks searchEnd = firesOutsideMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
+    for (uint64_t searchStart = *position; searchStart < searchEnd;)
     {
-        uint64_t point = searchStart;
-        if (mModel.quantize(searchStart, region.mQuantization, &point) != ZIRK_OK || point < searchStart ||
-            point >= limit)
+        uint64_t gridPoint = searchStart;
+        if (mModel.quantize(searchStart, region.mQuantization, &gridPoint) != ZIRK_OK || gridPoint < searchStart ||
+            gridPoint >= searchEnd)
             break;
-        *position = Ticks(point);
+        *position = Ticks(gridPoint);
         if (succeeds())
             return Roll::Fires;
-        searchStart = point + 1;
+        searchStart = gridPoint + 1;
     }
     return Roll::NotInThisWindow;
 }
@@ -326,32 +326,33 @@ Ticks TimelineInstance::destinationOf(const TransitionRegion &region, Ticks jump
 Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
                                                    Ticks jumpPosition) const
 {
-    Ticks start = region.mStart;
+    Ticks sourceStart = region.mStart;
     if (region.mFlags & TransitionRegion::MarkerExtent)
     {
         const NamedMarker *startMarker = findMarkerContaining(jumpPosition);
         if (!startMarker)
             return 0;
-        start = startMarker->position;
+        sourceStart = startMarker->position;
     }
     const bool isReversed = region.mFlags & TransitionRegion::ReverseOffset;
-    const Ticks distance = jumpPosition > start ? jumpPosition - start : 0;
-    const Ticks length = destination.length;
+    const Ticks distance = jumpPosition > sourceStart ? jumpPosition - sourceStart : 0;
+    const Ticks destinationLength = destination.length;
     if (mModel.mTempoMarkers.isEmpty())
     {
-        if (length == 0)
+        if (destinationLength == 0)
             return distance;
-        if (const Ticks remainder = distance % length)
-            return isReversed ? length - remainder : remainder;
+        if (const Ticks remainder = distance % destinationLength)
+            return isReversed ? destinationLength - remainder : remainder;
         // The cursor arrives exactly at one end of the destination marker's span: at the first or at the last tick.
-        return isReversed == (distance == 0) ? length - 1 : 0;
+        return isReversed == (distance == 0) ? destinationLength - 1 : 0;
     }
 
     double bars = 0, barsInDestination = 0;
-    uint32_t offset = 0;
-    if (mModel.timeToBars(start, distance, &bars) != ZIRK_OK)
+    uint32_t destinationOffset = 0;
+    if (mModel.timeToBars(sourceStart, distance, &bars) != ZIRK_OK)
         return 0;
-    if (length != 0 && mModel.timeToBars(destination.position, length, &barsInDestination) == ZIRK_OK &&
+    if (destinationLength != 0 &&
+        mModel.timeToBars(destination.position, destinationLength, &barsInDestination) == ZIRK_OK &&
         barsInDestination > 0)
     {
         constexpr double kNegligible = 1.1920928955078125e-7; // smaller remainders are only rounding errors
@@ -361,18 +362,18 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
         if (isReversed)
             bars = barsInDestination - bars;
     }
-    if (mModel.barsToTime(destination.position, &offset, bars) != ZIRK_OK)
+    if (mModel.barsToTime(destination.position, &destinationOffset, bars) != ZIRK_OK)
         return 0;
     // Both positions are rounded to whole ticks. So a jump that should arrive on a beat may miss the beat by 1 or 2
     // ticks. The cursor then arrives exactly on the beat.
     constexpr Ticks kRoundingTicks = 2;
-    const Ticks destinationPosition = Ticks(destination.position) + offset;
+    const Ticks destinationPosition = Ticks(destination.position) + destinationOffset;
     uint64_t beat;
-    if (offset > kRoundingTicks &&
+    if (destinationOffset > kRoundingTicks &&
         mModel.quantize(destinationPosition - kRoundingTicks, {Quantization::Unit::Eighth, 1}, &beat) == ZIRK_OK &&
         beat <= destinationPosition + kRoundingTicks)
-        offset = uint32_t(beat - destination.position);
-    return length != 0 ? std::min<Ticks>(offset, length - 1) : offset;
+        destinationOffset = uint32_t(beat - destination.position);
+    return destinationLength != 0 ? std::min<Ticks>(destinationOffset, destinationLength - 1) : destinationOffset;
 }
 
 // --- Instruments.
@@ -405,20 +406,20 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
     FirstFailure failure;
     for (const TriggerRecord &clip : clips)
     {
-        const Ticks end = clip.end();
+        const Ticks clipEnd = clip.end();
         const bool beginsInWindow = window.contains(clip.start);
         // A relative jump may lead to the last tick of a loop. A triggered instrument isn't started for this one tick,
         // because the loop's jump back starts the instrument again.
         const Ticks ignoredTicks = isTimeLocked ? 0 : 1;
         if (beginsInWindow ||
-            (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < end))
+            (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < clipEnd))
         {
             const Scheduler scheduler = schedulerFor(clip, beginsInWindow ? clip.start : window.start, anchor, window);
             failure.note(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, isTimeLocked, slot));
         }
-        if (window.contains(end))
+        if (window.contains(clipEnd))
             failure.note(mEvent.deactivateTriggerForTimeline(
-                clip.instrument, clockOfEnd(clip, end, anchor, mCore.mRate), isTimeLocked, slot));
+                clip.instrument, clockOfEnd(clip, clipEnd, anchor, mCore.mRate), isTimeLocked, slot));
     }
     return failure;
 }
