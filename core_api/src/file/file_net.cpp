@@ -22,8 +22,8 @@ FileNet::FileNet() : File(FILE_KIND_NET)
 
 // --- Opening
 
-// An "https" address promises encryption, but the engine has none. So the password is removed: it would be sent in
-// plain text.
+// Removes user name and password from an "https" address: the engine has no encryption, so it would send them as plain
+// text.
 static void removeLoginIfHttps(URL &url)
 {
     if (!url.isHttps)
@@ -49,7 +49,7 @@ ZIRK_RESULT FileNet::reallyOpen(const char *name, uint32_t *size)
         return result;
     }
     mHasRanges = head.acceptsRanges;
-    mKeepsAllData &= head.length <= kMaxKeptBytes; // false for endless streams, whose length is 0xFFFFFFFF
+    mKeepsAllData &= head.length <= kMaxKeptBytes; // an endless stream is not kept: its length is 0xFFFFFFFF
     if (mHasRanges || mKeepsAllData)
         set(SEEKABLE);
     mTags = std::move(head.tags);
@@ -68,7 +68,7 @@ void FileNet::disconnect()
     ZIRK_OS_Net_Close(std::exchange(mSocket, ZIRK_OS_NO_SOCKET));
 }
 
-// Logs the HTTP status and returns the result that stands for it.
+// Logs the HTTP status, and converts it to a ZIRK_RESULT.
 static ZIRK_RESULT failWithStatus(int status)
 {
     constexpr struct
@@ -140,8 +140,8 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
             ZIRK_REQUIRE(head.location[0] && redirectCount++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.followRedirect(head.location));
             ZIRK_REQUIRE(!mTarget.isMms, ZIRK_ERR_NOT_SUPPORTED);
-            // An address that redirects to itself would do so for ever, so this request fails. With a sandbox policy,
-            // the redirect counts as a refusal.
+            // An address that redirects to itself never sends audio, so the request fails. If the server has also sent
+            // a sandbox policy, it refuses the access: the result is then ZIRK_ERR_HTTP_FORBIDDEN.
             if (mTarget.isSameServer(previousTarget) && ZIRK_strcmp(mTarget.path, previousTarget.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);
             ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",
@@ -204,8 +204,8 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(requestLength), &writtenBytes);
 }
 
-// The time-out is for the whole head of the answer. With a new time-out for each line, a slow server could block this
-// thread for much longer.
+// Reads the head of the server's answer. All its lines together must arrive within the time-out. With a new time-out
+// for each line, a slow server could block this thread for much longer.
 ZIRK_RESULT FileNet::readHead(HttpHead &head)
 {
     OwnedArray<char> line = makeArray<char>(kLineSize);
@@ -234,8 +234,8 @@ ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
     return mKeepsAllData ? readReceived(buffer, size, read) : download(buffer, size, read);
 }
 
-// Prepares a new read or seek, because an earlier one may have been cancelled. But while the file refuses all reads,
-// the new one is cancelled, too.
+// Called before each read and seek, so that the cancel of an earlier one does not stop the new one. But while the file
+// refuses all reads, the new one is cancelled immediately.
 void FileNet::resetCancel()
 {
     mReadCancelled = false;
@@ -347,8 +347,8 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
     return ZIRK_OK;
 }
 
-// A title starts with one byte: the length of the text divided by 16. The text follows. The byte is 0 when the title
-// has not changed.
+// Reads a song title, and stores it in mTags. The first byte is the length of the text divided by 16. It is 0 when the
+// title has not changed; then no text follows.
 ZIRK_RESULT FileNet::readTitle()
 {
     uint8_t lengthByte = 0;

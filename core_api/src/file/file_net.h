@@ -47,7 +47,7 @@ private:
     URL mTarget; // the address of the last request, after redirects
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
     std::atomic<bool> mReadCancelled = false; // set by another thread to cancel the present read
-    uint64_t mPosition = 0;                   // bytes of audio received, from the start of the file
+    uint64_t mPosition = 0;                   // position in the file of the next byte of audio from the server
     uint32_t mSize = kUnknownLength;          // bytes of audio in the whole file; kUnknownLength for a radio station
     uint32_t mTitleInterval = 0;              // bytes of audio between two song titles; 0: the server sends no titles
     uint32_t mBytesToNextTitle = 0;           // bytes of audio before the next title

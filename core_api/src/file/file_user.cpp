@@ -71,7 +71,8 @@ ZIRK_RESULT UserFile::reallySeek(uint32_t position)
     return callHost(mCallbacks.seek, mUserHandle, position);
 }
 
-// The host may call this from any thread, when it has completed the request. After a cancel this call has no effect.
+// The host calls this function, from any thread, when it has completed the request. After a cancel, the call has no
+// effect.
 void UserFile::onRequestDone(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
 {
     static_cast<UserFile *>(static_cast<Request *>(request)->file)->completeRequest(result);
@@ -94,9 +95,8 @@ void UserFile::releaseRequest()
     mRequestResult.notify_all();
 }
 
-// Only a request that the host has received can be cancelled. While another thread is still passing the request to the
-// host, this call does nothing. That thread checks afterwards whether the read was cancelled, and then calls this
-// function again.
+// Cancels a request that the host has received. While another thread is still passing the request to the host, this
+// function does nothing. The other thread then checks whether the read was cancelled, and calls this function again.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
     int expectedUsers = 1; // the host alone

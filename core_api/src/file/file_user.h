@@ -31,7 +31,8 @@ private:
     // request to the host, and a thread that cancels the request. The reader waits until the number is 0, because the
     // next read reuses the record.
     std::atomic<int> mRequestUsers = 0;
-    // The result that the host has reported, or that of a cancel. Copied to mRequestResult when mRequestUsers is 0.
+    // The result of mRequest: set when the host completes the request, or when a thread cancels it. Copied to
+    // mRequestResult when mRequestUsers becomes 0.
     std::atomic<ZIRK_RESULT> mHostResult = ZIRK_OK;
     void *mUserHandle = nullptr; // the host's handle of this file, from its callback `open`
     void *mFileUserData;         // the host's user data for mCallbacks

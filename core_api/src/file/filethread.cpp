@@ -120,8 +120,8 @@ File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
     return nullptr;
 }
 
-// One pass: does one fill for each file that has requested one. The list is not locked during a fill, so files may be
-// removed meanwhile. So each search starts again from the first file.
+// One pass: does one fill for each file that has requested one. The list is not locked during a fill, and another
+// thread may remove files from it. So each search starts again at the first file.
 ZIRK_RESULT FileThread::threadFunction()
 {
     FileThread &servedThread = *mServedThread;

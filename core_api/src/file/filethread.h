@@ -16,8 +16,8 @@ public:
 
     // True when the thread's present fill already takes longer than 20 ms.
     bool isStalled() const;
-    // Wakes a helper thread if this thread is busy with a fill. A reader that waits for another file of this thread
-    // calls this, repeatedly if necessary.
+    // Wakes a helper thread if this thread is busy with a fill. A reader calls this, repeatedly if necessary, while it
+    // waits for a file and this thread fills another one.
     ZIRK_RESULT wakeHelper();
 
 private:

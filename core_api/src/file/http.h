@@ -25,7 +25,7 @@ struct HttpHead
     Owned<Metadata> tags;     // null when the server sent none
 };
 
-// Converts "StreamTitle='Artist - Title';StreamUrl='...';" into tags. They replace the tags of the previous title.
+// Converts "StreamTitle='Artist - Title';StreamUrl='...';" into tags. These tags replace those of the previous title.
 ZIRK_RESULT readStreamTitles(const char *text, Metadata &tags);
 
 // Parses the line before each chunk of data: the chunk's length in bytes as a hexadecimal number. False when the line

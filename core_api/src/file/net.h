@@ -18,8 +18,8 @@ bool ZIRK_Net_GetProxyServer(NetServer &server);
 ZIRK_RESULT ZIRK_Net_SetTimeout(int ms);
 ZIRK_RESULT ZIRK_Net_GetTimeout(int *ms);
 
-// The time limit for one or more reads together. It counts from the constructor. Another thread can set `cancelled` to
-// end a wait early.
+// A time limit that several reads can share. The time counts from the constructor. Another thread can set `cancelled`
+// to end a wait early.
 class NetWait
 {
 public:

@@ -3,7 +3,7 @@
 #pragma once
 #include "music/tracker.h"
 
-// Slides without another word in their name change the pitch.
+// SLIDE_UP, SLIDE_DOWN and SLIDE_TO_NOTE change the pitch.
 enum
 {
     ARPEGGIO = 0x0,

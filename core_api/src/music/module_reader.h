@@ -39,9 +39,9 @@ public:
         std::fill_n(static_cast<uint8_t *>(to) + bytes.size(), count - bytes.size(), uint8_t(0));
     }
 
-    // Must be called before the frames of a sample are allocated. Returns how many of the `wanted` frames are allowed.
-    // So a damaged file can't allocate too much memory: all samples together may have at most kMaxFactor times the size
-    // of the file.
+    // Returns how many frames may be allocated for a sample whose header states `wanted` frames. Call this before you
+    // allocate them: otherwise a damaged file could use too much memory. All samples together may have at most
+    // kMaxFactor times the size of the file.
     uint32_t limitFrames(uint64_t wanted, uint32_t frameBytes)
     {
         // One byte can contain 8 compressed 16-bit frames, and several samples may share the same bytes.

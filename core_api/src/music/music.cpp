@@ -9,8 +9,8 @@ constexpr uint32_t kMaxBlockFrames = 256;              // the most frames that r
 constexpr uint64_t kMaxSongFrames = uint64_t(1) << 28; // as stereo floats, this is 2 GB
 constexpr int kInitialFadeout = 1024;                  // MusicVoice::fadeout of a new voice, until the format sets it
 
-// Each line is an octave, with half the periods of the octave below. Some values are rounded up, as in the first
-// trackers. Modules rely on exactly these values.
+// Each line is an octave. Its periods are half as long as those in the line before. Some values are rounded up, as in
+// the first trackers. Modules rely on exactly these values.
 constexpr int kMusicPeriods[kMusicNotes] = {
     27392, 25856, 24384, 23040, 21696, 20480, 19328, 18240, 17216, 16256, 15360, 14496, //
     13696, 12928, 12192, 11520, 10848, 10240, 9664,  9120,  8608,  8128,  7680,  7248,  //
@@ -468,7 +468,7 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     skipMarkers();
     if (const uint32_t firstTick = mIsPlaying ? mFirstTickOfOrder[mOrder] : 0)
     {
-        order = mOrder; // skipMarkers() may have changed it
+        order = mOrder; // skipMarkers() may have changed mOrder
         for (uint32_t tick = 1; tick < firstTick; ++tick)
             skipTick();
         mOrder = order;

@@ -36,7 +36,7 @@ struct MusicSample : SoundData
     // Allocates frames of silence, which the codec then fills from the file. Removes the loop.
     ZIRK_RESULT allocate(ZIRK_SOUND_FORMAT format, int channels, uint32_t frames);
     // `kind` is ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL, or 0 for no loop. A loop that ends after the sample's end is
-    // shortened; a loop that starts after it is ignored.
+    // shortened; a loop that starts after the sample's end is ignored.
     void setLoop(uint32_t kind, uint32_t start, uint32_t length);
     uint8_t *data() { return mMemory.get(); }
     // The number of frames up to the end of the loop, or of the sample if it has no loop.
@@ -99,7 +99,7 @@ struct MusicVoice
     int volume = 0;           // 0 to 64
     int volumeDelta = 0;      // added to the volume in this tick
     int pan = 0;              // 0 (left) to 255 (right); in IT modules, 64 is right
-    uint32_t startOffset = 0; // the frame of the sample at which the next start begins
+    uint32_t startOffset = 0; // the frame at which the sample begins when playSample() starts it
     MusicEnvelope volumeEnvelope;
     MusicEnvelope panEnvelope;
     MusicEnvelope pitchEnvelope;
@@ -119,7 +119,7 @@ struct MusicChannel
     int loopsLeft = 0;           // remaining repetitions of that loop; 0 while no loop is active
 };
 
-// An array whose elements all have the same type. That is T, or a type that a format derives from T.
+// An array with elements of one type: T, or a type that a format derives from T.
 template <class T> class MusicRecords
 {
 public:
@@ -179,15 +179,15 @@ public:
     // Converts the finetune of a sample, 0 to 15, to the playback rate of middle C in Hz. For other values, the rate is
     // 8363 Hz.
     static ZIRK_RESULT finetuneToRate(uint8_t finetune, uint32_t *rate);
-    // A retrigger effect starts a note again and changes its volume. Returns the new volume. `action`, 0 to 15, is the
-    // kind of change.
+    // Returns the new volume of a note that a retrigger effect starts again. `action`, 0 to 15, selects how the effect
+    // changes the volume.
     static int retriggeredVolume(int volume, int action);
 
 protected:
     // --- For the code that reads a file.
     template <class Channel> ZIRK_RESULT createChannels(int count) { return mChannels.create<Channel>(count); }
-    // Creates `count` voices, and one more: the idle voice, which is never heard. Effects of channels without a voice
-    // change the idle voice, so that they needn't check for that case.
+    // Creates `count` voices, and one more: the idle voice, which is never heard. If a channel has no voice, its
+    // effects change the idle voice. So the code of the effects need not check whether the channel has a voice.
     template <class Voice> ZIRK_RESULT createVoices(int count)
     {
         ZIRK_TRY(mVoices.create<Voice>(count + 1));
@@ -196,7 +196,8 @@ protected:
     // Adds a tag with the number of channels to the metadata of the sound.
     ZIRK_RESULT tagChannels(int count);
     ZIRK_RESULT createPatterns(int count) { return mPatterns.resize(count); }
-    // Must be the last step of openInternal. Measures the length of the song if it is needed, and goes to the start.
+    // Measures the length of the song if the sound needs it, and goes to the start of the song. Must be the last step
+    // of openInternal.
     ZIRK_RESULT openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *exinfo);
 
     // --- Functions that the formats implement. `isAudible` is false while the length of the song is measured.
@@ -204,8 +205,8 @@ protected:
     virtual void updateRow(bool isAudible) = 0;
     // Plays a later tick of the row.
     virtual void updateEffects() = 0;
-    // For formats whose list of orders may contain markers ("skip" and "end") between the pattern numbers: if mOrder is
-    // at a marker, moves it to the next pattern number.
+    // If mOrder is at a marker, moves mOrder to the pattern that plays next. Only some formats have markers ("skip" and
+    // "end") between the pattern numbers in their list of orders.
     virtual void skipMarkers() {}
     // Plays one tick: starts notes, and changes volume and pitch. The samples of the tick are mixed later, by render().
     virtual void update(bool isAudible);
@@ -315,10 +316,10 @@ private:
     // Applies the speed factor of the host if it has changed. mPosition becomes the position that the song would have
     // if it had always played at the new speed.
     void applyHostSpeed();
-    // Converts `time`, in frames at normal speed, to a position at the current speed. When the speed changes, the loop
-    // points of the sound are rounded, so they may miss the start of a row by a few frames. Therefore all ticks begin
-    // mTickDelay frames late from the second change on. So a loop between two rows contains the first notes of its
-    // first row, and no notes of the row after the loop.
+    // Converts `time`, in frames at normal speed, to a position at the current speed. After the second change of speed,
+    // all ticks begin mTickDelay frames late. The reason is that each change rounds the loop points of the sound, so
+    // they may miss the start of a row by a few frames. Because of the delay, a loop between two rows still contains
+    // the first notes of its first row, and no notes of the row after the loop.
     uint32_t positionAt(uint64_t time) const;
     // Whether readInternal() must report the end of the song. Normally, the caller knows the exact length and stops
     // reading there. But the length is no longer exact after the host has changed the speed or started the song at a
@@ -330,8 +331,8 @@ private:
     // Called when the song loops. Renders the fade-out of the notes that still sound into mTail.
     void renderTail();
 
-    // A history of the last rows. The host wants to know the row that is audible now, but a stream decodes later rows
-    // in advance.
+    // A history of the rows that were decoded most recently. The host wants to know the row that is audible now, but a
+    // stream decodes later rows in advance.
     struct PlayedRow
     {
         uint64_t frame : 48 = 0; // value of mFramesRead at the start of the row
