@@ -16,19 +16,20 @@
 
 #include <algorithm>
 
-// The parts of a handle, from the lowest bit on. First the number of bits:
+// The parts of a handle, from the lowest bit on. The first column is the number of bits:
 //
 //     1   always 1: tells the handle of a channel from that of a group
 //     16  generation: changes with each start and each end of a play
 //     12  index of the slot
 //     3   index of the system in the process
-//     32  how often the generation has wrapped; a busy slot uses up all generations within a week
+//     32  how often the generation has wrapped. Without this count, a busy slot would repeat its handles within a week
 constexpr uint32_t kAnyGeneration = 0xFFFF; // in handles from System::getChannel, which are valid for every play
 constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // from 1 to 0xFFFE
 constexpr uint32_t kMaxSlotIndex = 0xFFF;
 
 // The handle number of each slot (see handleNumberOf) when its system closed. The first index is that of the system.
-// The next system counts on from there, so that an old handle is never valid for a new channel.
+// The next system with the same index counts on from these numbers, so that an old handle is never valid for a new
+// channel.
 static Relaxed<uint64_t> gLastHandleNumber[ZIRK_SYSTEMI_MAX][kMaxSlotIndex + 1];
 
 static uint32_t generationOf(uint64_t handle)
@@ -36,8 +37,8 @@ static uint32_t generationOf(uint64_t handle)
     return handle >> 1 & 0xFFFF;
 }
 
-// A slot gets a new handle at each start and each end of a play. Returns the number of a handle in this sequence:
-// generation and wraps as a single count.
+// Returns the number of a handle in the sequence of its slot's handles: generation and wraps as a single count. A slot
+// gets a new handle at each start and each end of a play.
 static uint64_t handleNumberOf(uint64_t handle)
 {
     return (handle >> 32) * kNumGenerations + generationOf(handle);
@@ -167,7 +168,7 @@ void ChannelI::clearChain()
     mMixMatrix.release(MemPool::global());
 }
 
-// Takes the lock because the stream thread reads the same fields of the voice.
+// Separates the channel from its voice. Takes the lock because the stream thread reads the same fields of the voice.
 void ChannelI::releaseVoice()
 {
     clearChain(); // again, because an end callback may have added units or a delay since the stop
@@ -346,8 +347,8 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
         --mSystem->mNumChannelsPlaying;
 
-    // The slot is already free, and the end callback may start the next play on it: then nothing is left to do here.
-    // While another callback runs, the end callback is postponed.
+    // If another callback is running, the end callback is postponed. Otherwise it runs now. The slot is already free,
+    // so the end callback may start the next play on it. If it does, nothing is left to do here.
     if (options & STOP_CALLBACK && mCallback && mSystem->isInUserCallback())
         mSystem->mDeferredEndCallbacks->add(*this);
     else if (options & STOP_CALLBACK && mCallback)
@@ -409,7 +410,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             mFlags &= ~kControlFirst3DUpdate;
             const bool pausedMeanwhile =
                 mFlags & kControlPaused || (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-            if (hasPlayEnded(playNumber) || pausedMeanwhile) // a callback of the 3D update has done this
+            if (hasPlayEnded(playNumber) || pausedMeanwhile) // a callback of the 3D update has stopped or paused it
                 return ZIRK_OK;
             ZIRK_TRY(result);
         }
@@ -448,7 +449,8 @@ ZIRK_RESULT ChannelI::applyPause(bool paused, bool isGroupPaused)
 {
     SystemCrit voiceLock(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that all units start or stop in the same block
-    if (!isGroupPaused && paused) // the mixer doesn't run units below a paused group: they needn't be deactivated
+    // Below a paused group, the mixer doesn't run the channel's units anyway.
+    if (!isGroupPaused && paused)
     {
         ZIRK_TRY(mDSPHead->setActive(false));
         ZIRK_TRY(mFader->setActive(false));
@@ -696,9 +698,9 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     return setMixMatrix(matrix, isStereo || (usesOnlyFrontPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
-// setPan() mixes signals with more than two channels down to stereo first. This must not happen to a sound with a
-// special channel order, because setMixLevelsOutput() handles such orders itself. So at most 2 is returned for such a
-// sound.
+// Returns the number of source channels for setPan(), but at most 2 if the sound has a special channel order. With more
+// than 2, setPan() would first mix the signal down to stereo. This must not happen to such a sound, because
+// setMixLevelsOutput() handles special orders itself.
 ZIRK_RESULT ChannelI::getPanInputs(int *channels)
 {
     ZIRK_TRY(getSourceChannels(*channels));
@@ -707,10 +709,10 @@ ZIRK_RESULT ChannelI::getPanInputs(int *channels)
     return ZIRK_OK;
 }
 
-// Builds a matrix from the default gains, and multiplies the gains of each source channel by the host's level for this
-// channel. The matrix has as many outputs as inputs. But if the host has already set a matrix, for example with setPan,
-// the new one has an output for each speaker, like the old one. So the mixer can ramp from the old gains to the new
-// ones.
+// Builds a matrix from the default gains, and multiplies the gains of each source channel by the level that the host
+// has set for it. The matrix has as many outputs as inputs. But if the host has already set a matrix, for example with
+// setPan, the new one has an output for each speaker, like the old one. So the mixer can ramp from the old gains to the
+// new ones.
 ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);

@@ -45,22 +45,22 @@ class ChannelI final : public ChannelControlI,
                        public SoundGroupChannel
 {
 public:
-    // Finds the channel of a handle, which is not a pointer but a packed number: see channeli.cpp. `scope`, if not
-    // null, takes the system's API lock.
+    // Finds the channel that `handle` stands for. A handle is not a pointer but a packed number: see channeli.cpp. If
+    // `scope` isn't null, it takes the system's API lock.
     static ZIRK_RESULT validate(const void *handle, ChannelI **channel, SystemLockScope *scope);
 
     ZIRK_RESULT init(int index, SystemCore *system);
     ZIRK_RESULT close();
-    // Called before the system frees the slot: saves the number of its last handle, so that the next system doesn't
-    // give out the same handles again.
+    // Saves the number of the slot's last handle, so that the next system doesn't give out the same handles again.
+    // Called before the system frees the slot.
     void saveHandleNumber() const;
 
-    // Start a sound or a unit on this slot, which must be free. The channel is paused at first. `startMuted` starts it
-    // muted by its sound group, which unmutes it when the group's limit of audible channels allows that.
+    // Start a sound or a unit on this slot, which must be free. The channel is paused at first. If `startMuted` is
+    // true, the sound group also mutes the channel, until the group's limit of audible channels allows one more.
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
-    // Stops the play. `options` are StopOption bits. This may invoke callbacks, and in a callback the host may start
-    // the next play on this slot.
+    // Stops the play. `options` are StopOption bits. This call may invoke callbacks, and in a callback the host may
+    // start the next play on this slot.
     ZIRK_RESULT stopEx(uint32_t options);
     void invokeEndCallback();
     // Gives the slot its next handle, which makes the old one invalid. Call this at the start of each play, with
@@ -147,7 +147,8 @@ public:
     bool countsForLimit() const override; // for the sound group's limit of audible channels
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
-    // Sends level and mix matrix to the fader when the channel has become real. A virtual channel doesn't send them.
+    // Sends the level and the mix matrix to the fader. Called when the channel becomes real, because a virtual channel
+    // doesn't send them.
     ZIRK_RESULT sendMixToFader();
     // The length of the ramp for a level change that is made now, in samples; 0 if the level must jump.
     uint32_t rampSamples() const;
@@ -162,8 +163,8 @@ public:
     // After the end of a play: empties the chain, and separates the channel from its voice and sound.
     void releaseVoice();
 
-    // The voice that plays the channel: mOwnVoice, or the voice of a stream. It has the type ChannelReal also while it
-    // is virtual. Null while the slot is free.
+    // The voice that plays the channel, real or virtual: mOwnVoice, or the voice of a stream. Null while the slot is
+    // free.
     ChannelReal *mRealChannel = nullptr;
     DSPConnectionI *mOutput = nullptr; // connection from the head of the chain to the group
     // Plays samples and units. The voice of a stream uses mOwnVoice to play the stream's ring buffer.
@@ -191,7 +192,7 @@ private:
     void joinGroup(ChannelGroupI *group);
     ZIRK_RESULT prepareChain(ChannelGroupI *group); // the second step: connects the chain to the group
     ZIRK_RESULT connectTo(ChannelGroupI &group);
-    // The last step: starts the voice, paused. `frequency` is in Hz, `position` in frames.
+    // The last step of playSound() and playDSP(): starts the voice, paused. `frequency` is in Hz, `position` in frames.
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
     // Called after callbacks, in which the host may stop the channel or start the next play. `playNumber` is the value
     // that mPlayCount had before the callbacks.
@@ -212,7 +213,8 @@ private:
     ZIRK_RESULT getPanInputs(int *channels) override;
     // Updates the sort key if the audibility or the 3D settings have changed.
     ZIRK_RESULT updateSortKeyIfChanged();
-    // Called in each update: takes a voice and a source unit from those that are left, or finds that there is none.
+    // Called in each update: takes a voice and a source unit for the channel, and counts them in `use`. Sets `*result`
+    // to true if none is left, or if the channel is too soft.
     ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
     int poolType() const; // number of the pool from which the channel gets its source unit
     // Updates the sort keys of all playing channels whose audibility has changed, so that they can be compared.
@@ -225,8 +227,8 @@ private:
     // If the group's levels have changed, copies them and sets the reverb sends.
     ZIRK_RESULT applyGroupLevels();
     // The channel's own clock at the start of the next block: 0 before its first sample. While a virtual voice sleeps
-    // (see dsp/dsp_emulated.h), mVirtualDSP has the clock. After the end of a play, mVirtualDSP may stay asleep: then
-    // hasEnded() is true, and its clock is that of the old play.
+    // (see dsp/dsp_emulated.h), mVirtualDSP has the clock. But mVirtualDSP may stay asleep after the end of a play. In
+    // this case its hasEnded() is true, and its clock belongs to the old play.
     uint64_t ownClock() const
     {
         const bool isAsleep = mVirtualDSP.isAsleep() && !mVirtualDSP.hasEnded();

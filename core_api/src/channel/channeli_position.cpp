@@ -205,8 +205,8 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
 
 bool ChannelI::canSkipUpdates() const
 {
-    // A real voice needs updates. Check this first, because mVirtualDSP may still sleep until the mixer has replaced
-    // it.
+    // A real voice needs updates. Check this first: after the voice has become real, mVirtualDSP stays asleep until the
+    // mixer has replaced it.
     if (!mOwnVoice.has(kVoiceVirtual))
         return false;
     if (!mVirtualDSP.isAsleep() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibilityChanged | kControl3DChanged))

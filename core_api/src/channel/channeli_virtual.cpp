@@ -111,8 +111,8 @@ bool ChannelI::feedsReverb() const
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
-    // A sound that starts before the next update is compared with the keys of channels that have a voice: mark them as
-    // outdated.
+    // If a sound starts before the next update, its sort key is compared with the keys of channels that have a voice.
+    // So mark these keys as outdated.
     if (mSystem->mPlaying.hasVoice(int(mIndex)))
         mSystem->mPlaying.setSortKeysOutdated(true);
     markChanged(kControlAudibilityChanged);
@@ -139,7 +139,8 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const bool isSuspended = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
     playing.setInaudible(index, isTooSoft && isUnheard && !isSuspended);
     playing.setKey(index, makeSortKey(mPriority, unmutedAudibility * mSoundGroupGain, 1000));
-    if (!(mFlags & kChannelStarting)) // until then, the key is kNotStarted, and the sound group ignores the channel
+    // Until the channel has started, mAudibilityKey stays kNotStarted, and the sound group ignores the channel.
+    if (!(mFlags & kChannelStarting))
         mAudibilityKey = makeSortKey(mPriority, unmutedAudibility, 10000);
     return ZIRK_OK;
 }
@@ -255,8 +256,8 @@ ZIRK_RESULT ChannelI::claimVoice()
     return result;
 }
 
-// A unit that System::playDSP plays may report, by a data parameter, that its sound ends by itself. Its channel is
-// never made virtual, because only the unit can tell when its sound has ended.
+// Whether the channel must never become virtual, because only its unit can tell when the sound has ended. Such a unit,
+// played by System::playDSP, reports in a data parameter that its sound ends by itself.
 static bool mustStayReal(DSPI *dsp)
 {
     int index = 0;

@@ -21,7 +21,7 @@ enum VoiceFlag : uint32_t
     kVoicePlaying = 0x20,
     kVoiceStopped = 0x40,
     kVoiceGoingVirtual = 0x80,      // fading out, before it gives back its source unit and becomes virtual
-    kVoiceNeedsFadeIn = 0x400,      // starts in the middle of its sound: fades in
+    kVoiceNeedsFadeIn = 0x400,      // starts in the middle of its sound, so it must fade in
     kVoiceVirtual = 0x800,          // keeps counting its position, but makes no sound
     kVoicePositionRestored = 0x8000 // stream: a seek has failed, so the position has jumped back to the old one
 };
@@ -40,8 +40,8 @@ public:
     virtual ZIRK_RESULT start();
     virtual ZIRK_RESULT stop();
 
-    // Makes the voice virtual, or real again. This may take several calls: see the derived classes. A virtual voice
-    // keeps counting its position, but is neither decoded nor mixed, and so costs almost nothing.
+    // Makes the voice virtual, or real again. The change may take several calls: see the derived classes. A virtual
+    // voice keeps counting its position, but is neither decoded nor mixed, and so costs almost nothing.
     virtual ZIRK_RESULT setVirtual(bool makeVirtual) = 0;
     virtual bool isVirtual() const { return has(kVoiceVirtual); }
     virtual ZIRK_RESULT setPaused(bool paused);

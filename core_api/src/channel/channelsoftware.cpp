@@ -59,9 +59,9 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
     return ZIRK_OK;
 }
 
-// Whether the mixer may still be running the slot's mVirtualDSP for the previous play. If that play has started and
-// stopped since the mixer last executed commands, the mixer has never run the unit for it. This test saves time when
-// many sounds start together, because each flush of the command queue may wait for a mixer block.
+// Whether the mixer may still be running the slot's mVirtualDSP for the previous play. This is false if the previous
+// play has started and stopped since the mixer last executed commands. Then the command queue need not be flushed. This
+// saves time when many sounds start together, because each flush may wait for a mixer block.
 static bool mayBeMixed(const DSPSource &unit)
 {
     if (unit.isAvailable())
@@ -245,7 +245,7 @@ ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
     if (!paused)
         ZIRK_TRY(fadeInIfNeeded());
     const ChannelGroupI *group = mChannel->mChannelGroupParent;
-    if (!group || !(group->mFlags & kGroupPaused)) // the mixer doesn't run units below a paused group
+    if (!group || !(group->mFlags & kGroupPaused)) // below a paused group, the mixer doesn't run the units anyway
         ZIRK_TRY(setUnitsActive(!paused));
     return ChannelReal::setPaused(paused);
 }
@@ -327,7 +327,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *newSource)
     newSource->mMode = oldSource->mMode.load();
     newSource->mLength = oldSource->mLength;
     newSource->mLoopPoints = oldSource->mLoopPoints;
-    newSource->mLoopCount = oldSource->getLoopCount(); // the mixer copies it again when it exchanges the units
+    newSource->mLoopCount = oldSource->getLoopCount(); // the mixer copies the count again when it exchanges the units
     newSource->setFrequency(oldSource->getFrequency());
     newSource->mOwner = mChannel;
 
@@ -347,7 +347,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *newSource)
 
 float ChannelSoftware::soundGroupVolume() const
 {
-    const SoundI *sound = mChannel->mRealChannel->mSound; // not mSound: for a stream, that is its ring buffer
+    const SoundI *sound = mChannel->mRealChannel->mSound; // not mSound: for a stream, mSound is its ring buffer
     return sound && sound->mSoundGroup ? sound->mSoundGroup->mVolume : 1;
 }
 
@@ -376,8 +376,8 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     return ZIRK_OK;
 }
 
-// The occlusion of the direct path is applied after the reverb sends, so that a sound behind a wall can still be heard
-// through a reverb.
+// Applies the occlusion of the direct path. The connection to the group comes after the reverb sends, so a sound behind
+// a wall can still be heard through a reverb.
 ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t ramp)
 {
     return mChannel->mOutput->setMix(mDirectGain, {.ramp = ramp});
@@ -522,8 +522,8 @@ bool ChannelSoftware::isBackwards() const
     return mSource && mSource->mDirection;
 }
 
-// ChannelI converts milliseconds and bytes to samples itself, and sets them with the function above. Of the other time
-// units, this voice only supports the fraction of a sample.
+// ChannelI converts milliseconds and bytes to samples itself, and calls the setPosition() that takes frames. Of the
+// other time units, this voice only supports the fraction of a sample.
 ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);

@@ -56,10 +56,10 @@ public:
     ZIRK_RESULT planFadeIn(uint64_t position);
     // Starts the planned fade-in, if there is one.
     ZIRK_RESULT fadeInIfNeeded();
-    // Sets the gain of the connection from the channel to its group to mDirectGain. The ramp is `ramp` samples long.
+    // Applies mDirectGain to the connection from the channel to its group. The ramp is `ramp` samples long.
     ZIRK_RESULT applyDirectGain(uint32_t ramp);
-    // Starts or stops the voice's units in the mixer. Unlike setPaused(), this doesn't change the state of the voice: a
-    // stream uses it to stop during a seek.
+    // Starts or stops the voice's units in the mixer. Unlike setPaused(), this doesn't change the state of the voice. A
+    // stream uses this function to be silent during a seek.
     ZIRK_RESULT setUnitsActive(bool active);
     // Sets the position to the first sample.
     ZIRK_RESULT rewind();
@@ -81,12 +81,12 @@ private:
     float soundGroupVolume() const;
     DSPI *playedUnit() const;
 
-    DSPSource *mSource = nullptr;       // from a pool, or mResampler; mVirtualDSP of the channel while virtual
+    DSPSource *mSource = nullptr;       // from a pool, or mResampler; for a virtual voice, mVirtualDSP of the channel
     DSPResampler *mResampler = nullptr; // plays a unit of System::playDSP, and resamples it to the channel's frequency
     // Occlusion and distance close the low-pass filter. If the host has not switched this filter on, mLowPass is null,
     // and occlusion lowers the level instead.
     DSPI *mLowPass = nullptr;
-    DSPI *mHighPass = nullptr; // part of the distance filter; null if the host has not switched that on
+    DSPI *mHighPass = nullptr; // part of the distance filter; null if the host has not switched this filter on
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // connections from the channel's fader to the reverbs
     float mDirectGain = 1;           // gain of the direct path after occlusion, as last sent to the mixer
     uint32_t mFadeOutStartBlock = 0; // the mixer block in which the fade-out began, before the voice becomes virtual

@@ -321,8 +321,8 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mRingVoice)
         return mRingVoice->getPosition(position, unit);
-    // For a song, the host gets the row and pattern that are heard now, not those that were decoded last: the codec
-    // must know how many frames lie between them.
+    // For a song, the host gets the row and pattern that are heard now, not those that were decoded last. So the codec
+    // must know how many frames it has decoded since the frame that is heard now.
     if (mRingVoice && stream()->mCodec->mDescription.getmusicnumchannels)
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -337,8 +337,9 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     return stream()->getPosition(position, unit);
 }
 
-// The song continues at the same bar. The new speed is heard when the samples in the ring have been played, because
-// these were decoded at the old speed. But if the song has not begun to play, the ring is filled again.
+// Changes the speed of a song, which continues at the same bar. The new speed is heard when the samples in the ring
+// have been played, because these were decoded at the old speed. But if the song has not begun to play, the ring is
+// filled again.
 ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double factor)
 {
     Stream &stream = static_cast<Stream &>(sound);
@@ -426,11 +427,11 @@ Stream *ChannelStream::playedStream() const
     return mRingVoice ? stream() : nullptr;
 }
 
-// Other threads need CRIT_STREAM_UPDATE, and reading the file may be slow. So this function releases the lock before it
-// seeks. No thread refills the stream meanwhile, because the open state is ZIRK_OPENSTATE_SETPOSITION.
+// Seeks without holding CRIT_STREAM_UPDATE, because other threads need this lock, and reading the file may be slow. No
+// thread refills the stream meanwhile, because the open state is ZIRK_OPENSTATE_SETPOSITION.
 //
-// For a song, the function keeps the lock. So a change of the song's speed must wait until the seek is done: at another
-// speed, the same position is another place in the song. This takes little time, because the data of songs is in
+// For a song, the function keeps the lock, so that a change of the song's speed waits until the seek is done: at
+// another speed, the same position is another place in the song. The wait is short, because the data of songs is in
 // memory.
 ZIRK_RESULT ChannelStream::finishSeek()
 {
@@ -478,13 +479,15 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     return mWaitReason == WaitReason::Layers ? mRingVoice->setUnitsActive(false) : mRingVoice->setPaused(paused);
 }
 
+// Adds the stream to the layer group of the game's present frame.
+//
 // Some games play a song as several streams, its layers, which must stay in sync. When the host seeks in all of them,
 // the seeks end one after another in the background. But the layers must start again in the same mixer block.
 //
 // So streams in which the host seeks during the same frame of the game, which is the time between two updates, form a
 // layer group. If the host later unpauses them in one frame while some still seek, they form a new group. When the
 // frame is over and no stream of the group seeks any more, all start together. A stream with a delay window joins no
-// group, because the host has already said when it plays.
+// group, because the host has already set the time at which this stream starts.
 void ChannelStream::joinLayerGroup()
 {
     mLayerGroup = mChannel->hasPendingDelay() ? 0 : mSystem->mUpdateCount.load();

@@ -55,7 +55,8 @@ public:
     // Whether the stream is silent only because of a seek in the background. Always false if the data comes from a
     // server or from the host: such a seek may take very long, and nobody should wait for it.
     bool isWaitingForSeek() const;
-    // Called on a background thread.
+    // Called on a background thread: finishSeek() does the seek for which the stream waits, finishRefill() fills a
+    // stale ring.
     ZIRK_RESULT finishSeek() override;
     ZIRK_RESULT finishRefill() override;
     bool isRefillPending() const override { return mRingState == RingState::Stale; }
@@ -123,7 +124,8 @@ private:
     ZIRK_RESULT refillAfterChange(Stream &stream); // called when the loop or speed has changed
     ZIRK_RESULT overwritePlayedSamples(Stream &stream, SystemCrit &lock);
     ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position); // fits into the ring
-    // Returns true if the host has changed the loop on the sound instead of the channel. Then copies it to the channel.
+    // If the host has changed the loop on the sound instead of the channel, copies this loop to the channel and returns
+    // true.
     bool adoptSoundLoop(const Stream &stream);
     // Called when the real length of the stream, and so of its loop, has replaced a guessed one.
     void correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop);
@@ -143,8 +145,8 @@ private:
     // The place of the ring voice when last measured. mPosition is the position in the stream at the same moment.
     uint64_t mRingPlace = 0;
     // mPosition stays at 0 until the ring voice reaches this place. Needed when the host makes a song faster near its
-    // beginning: the ring still contains samples that were decoded at the old speed, and these are more than the same
-    // part of the song has at the new speed.
+    // beginning: the ring still contains samples that were decoded at the old speed, and there are more of them than
+    // this part of the song has at the new speed.
     uint64_t mZeroPositionUntil = 0;
     uint64_t mLastRefillPlace = 0;    // mRingPlace at the last refill
     uint64_t mPositionBeforeSeek = 0; // mPosition before the present seek in the background: restored if the seek fails

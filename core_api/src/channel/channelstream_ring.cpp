@@ -107,8 +107,8 @@ void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t p
         mRingState = RingState::Valid;
 }
 
-// Sets mRingState, but only to a worse state than the present one: the refill for the worse state also repairs the
-// other one. The caller holds CRIT_STREAM_CHANNEL.
+// Sets mRingState to `state` if this is worse than the present state. A better state is ignored, because the refill
+// that repairs the worse one is enough for both. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::degradeRing(RingState state)
 {
     if (state > mRingState)
@@ -215,7 +215,7 @@ bool ChannelStream::refillsInBackground(const Stream &stream) const
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
-    const uint32_t fillLength = ringLength - Sample::kPaddingFrames; // interpolation needs the last frames played
+    const uint32_t fillLength = ringLength - Sample::kPaddingFrames; // the last played frames stay for interpolation
     StreamPosition playPosition;
     Loop oldLoop;
     uint32_t playCount, validFrames;
@@ -287,8 +287,8 @@ ZIRK_RESULT ChannelStream::finishRefill()
     return refill(*stream);
 }
 
-// Called when the loop, or the speed of a song that has not begun to play, has changed: the ring contains samples that
-// may be wrong now.
+// Fills the ring again after a change of the loop, or of the speed of a song that has not begun to play, because the
+// ring may contain samples that are wrong now.
 ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 {
     // While the voice is virtual, only prepare the refill that follows when the voice becomes real. If the codec had
@@ -303,7 +303,7 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
         }
     }
     if (mIsStopped || mRingState >= RingState::Stale || !stream.canSeek())
-        return ZIRK_OK; // no refill is needed, one will follow anyway, or it is impossible
+        return ZIRK_OK; // no refill is needed, another one will follow, or the stream can't seek
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool isSeeking = mWaitReason == WaitReason::Seek, inBackground = refillsInBackground(stream);
@@ -447,8 +447,8 @@ bool ChannelStream::adoptSoundLoop(const Stream &stream)
 }
 
 // Called after each fill(). While the length of a stream is only estimated, the end of its loop is estimated, too. When
-// fill() has found the real end, this function stores the real loop in mLoopPoints and in mSoundLoop. So
-// adoptSoundLoop() doesn't take the difference for a change by the host. The caller holds CRIT_STREAM_CHANNEL.
+// fill() has found the real end, this function stores the real loop in mLoopPoints and in mSoundLoop. Otherwise
+// adoptSoundLoop() would treat the difference as a change by the host. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop)
 {
     if (mLoopPoints == guessedLoop)

@@ -83,8 +83,8 @@ ZIRK_RESULT GeometryI::save(void *data, int *size)
     }
     const ZIRK_VECTOR transform[] = {mForward, mUp, mPosition, mScale};
     out.write(transform, std::size(transform));
-    // The header contains *size, and `load` refuses data of another size. So the data is only valid if the host's
-    // buffer has exactly the needed size.
+    // The header contains *size, and load() refuses data whose real size differs from the header's. So the data is only
+    // valid if the host's buffer has exactly the needed size.
     return uint64_t(*size) == neededBytes ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
