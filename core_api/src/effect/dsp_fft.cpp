@@ -39,8 +39,8 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_FFT_NUM_PARAMETERS>(
     intParameter(ZIRK_DSP_FFT_CHANNEL, "Channel", "", -1, 32, -1, "Channel to analyze. Default = -1."));
 
 // The window shapes that ZIRK_DSP_FFT_TYPE can choose. A row {a, b, c, d} means a + b * cos(2 pi x) + c * cos(4 pi x) +
-// d * cos(6 pi x), where x runs from 0 to 1 across the window. The triangle can't be written like this, so its row is
-// empty, and Analysis::init() computes it.
+// d * cos(6 pi x), where x runs from 0 to 1 across the window. The triangle can't be written like this: its row is
+// empty, and Analysis::init() computes the shape.
 constexpr int kTriangle = 1; // index in kWindowShapes
 constexpr double kWindowShapes[][4] = {
     {1}, {}, {0.54, -0.46}, {0.5, -0.5}, {0.42, -0.5, 0.08}, {0.35875, -0.48829, 0.14128, -0.01168}};
@@ -106,7 +106,8 @@ struct Spectrum : ZIRK_DSP_PARAMETER_FFT
         return ZIRK_OK;
     }
 
-    // Large enough for any window size, so that the pointers that hosts have read stay valid.
+    // Each array is large enough for any window size. So it is never allocated again, and the pointers that hosts have
+    // read stay valid.
     OwnedArray<float> magnitudes[ZIRK_MAX_CHANNEL_WIDTH];
 };
 } // namespace
@@ -200,8 +201,8 @@ public:
     }
 
 private:
-    // For how many frames a sound still affects the results after its end: until it has left the window, and the empty
-    // window has been measured.
+    // Returns for how many frames after its end a sound still affects the results: until the sound has left the window,
+    // and the empty window has been measured.
     uint32_t tailFrames(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
     // Whether the mixer has not run the unit for so long that the last results are out of date.
     bool isStale() const { return mRunTracker.hasNotRunFor(*this, tailFrames(mSystem->mDSPBlockSize)); }
@@ -267,8 +268,8 @@ private:
 
     float *history(int channel) { return mAnalysis->history.get() + size_t(channel) * mAnalysis->historyLength; }
 
-    // Writes samples to the history. These are the samples of the chosen channel, or those of all channels, mixed down
-    // if only one channel is measured.
+    // Writes a part of a block to the history: the channel that the host has chosen, or all channels, which are mixed
+    // to one if mChannels is 1.
     ZIRK_RESULT writeHistory(const float *in, int channels, uint32_t frames)
     {
         const int channel = value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 ? -1 : value<int>(ZIRK_DSP_FFT_CHANNEL);
@@ -316,8 +317,9 @@ private:
                 const float magnitude = magnitudes[binIndex] = amplitude / mAnalysis->windowSum;
                 if (binIndex * binWidth >= bandStop || binIndex * binWidth + binWidth <= bandStart)
                     continue;
-                // Between the first and the highest bin, `amplitude` is the sum of two equal bins, whose energies add
-                // up to half of its square. The highest bin is not mirrored, so only half of its energy counts.
+                // Between the first and the highest bin, `amplitude` is the sum of two equal bins, and their energies
+                // add up to half the square of `amplitude`. The highest bin has no mirrored bin, but gets the same
+                // factor, so half of its energy is not counted. Hardly any sound contains this frequency.
                 bandEnergy += amplitude * amplitude * (binIndex == 0 ? 1 : 0.5f);
                 if (magnitude > kMinMagnitude)
                 {

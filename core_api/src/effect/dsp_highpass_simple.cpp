@@ -25,8 +25,8 @@ public:
         if (mCutoff != value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
 
-        // A unit of the host jumps to a new cutoff. That of a channel glides, because its cutoff changes all the time
-        // with the distance.
+        // If the host has created this unit, a new cutoff applies immediately. In a channel's distance filter, the
+        // cutoff glides, because it changes all the time with the distance.
         if (mJob.is(DSP_FROM_HOST))
             mAlpha = mTargetAlpha;
         const float maxAlphaStep = onePoleMaxStep(mSystem->mDSPSampleRate);

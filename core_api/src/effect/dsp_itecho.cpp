@@ -37,7 +37,7 @@ public:
             return value<float>(ZIRK_DSP_ITECHO_PAN_DELAY) != 0 ? "on" : "off";
         return index == ZIRK_DSP_ITECHO_LEFT_DELAY || index == ZIRK_DSP_ITECHO_RIGHT_DELAY ? "%.02f" : "%.1f";
     }
-    // Modules set PanDelay, so it is stored, as 0 or 1. It has no effect on the sound.
+    // PanDelay has no effect on the sound. It exists because tracker modules set it, and is stored as 0 or 1.
     float limitValue(int index, float value) const
     {
         return index == ZIRK_DSP_ITECHO_PAN_DELAY ? value >= 0.5f : value;

@@ -20,7 +20,7 @@ public:
         mAlpha = mTargetAlpha;
     }
 
-    // The filter of a channel need not run while it is fully open.
+    // While a channel's filter is fully open, the mixer need not run it.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
     {
         if (mCutoff != value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ))
@@ -58,7 +58,7 @@ public:
 private:
     struct History
     {
-        float firstOutput = 0, secondOutput = 0; // last outputs of both sections
+        float firstOutput = 0, secondOutput = 0; // the last output of each section
 
         float next(float sample, float alpha)
         {
@@ -69,8 +69,8 @@ private:
 
     bool belongsToChannel() const { return !mJob.is(DSP_FROM_HOST); }
 
-    // Occlusion and distance change the cutoff of a channel's filter all the time, so the coefficient glides. If the
-    // filter opened immediately, the output would jump to the input, and click.
+    // Filters while the coefficient glides to its target. Without the glide, there would be a click whenever occlusion
+    // or distance changes the cutoff of a channel's filter.
     void filterWithGlidingCutoff(const float *in, float *out, uint32_t frames, int channels)
     {
         const float maxAlphaStep = onePoleMaxStep(mSystem->mDSPSampleRate);

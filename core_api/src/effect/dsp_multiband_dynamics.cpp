@@ -6,8 +6,7 @@
 //     in -> upper crossover's highpass ------------------------------> C x gain +
 //
 // The bands are processed at the same time, each in its own lane of a vector. The fourth lane contains the coefficients
-// of the middle band's second filter. The gain of a band depends on the energy of the same band in the input, or in a
-// sidechain.
+// of band B's second filter. The gain of a band depends on the energy of the same band in the input, or in a sidechain.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
@@ -293,7 +292,7 @@ private:
         return total;
     }
     // Returns the bands of one sidechain frame for linked channels. The channels of the sidechain are added up, and the
-    // sum is multiplied by their number.
+    // sum is multiplied by the number of channels.
     Float4 nextLinkedSidechainBands(const float *key, int channels)
     {
         float total = 0;

@@ -1,5 +1,5 @@
-// Normalize: amplifies quiet passages towards full scale. The gain is 1 / peak, where the peak jumps up to each louder
-// sample, and falls in a straight line after it.
+// Normalize: amplifies quiet passages towards full scale. The gain is 1 / peak. The peak jumps up to each louder
+// sample, and then falls in a straight line.
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
 #include "effect/units.h"

@@ -1,6 +1,6 @@
 // The base class of the built-in effect units. A unit derives from Effect, describes itself in kInfo, lists its
-// parameters in a table, and defines only those of the methods below that it needs. Effect generates the plugin
-// callbacks that the engine calls (ZIRK_DSP_DESCRIPTION) from them.
+// parameters in a table, and defines only those of the methods below that it needs. Effect turns the unit's methods
+// into the plugin callbacks that the engine calls (ZIRK_DSP_DESCRIPTION).
 //
 //     static constexpr auto kParameters = parameterTable<ZIRK_DSP_DISTORTION_NUM_PARAMETERS>(
 //         floatParameter(ZIRK_DSP_DISTORTION_LEVEL, "Level", "", 0, 1, 0.5f, "..."));
@@ -18,7 +18,7 @@
 // Creation and destruction:
 //     ZIRK_RESULT prepare()             before the parameters get their defaults: allocates memory
 //     ZIRK_RESULT onCreated()           after the parameters have got their defaults
-//     ZIRK_RESULT onDestroy()           before the destructor. Owned members free themselves
+//     ZIRK_RESULT onDestroy()           before the destructor. Members such as OwnedArray free their memory themselves
 //
 // Sound, called by the mixer:
 //     void onSoundStart()               before the first block of a sound, which is the first block ever, or the first
@@ -33,8 +33,8 @@
 //     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
 //                                       before each block: ZIRK_OK if the unit must run, ZIRK_ERR_DSP_DONTPROCESS if
 //                                       its output would equal its input, or ZIRK_ERR_DSP_SILENCE to make it idle.
-//                                       Without this method, the unit becomes idle one block after its inputs, or as
-//                                       EffectInfo::runsUntilSilent says
+//                                       Without this method, the unit becomes idle one block after its inputs, or, with
+//                                       EffectInfo::runsUntilSilent, when both its inputs and its output are silent
 //     ZIRK_RESULT onEvent(uint32_t event, void *data1, void *data2)
 //                                       for each of the events in kInfo.events
 //
@@ -42,7 +42,8 @@
 //     ZIRK_RESULT checkValue(int index, T value)
 //                                       returns an error if the value can't be set: ZIRK_ERR_NOT_SUPPORTED for a
 //                                       read-only parameter
-//     T limitValue(int index, T value)  returns the value to store, where the range in the table is not enough
+//     T limitValue(int index, T value)  returns the value to store. Only needed if the limits in the table, which the
+//                                       engine has already applied, are not enough
 //     ZIRK_RESULT allocateFor(int index, T value)
 //                                       allocates the memory that the mixer will need for the new value, because the
 //                                       mixer itself must not allocate
@@ -52,7 +53,8 @@
 //                                       sets a data parameter
 //
 // Reading a parameter, called by host threads:
-//     float reportedValue(int index)    the value of a float parameter, where it differs from the value that was set
+//     float reportedValue(int index)    the value of a float parameter that hosts read, if it can differ from the value
+//                                       that was set
 //     const char *floatFormat(int index)
 //                                       the printf format for the text of a float parameter; "%.02f" by default,
 //                                       "%d" for whole numbers
@@ -128,16 +130,16 @@ public:
         mInputsIdle = inputsIdle;
         return std::exchange(mHasTail, !inputsIdle) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
-    // Call this after each block. If the input has ended, checks whether the output is still audible, for the next
-    // queryUntilSilent().
+    // Call this after each block. When the inputs are idle, stores whether the output is still audible: the next
+    // queryUntilSilent() needs to know.
     void measureTail(const float *out, uint32_t samples)
     {
         constexpr float kQuiet = 1e-5f; // -100 dB
         if (mInputsIdle)
             mHasTail = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
     }
-    // Makes the unit idle if its inputs are idle and its processQuery() has returned ZIRK_ERR_DSP_SILENCE. Returns
-    // `queryResult`.
+    // Makes the unit idle if its inputs are idle and its query before the block has returned ZIRK_ERR_DSP_SILENCE.
+    // Returns `queryResult`.
     ZIRK_RESULT goIdleIfSilent(bool inputsIdle, ZIRK_RESULT queryResult)
     {
         if (inputsIdle && queryResult == ZIRK_ERR_DSP_SILENCE)
@@ -171,8 +173,8 @@ protected:
         if (!std::exchange(mIsIdle, true))
             mIdleSince = mJob.mClock;
     }
-    // How many frames the unit has been idle, for onSoundStart(). Returns at most 1e9. That is also the result after a
-    // reset and before the first sound.
+    // Returns how many frames the unit has been idle, at most 1e9. After a reset and before the first sound, the result
+    // is 1e9. For use in onSoundStart().
     float idleFrames() const
     {
         constexpr float kMaxFrames = 1e9f;
@@ -228,8 +230,8 @@ template <class Unit> struct EffectCallbacks
         Unit &self = unit(state);
         if (!in)
             return ZIRK_OK;
-        // NaN and infinity would stay in filters and feedback delays for ever. In the input they are replaced by
-        // silence; a unit that makes them itself is reset.
+        // NaN and infinity would stay in filters and feedback delays for ever. So an input block that contains such
+        // samples is replaced by silence, and a unit whose output contains them is reset.
         const uint32_t samples = frames * channels;
         if (!isValidSignal(in, samples))
         {
@@ -362,7 +364,7 @@ template <class Unit> struct EffectCallbacks
     }
 };
 
-// ZIRK_DSP_DESCRIPTION takes its parameters as an array of pointers.
+// Pointers to all rows of a unit's parameter table, because ZIRK_DSP_DESCRIPTION needs an array of pointers.
 template <class Unit>
 constexpr auto kParameterPointers = []
 {

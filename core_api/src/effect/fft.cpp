@@ -94,8 +94,8 @@ ZIRK_RESULT FFT::init(int size)
 // Computes the spectrum X of the real signal from the spectrum Z of the packed signal. Z = E + i O, where E and O are
 // the spectra of the even and of the odd samples. Both belong to real signals, so they are symmetric, and can be
 // computed from Z[k] and Z[half - k]. Calls store(k, half - k, X[k], X[half + k]) with X[k] = E[k] + exp(2 pi i k /
-// size) * O[k]. When T is a vector, `k` is the lowest of its bins, and the second argument is the lowest of the bins
-// half - k, which are then in reverse order.
+// size) * O[k]. One call can handle several bins. `k` is then the lowest of them, and the second argument is the lowest
+// of the mirror bins half - k, which are in reverse order.
 template <class WidestVector, class Store>
 inline void FFT::unpackSpectrum(const Buffers &packedSpectrum, Store store) const
 {

@@ -30,9 +30,9 @@ public:
                             float *work = nullptr) const;
 
     using Buffers = ComplexFFT::Buffers;
-    // Like realForward() and realInverse(), but with `size` / 2 values only, since the second half of the spectrum
-    // mirrors the first half. Real and imaginary parts are in two arrays. The imaginary part at 0 Hz is always 0, so
-    // im[0] holds the real value at half the sample rate instead.
+    // Like realForward() and realInverse(), but with only the first `size` / 2 values of the spectrum, because the
+    // second half mirrors the first half. Real and imaginary parts are in two arrays. im[0] contains the real value at
+    // half the sample rate, because the imaginary part at 0 Hz is always 0 and need not be stored.
     ZIRK_RESULT halfForward(const float *signal, const Buffers &spectrum, float *work = nullptr) const;
     ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal, float *work = nullptr) const;
 

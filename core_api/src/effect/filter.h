@@ -80,8 +80,8 @@ void filterFrames(const float *in, float *out, uint32_t frames, int channels, De
                 });
 }
 
-// Second-order filters in series whose parameters glide: while they do, the coefficients are recomputed for each frame.
-// The first parameter must be the frequency of the filter.
+// Second-order filters in series whose parameters glide. During a glide, the coefficients are recomputed for each
+// frame. The first parameter must be the frequency of the filter.
 //
 // The unit defines:
 //     design(settings, sections)        computes the filters for the given parameter values

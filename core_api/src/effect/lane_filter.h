@@ -29,8 +29,8 @@ inline float crossoverTangent(float frequency, int rate)
     return std::tan(std::clamp(frequency / float(rate), 10.0f / float(rate), 0.49f) * std::numbers::pi_v<float>);
 }
 
-// The parameters of four filters, one in each lane. They may ramp in straight lines while the filters run, so they
-// contain the logarithm of g: frequencies ramp evenly in octaves.
+// The parameters of four filters, one in each lane. The parameters may ramp in straight lines while the filters run.
+// The logarithm of g is stored instead of g, so that frequencies ramp evenly in octaves.
 struct LaneDesign
 {
     Float4 log2G, damping, input, band, low; // `log2G` is the logarithm of g to base 2
@@ -57,8 +57,8 @@ using LaneHistory = StateHistory<Float4>;
 struct LaneFilter
 {
     StateFilter<Float4> filter;
-    // The gains of three values, whose sum is the output: the input, and StateHistory::band2 and low2 of the last
-    // frame.
+    // The output is the weighted sum of three values: the input, and StateHistory::band2 and low2 of the previous
+    // frame. These are the weights.
     Float4 input, band, low;
 
     LaneFilter(const LaneDesign &design = {}) : filter(powerOfTwo(design.log2G), design.damping)
@@ -184,7 +184,7 @@ public:
                 mRamp.advance(chunk);
                 filters.setFilters(mRamp.current.data());
             }
-            // A copy, so that the compiler knows that writing the output does not change it.
+            // The filters are copied, so that the compiler knows that writing the output does not change them.
             LaneFilters<kCount> settledFilters = filters;
             for (; frame < frames; ++frame)
                 processFrame(frame, settledFilters);
@@ -195,7 +195,7 @@ public:
 
     private:
         LaneHistory *const mStoredHistory; // the state of the group in FilterChain::mHistory
-        // A copy, because the ramp starts at the same values for each group.
+        // A copy of the chain's ramp, because each group goes through the whole ramp of this block.
         VectorRamp<std::array<LaneDesign, kCount>> mRamp;
     };
 

@@ -34,7 +34,7 @@ struct ITLowpassHistory
 
     float next(const ITLowpass &filter, float x)
     {
-        // y1 was computed last, so it is added last: the processor need not wait for it.
+        // The term with y1 is added last. So the processor can compute the rest while it still computes y1 itself.
         const float y = filter.gain * x + filter.feedback2 * y2 + filter.feedback1 * y1;
         y2 = y1;
         return y1 = y;
@@ -43,7 +43,7 @@ struct ITLowpassHistory
     void run(const ITLowpass &filter, float *samples, uint32_t count, int stride)
     {
         constexpr float kNoDenormals = 1e-20f;
-        // A copy, so that the compiler knows that writing the samples doesn't change it.
+        // The coefficients are copied, so that the compiler knows that writing the samples doesn't change them.
         const ITLowpass coefficients = filter;
         ITLowpassHistory history = *this;
         for (uint32_t i = 0; i < count; ++i, samples += stride)

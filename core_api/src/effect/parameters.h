@@ -14,7 +14,8 @@ struct ParameterRow
     ZIRK_DSP_PARAMETER_DESC description = {};
 };
 
-// The label is the unit of the value, such as "Hz". Names and labels have 15 characters at most; longer ones are cut.
+// Makes a row of any type. `label` is the unit of measurement, such as "Hz". Names and labels are cut after 15
+// characters.
 constexpr ParameterRow parameter(int index, ZIRK_DSP_PARAMETER_TYPE type, std::string_view name, std::string_view label,
                                  const char *description)
 {
@@ -58,7 +59,8 @@ constexpr ParameterRow dataParameter(int index, std::string_view name, std::stri
     return row;
 }
 
-// Neither defined nor constexpr, so that a table with rows out of order does not compile.
+// checkedTable() calls this function if a row is out of order. Such a table does not compile, because the function is
+// not constexpr.
 void parameterRowIsOutOfOrder();
 
 // Returns the descriptions of all rows. Does not compile if a row is not at its index.

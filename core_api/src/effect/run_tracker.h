@@ -15,7 +15,7 @@ public:
         mLastRunBlock = unit.mSystem->mMixerBlockNumber.load(std::memory_order_relaxed);
         return isFirst || tick == lastTick ? 0 : tick - lastTick - 1;
     }
-    // For any thread. Whether the unit last ran more than `frames` frames ago.
+    // Returns whether the unit last ran more than `frames` frames ago. Any thread may call this.
     bool hasNotRunFor(const DSPI &unit, uint32_t frames) const
     {
         const uint64_t blocks = unit.mSystem->mMixerBlockNumber.load(std::memory_order_relaxed) - mLastRunBlock;

@@ -11,7 +11,7 @@
 class SidechainSwitch
 {
 public:
-    // For setData() and getData() of the unit.
+    // The unit's setData() and getData() call these two functions.
     ZIRK_RESULT set(const void *data, uint32_t length)
     {
         ZIRK_REQUIRE(data && length >= sizeof(int), ZIRK_ERR_BAD_ARGUMENT);

@@ -1,4 +1,5 @@
-// For the pan unit and the object panner: where a 3D source is, as seen from a listener, and how wide it sounds.
+// Computes where a 3D source is, as seen from a listener, and how wide it sounds. The pan unit and the object panner
+// need this.
 #pragma once
 #include "core/systemcore.h"
 #include "core/vector.h"
@@ -28,8 +29,8 @@ enum ExtentMode
     EXTENT_OFF   // the source is a point
 };
 
-// The angle that a source covers, as seen from a listener, in degrees: 360 at its centre, and 0 from a distance of five
-// times its size.
+// Returns the angle in degrees that a source covers, as seen from a listener. It is 360 if the listener is at the
+// centre of the source, and 0 if the distance is at least five times the size of the source.
 inline float extentAt(float horizontalDistance, int mode, float minDistance, float soundSize, float minExtent)
 {
     if (mode == EXTENT_OFF)
@@ -51,8 +52,8 @@ struct HeardSource
     bool operator==(const HeardSource &) const = default;
 };
 
-// Computes how each listener hears the source, the nearest listener first, and returns their number. Listeners without
-// a weight are left out. A single listener always has a weight of 1.
+// Computes how each listener hears the source, and returns the number of elements in `heard`. The nearest listener
+// comes first. Listeners with a weight of 0 are left out. A single listener always has a weight of 1.
 inline int locateSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes,
                         HeardSource (&heard)[ZIRK_MAX_LISTENERS])
 {
@@ -112,7 +113,7 @@ private:
     Pan mActiveLayout;
 };
 
-// The source gets quieter between these two distances.
+// The two distances between which the source gets quieter.
 struct AttenuationRange
 {
     float min;

@@ -71,7 +71,7 @@ public:
         convertFrames(mRing.get(), mRingFrames, std::exchange(mChannels, channels), channels);
     }
 
-    // Restarts the modulation, and writes from the start of the ring. Keeps the samples: see clear().
+    // Restarts the modulation, and writes from the start of the ring. Does not delete the old samples: clear() does.
     void rewind()
     {
         mWritePosition = 0;
@@ -151,7 +151,8 @@ template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : pu
 {
 public:
     ZIRK_RESULT onCreated() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
-    // Sets the depth of the modulation immediately, without a ramp. Doesn't reset the phase.
+    // Clears the delay line, and applies all parameters without ramps. The phase of the modulation continues: onReset()
+    // resets it.
     void onSoundStart()
     {
         mDelay.clear();
@@ -192,6 +193,6 @@ protected:
 
     SweptDelay mDelay;
     GainRamp mMix; // the part of the delayed sound in the output, from 0 to 1
-    // The number of frames since the end of the input. No longer counted once it has reached the depth.
+    // The number of frames since the end of the input. The count stops when it has reached the depth.
     uint32_t mIdleFrames = 0;
 };
