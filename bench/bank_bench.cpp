@@ -1,5 +1,6 @@
-// Sample banks. `ratio` compares the time to decode Vorbis with the time that libvorbis needs, and the time to open a
-// sound in a large bank with the time in a small one. The smallest times are compared.
+// Measures sample banks. In decodeVorbis, `ratio` is the time to decode Vorbis, divided by the time that libvorbis
+// needs. In openOneSound, it is the time to open a sound in a large bank, divided by the time to open one in a small
+// bank. The smallest times count, because other work of the machine can only make a run longer.
 #include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
@@ -63,8 +64,8 @@ void decodeVorbis(benchmark::State &state)
     state.counters["ratio"] = zirkSeconds / libvorbisSeconds;
 }
 
-// Compares the time to open one sound in a bank with 10,000 sounds with the time in a bank with 10. Both banks stay
-// open meanwhile, so their headers are already in memory.
+// Compares the time to open one sound in a bank with 10,000 sounds with the time to open one in a bank with 10 sounds.
+// Another codec keeps each bank open all the time, so the headers of both banks are already in memory.
 void openOneSound(benchmark::State &state)
 {
     GraphRig system;
@@ -93,7 +94,7 @@ void openOneSound(benchmark::State &state)
     for (auto _ : state)
         for (int i = 0; i < 2; ++i)
         {
-            int soundIndex = 9; // the only sound of the bank that is opened
+            int soundIndex = 9; // opens only sound 9 of the bank
             info.inclusionlist = &soundIndex;
             info.inclusionlistnum = info.numsubsounds = 1;
             const double start = cpuSeconds();

@@ -1,5 +1,5 @@
-// The cost of playing channels when all but 64 are virtual: in each update, which visits all channels, and in each
-// block of the mixer. Blocks have 1,024 frames at 48 kHz: 21.3 ms.
+// Measures what playing channels cost in each update, which visits all channels, and in each block of the mixer. At
+// most 64 channels are real, and the others are virtual. Blocks have 1,024 frames at 48 kHz: 21.3 ms.
 #include "mixing_output.h"
 
 #include <benchmark/benchmark.h>
@@ -51,7 +51,7 @@ struct Scene
                 check(channel->set3DAttributes(&position, nullptr));
             check(channel->setPaused(false));
         }
-        for (int i = 0; i < 8; ++i) // until the loudest channels are real
+        for (int i = 0; i < 8; ++i) // after 8 updates, the loudest channels are real
             check(system->update());
         output.mixSeconds = 0;
     }
@@ -92,7 +92,7 @@ void motionless3D(benchmark::State &state)
     scene.measure(state, [] {});
 }
 
-// The listener moves in a circle, so that the position of every channel relative to it changes.
+// The listener moves in a circle, so that the position of every channel relative to the listener changes.
 void moving3D(benchmark::State &state)
 {
     Scene scene(int(state.range(0)));

@@ -1,5 +1,6 @@
-// The cost of sounds in events: of 500 sounds that play in 100 events, and of each sound that starts. In the output,
-// `allocated` is the number of memory allocations, and `moving` says whether an oscillator modulates the volumes.
+// Measures what sounds in events cost: an update while 500 sounds play in 100 events, and the memory allocations for
+// each sound that starts. In the output, `allocated` is the number of memory allocations, and `moving` says whether an
+// oscillator modulates the volume of each sound.
 #include "cpu_time.h"
 #include "support/event_runtime.h"
 
@@ -26,7 +27,8 @@ struct CountingMemory
     ~CountingMemory() { ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF); }
 };
 
-// Adds an instrument to the event and returns its number. With `isModulated`, an oscillator modulates its volume.
+// Adds an instrument to the event and returns its number. If `isModulated` is true, an oscillator modulates the volume
+// of this instrument.
 uint32_t addInstrument(EventBank &bank, uint32_t waveform, const EventItem &event, bool isModulated, int loopCount)
 {
     InstrumentItem item = {.loopCount = loopCount, .number = bank.next()};

@@ -1,5 +1,5 @@
-// Convolution with a stereo response of five seconds: compares the total cost, on all threads, with that of
-// zita-convolver, and shows how evenly the mixer's share is spread over its blocks.
+// Measures the convolution reverb with a stereo response of five seconds. First, compares its processor time on all
+// threads with that of zita-convolver. Then shows how evenly the work in the mixer's thread is spread over the blocks.
 #include "cpu_time.h"
 #include "unit_rig.h"
 #include "zirk_units.h"
@@ -11,7 +11,7 @@
 // `kSeconds` is the length of the response, and of the sound that each measurement plays.
 constexpr int kSeconds = 5, kResponseFrames = kSeconds * UnitRig::kRate, kBlockFrames = UnitRig::kBlockFrames;
 
-// Returns the processor time for a second of sound, on all threads. `process` computes one block.
+// Returns the processor time that all threads together need for one second of sound. `process` computes one block.
 template <class Process> static double cpuSecondsPerSecond(Process process)
 {
     const double begin = cpuSeconds(CLOCK_PROCESS_CPUTIME_ID);
@@ -44,7 +44,8 @@ int main()
     check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, response.data(),
                                 (unsigned int)(response.size() * 2)));
 
-    // Both run alternately. The smallest times count, because other work of the machine can only make them longer.
+    // ZIRK and zita-convolver run alternately. The smallest times count, because other work of the machine can only
+    // make them longer.
     double zirkSeconds = 1e9, zitaSeconds = 1e9;
     for (int attempt = 0; attempt < 20; ++attempt)
     {
@@ -61,7 +62,7 @@ int main()
         "convolution with a response of %d s: %.2f of the time of zita-convolver (%.2f%% of one core, %.2f%%)\n",
         kSeconds, zirkSeconds / zitaSeconds, 100 * zirkSeconds, 100 * zitaSeconds);
 
-    unit->mSystem->mMixesInUpdate = false; // the mixer then doesn't wait for the helper threads, like with a device
+    unit->mSystem->mMixesInUpdate = false; // the mixer doesn't wait for the helper threads, as in a game
     const BlockTimes times = measureBlocks(
         16, 100, [&] { rig.process(); }, [] { std::this_thread::sleep_for(std::chrono::microseconds(500)); });
     std::printf(

@@ -1,6 +1,6 @@
-// The cost of events for a host: a call whose command is queued for the next update, an update, and the start of one
-// more event among many. `allocated` is the number of memory allocations. It must be 0 for calls and updates while
-// events play.
+// Measures what events cost a host: a call whose command is queued for the next update, an update, and the start of one
+// more event among many. `allocated` is the number of memory allocations during the measured calls or updates. It must
+// be 0.
 #include "host/event_host.h"
 #include "mixing_output.h"
 
@@ -79,9 +79,9 @@ void queueCall(benchmark::State &state)
 }
 BENCHMARK(queueCall);
 
-// Measures updates while no event plays: the engine's update alone, and (`events`) the update of the event runtime,
-// which includes the engine's. Both mix a block, so the difference is the event runtime's own time. It should stay
-// below 2 us.
+// Measures an update while no event plays. If `events` is 0, only the engine is updated. If `events` is 1, the event
+// runtime is updated, which also updates the engine. Each of these updates mixes a block. So the difference between the
+// two times is the event runtime's own time, which should stay below 2 us.
 void idleUpdate(benchmark::State &state)
 {
     Runtime runtime;
@@ -96,7 +96,8 @@ void idleUpdate(benchmark::State &state)
 }
 BENCHMARK(idleUpdate)->ArgName("events")->Arg(false)->Arg(true);
 
-// Creates and starts 64 events in one update, while `others` more instances exist. `each` is the time per event.
+// Creates and starts 64 instances in one update. Before that, `others` instances exist already. `each` is the time for
+// each of the 64 instances.
 void createAndStart(benchmark::State &state)
 {
     Runtime runtime;
@@ -177,7 +178,7 @@ struct Crowd
         for (int i = 0; i < 16; ++i)
             check(ZIRK_Quorin_System_Update(system));
     }
-    // Returns two times in seconds: that of one update without mixing, and that of mixing its block.
+    // Updates once, and returns two times in seconds: the time of the update without mixing, and the time of mixing.
     std::pair<double, double> update()
     {
         const double mixSecondsBefore = output.mixSeconds, begin = cpuSeconds();
@@ -213,7 +214,8 @@ BENCHMARK(updatePass)
     ->Args({0, 10000})
     ->Iterations(1000);
 
-// Compares the mixer's time for the same sounds, once as events, and once as channels with a group each.
+// Compares the mixer's time for the same sounds, first played by events, and then by channels, each in a group of its
+// own.
 void mixEvents(benchmark::State &state)
 {
     const int voices = int(state.range(0));
@@ -282,7 +284,7 @@ void moveInstances(benchmark::State &state)
 }
 BENCHMARK(moveInstances)->ArgName("captured")->Arg(false)->Arg(true)->Unit(benchmark::kMicrosecond);
 
-// Loads a capture of 20 MB, about as long as that of an hour of a game. Most of its commands set positions and
+// Loads a capture of 20 MB. A capture of one hour of a game has about this size. Most of its commands set positions and
 // parameters.
 void loadReplay(benchmark::State &state)
 {

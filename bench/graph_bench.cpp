@@ -1,4 +1,5 @@
-// The mixer's cost of a block without the work of the units. Blocks have 512 frames in stereo at 48 kHz: 10.7 ms.
+// Measures how long the mixer needs for one block of a DSP graph whose units do almost nothing. Blocks have 512 frames
+// in stereo at 48 kHz: 10.7 ms.
 #include "runtime/global.h"
 #include "support/graph_rig.h"
 
@@ -8,7 +9,7 @@ namespace
 {
 constexpr int kBlockFrames = 512;
 
-// Plays a constant without end. A unit with `plugindata` reports silence instead.
+// Plays a constant without end. If `plugindata` of the unit is set, reports silence instead.
 ZIRK_RESULT playConstant(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
                          ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
 {
@@ -105,7 +106,7 @@ void inactiveUnits(benchmark::State &state)
     measureBlocks(state, graph, int(state.range(0)));
 }
 
-// If the end of a single unit is scheduled, the mixer prepares the whole graph anew in each block.
+// One unit has a scheduled end. This is enough to make the mixer prepare the whole graph anew in each block.
 void graphWithEndingUnit(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));

@@ -1,5 +1,5 @@
-// The overhead of a call of the host: the check of the handle, the lock and the call itself. The called functions do
-// almost nothing.
+// Measures the overhead of each call that the host makes: the check of the handle, the lock and the call itself. The
+// called functions do almost nothing.
 #include "zirk.h"
 #include "zirk.hpp"
 
@@ -60,7 +60,7 @@ static ZIRK_RESULT ignoreError(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *,
     return ZIRK_OK;
 }
 
-// The argument says whether the host has set a callback for errors, which is then called each time.
+// If the argument is true, the host has set a callback for errors, and each failed call also calls this callback.
 static void callThatFails(benchmark::State &state)
 {
     Engine engine;

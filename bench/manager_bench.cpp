@@ -1,6 +1,6 @@
-// How long the game waits when a bank is loaded or unloaded: the longest update while a bank with 20,000 models is
-// loaded, and while it is unloaded. Another thread reads the file. The update does the rest. It should take less than
-// 5 ms, so that it fits between two blocks of sound.
+// Measures how long the game waits while the runtime loads or unloads a bank with 20,000 models: this is the time of
+// the longest update. Another thread reads the file, and the updates do the rest of the work. Each update should take
+// less than 5 ms, so that it fits between two blocks of sound.
 #include "host/event_host.h"
 
 #include <benchmark/benchmark.h>
@@ -8,10 +8,10 @@
 
 namespace
 {
-constexpr uint32_t kEvents = 3334; // each with five other models
+constexpr uint32_t kEvents = 3334; // each event has 5 other models: 20,004 models in total
 
-// Makes a bank in which the first `sharedEventCount` events are the same in all banks. The other events are only in the
-// bank with this number.
+// Makes the bank with this number. All banks that this function makes share their first `sharedEventCount` events. The
+// other events are only in this bank.
 std::string makeBank(uint32_t number, uint32_t sharedEventCount)
 {
     EventBank bank;
@@ -30,8 +30,9 @@ std::string makeBank(uint32_t number, uint32_t sharedEventCount)
     return bank.bytes();
 }
 
-// The time of the longest update in milliseconds, while a bank is loaded and while it is unloaded. The benchmark
-// repeats both and keeps the smallest values, because other work of the machine can only make an update longer.
+// Two times in milliseconds: the longest update while the runtime loads a bank, and the longest update while it unloads
+// the bank. The benchmark repeats both and keeps the smallest values, because other work of the machine can only make
+// an update longer.
 struct LongestUpdates
 {
     double loading = 1e9, unloading = 1e9;

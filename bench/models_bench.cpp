@@ -13,7 +13,7 @@ namespace
 {
 constexpr uint32_t kModels = 20000;
 
-// Makes a bank of which one half of the models are instruments and the other half are curves, in random order.
+// Makes a bank with 10,000 instruments and 10,000 curves. Their identifiers are in random order.
 std::string makeBank()
 {
     std::mt19937 random(1);

@@ -9,7 +9,7 @@
 
 namespace
 {
-// Returns a file with this many frames of sound.
+// Returns an encoded file. `frames` is the length of the sound, in samples of each channel.
 using Encoder = std::string (*)(const std::string &options, int channels, int frames);
 
 void decode(benchmark::State &state, Encoder encode, const char *options, int channels)

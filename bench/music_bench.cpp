@@ -122,8 +122,8 @@ void playMidi(benchmark::State &state)
 }
 BENCHMARK(playMidi)->Name("music/64_midi_voices");
 
-// Seeks forwards, which advances all voices up to the target, or backwards, which does the same from the start of the
-// song.
+// Seeks to a point ten minutes after the start. A seek forwards advances all voices from the current position to this
+// point. A seek backwards advances them from the start of the song.
 void seek(benchmark::State &state, bool seeksBack)
 {
     constexpr uint32_t kTargetFrame = 600 * kRate;

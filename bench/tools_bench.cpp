@@ -69,8 +69,9 @@ public:
     }
 
 private:
-    // Fills the processor's caches with other data before each block. The mixer usually has its own
-    // thread on another processor, whose caches do not contain the data of the update, with or without a tool.
+    // Measures the time of mixing. Before each block, also fills the processor's caches with other data, because the
+    // mixer of a game usually runs on another processor than the update: the caches of that processor don't contain the
+    // data that the update has used.
     static ZIRK_RESULT onMix(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *game)
     {
         Game &self = *static_cast<Game *>(game);

@@ -1,6 +1,6 @@
-// The mixer's cost of each built-in unit: nanoseconds per stereo frame, the slowest block, and allocations after a
-// warm-up. The input is noise. Parameters have their defaults, unless the unit would do nothing then. A send and a
-// return are measured without each other, so they only copy their input.
+// Measures each built-in unit: nanoseconds for each stereo frame, the time of the slowest block, and allocations after
+// a warm-up. The input is noise. Parameters have their default values, but a unit that would do nothing with them gets
+// others. A send and a return are measured without each other, so they only copy their input.
 #include "effect/units.h"
 #include "unit_rig.h"
 #include "zirk_units.h"
@@ -54,7 +54,8 @@ static void setParameters(UnitRig &rig, ZIRK_DSP_TYPE type)
 int main()
 {
     // Some units do more work in some blocks. The loudness meter evaluates its history every 75 blocks. Units with
-    // spectra compute a new one after 1, 2, 4, 8 or 16 blocks. So all work repeats itself after this number of blocks.
+    // spectra compute a new one after 1, 2, 4, 8 or 16 blocks. So the work of every unit repeats itself after 75 * 16
+    // blocks.
     constexpr int kPeriodBlocks = 75 * 16, kRounds = 6;
     check(ZIRK_Memory_Initialize(nullptr, 0, countedAlloc, countedRealloc, countedFree, 0xFFFFFFFF));
     UnitRig rig;
@@ -68,7 +69,8 @@ int main()
         for (int i = 0; i < 100; ++i)
             rig.process();
         gAllocationCount = 0;
-        // Units with helper threads need pauses between the blocks, which are not measured.
+        // A unit with helper threads needs pauses between the blocks, in which these threads work. The pauses are not
+        // measured.
         const bool hasHelperThreads = type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
         implementation->mSystem->mMixesInUpdate = !hasHelperThreads;
         const BlockTimes times = measureBlocks(

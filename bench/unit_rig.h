@@ -96,9 +96,9 @@ struct BlockTimes
     double mean = 0, worst = 0; // microseconds
 };
 
-// Measures work that repeats itself after `period` blocks. For each block of the period the fastest round counts,
-// because other work of the machine can only make it slower. `between` is called between two blocks and is not
-// measured.
+// Measures blocks whose work repeats itself after `period` blocks. Measures this period `rounds` times, and uses the
+// smallest time of each block, because other work of the machine can only make a block slower. Calls `between` after
+// each block, and does not measure this call.
 template <class Process, class Between>
 BlockTimes measureBlocks(int period, int rounds, Process process, Between between)
 {

@@ -79,7 +79,7 @@ int main(int argc, char **argv)
     }
 
     check(system->update());
-    double energy = 0; // of one sample of each block; shows that the voices are heard
+    double energy = 0; // sum of one squared sample from each block; above 0 if the voices are heard
     const clock_t begin = clock();
     for (int i = 0; i < seconds * kRate / kBlockFrames; ++i)
     {
