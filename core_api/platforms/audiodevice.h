@@ -27,7 +27,7 @@ struct AudioEndpoint
     AudioFormat format; // a format that the device supports
 };
 
-// One thread waits for a signal of another. Several signals before the next wait() count as one.
+// Lets one thread wait for a signal from another thread. Several signals before the next wait() count as one.
 class AudioEvent
 {
 public:
@@ -64,7 +64,8 @@ public:
     // Allocates a buffer for at least `frames` frames.
     ZIRK_RESULT init(uint32_t frames, int channels)
     {
-        // + 1, because one frame always stays free: otherwise a full buffer would look like an empty one.
+        // + 1, because one frame always stays free. Otherwise writePosition() would be the same for a full and an empty
+        // buffer.
         mLength = std::bit_ceil(frames + 1);
         mChannels = uint32_t(channels);
         mFrames = makeArray<float>(uint64_t(mLength) * mChannels);
@@ -110,15 +111,16 @@ public:
         return count;
     }
 
-    // For readers that don't copy the frames: they read them from memory(), which returns the start of the buffer, and
-    // then call skip(). writePosition() is the index in that buffer of the frame that will be written next.
+    // For a reader that needs no copy of the frames: it reads the frames from memory(), which returns the start of the
+    // buffer, and then calls skip(). writePosition() is the index in that buffer of the frame that will be written
+    // next.
     float *memory() const { return mFrames.get(); }
     uint32_t writePosition() const { return mFramesWritten.load(std::memory_order_acquire) % mLength; }
     void skip(uint32_t frames) { mFramesRead.fetch_add(frames, std::memory_order_release); }
 
 private:
-    // Calls `visit` for the frames from `position` up to the end of the buffer, and for the rest, which is at the start
-    // of the buffer.
+    // Calls `visit` for the frames from `position` up to the end of the buffer, and then for the remaining frames,
+    // which are at the start of the buffer.
     template <class Visit> void forEachPart(uint32_t position, uint32_t count, Visit visit) const
     {
         const uint32_t start = position % mLength;
@@ -130,8 +132,8 @@ private:
     OwnedArray<float> mFrames;
     uint32_t mLength = 0; // size of the buffer in frames; a power of two
     uint32_t mChannels = 0;
-    // Numbers of frames since init(). After 2^32 frames they begin at 0 again, which does no harm, because mLength
-    // divides 2^32.
+    // Numbers of frames since init(). After 2^32 frames they begin at 0 again. The positions in the buffer stay right,
+    // because mLength divides 2^32.
     std::atomic<uint32_t> mFramesWritten = 0;
     std::atomic<uint32_t> mFramesRead = 0;
 };
@@ -178,7 +180,7 @@ public:
     // Lists the devices for recording (`forRecording`) or playing, the default device first. Returns their number, at
     // most `capacity`, or -1 when the sound server doesn't answer.
     virtual int list(bool forRecording, AudioEndpoint *endpoints, int capacity) = 0;
-    // Returns ZIRK_ERR_NO_DEVICE when the device was disconnected.
+    // Opens a device for recording or playing. Returns ZIRK_ERR_NO_DEVICE if the device was disconnected.
     virtual ZIRK_RESULT open(const AudioEndpoint &endpoint, bool forRecording, const AudioRequest &request,
                              AudioStream **stream) = 0;
 

@@ -1,8 +1,8 @@
 // Helpers for calls to ALSA, the sound system of Linux: a thread that calls ALSA, an event that wakes this thread, and
 // functions to open a device.
 //
-// If a sound server hangs, calls to ALSA never return. So they are all made on separate threads. Other threads wait for
-// these only for a limited time, and then abandon them.
+// If a sound server hangs, calls to ALSA never return. So separate threads make all these calls. Other threads wait for
+// such a thread only for a limited time, and then abandon it.
 #pragma once
 #include "audiodevice.h"
 #include "runtime/debug.h"
@@ -18,8 +18,8 @@ extern "C" // ALSA's header lacks this for one function
 }
 
 constexpr uint32_t kTimeoutMs = 1000; // the longest wait for a thread that opens or closes a device
-constexpr char kHardwarePrefix[] =
-    "plughw:"; // names of hardware devices begin with this: ALSA converts their sample formats
+// The names of hardware devices begin with this prefix, so that ALSA converts their sample formats.
+constexpr char kHardwarePrefix[] = "plughw:";
 
 // ALSA calls this function for each of its error messages.
 inline void logAlsaError(const char *, int, const char *, int, const char *format, va_list arguments)
@@ -30,8 +30,8 @@ inline void logAlsaError(const char *, int, const char *, int, const char *forma
 }
 
 // A task that runs on its own thread. If the thread doesn't end in time, the owner abandons it. The last user, either
-// the owner or the thread, deletes this object. To make that possible, Worker must be the first base class of the
-// allocated object.
+// the owner or the thread, deletes this object. For this, Worker must be the first base class of the allocated object,
+// so that both have the same address.
 class Worker
 {
 public:

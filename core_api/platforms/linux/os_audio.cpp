@@ -6,11 +6,11 @@
 #include <optional>
 
 constexpr int kMaxEndpoints = 32;
-// The most DeviceListings that may exist at the same time, including abandoned ones.
+// The maximum number of DeviceListings that exist at the same time, including abandoned ones.
 constexpr int kMaxDeviceListings = 8;
 constexpr uint32_t kCaptureFrames = 512; // the most frames in one read from a recording device
 constexpr uint32_t kFadeFrames = 128;  // length of the fade-in at the start and of the fade-out at the end of a stream
-constexpr uint32_t kCloseExtraMs = 50; // after close(), a player may run this much longer than its buffers last
+constexpr uint32_t kCloseExtraMs = 50; // extra time that a closed player has to play its buffers
 // Id of the input that records what the default speakers play.
 constexpr char kLoopbackInput[] = "pulse:@DEFAULT_MONITOR@";
 
@@ -95,13 +95,14 @@ private:
     }
 
     const bool mIsForRecording;
-    std::optional<Configuration> mConfiguration; // read in work(), because this may already call the sound server
+    std::optional<Configuration> mConfiguration; // created in work(), because even this may call the sound server
 };
 
 // ---- streams ----
 
-// The sizes of the buffers, in frames at the device's rate: of one block, of ring buffer and device together, and of
-// the device alone. One block stays in the ring buffer, unless the engine has requested only two blocks or less.
+// Sizes in frames, at the device's rate. `block` is the size of one block, `total` that of the ring buffer and the
+// device's buffer together, and `device` that of the device's buffer alone. `device` is one block smaller than `total`.
+// But if the engine has requested only one or two blocks, `device` equals `total`.
 struct BufferSizes
 {
     BufferSizes(const AudioRequest &request, int rate)
@@ -120,7 +121,7 @@ struct BufferSizes
     uint32_t block, total, device;
 };
 
-// Asks a stream's thread to end, and limits the time in which it may still play the remaining frames.
+// Asks a stream's thread to end, and limits the time in which the thread may still play the remaining frames.
 struct CloseRequest
 {
     uint32_t remainingMs() const { return uint32_t(std::max(int32_t(deadlineMs - nowMs()), 0)); }
@@ -157,8 +158,8 @@ public:
     }
 
 protected:
-    // Opens the device and allocates the buffers. Like moveFrames(), it returns a negative error code of ALSA when it
-    // fails.
+    // Opens the device and allocates the buffers. prepare() and moveFrames() return a negative error code of ALSA when
+    // they fail.
     virtual int prepare() = 0;
     virtual int moveFrames() = 0;   // copies frames between the ring buffer and the device, as many as possible
     virtual void wait() = 0;        // waits until moveFrames() should be called again
@@ -219,7 +220,7 @@ private:
         }
     }
 
-    AudioEvent mOpenedEvent; // signalled when the device was opened, or when this has failed
+    AudioEvent mOpenedEvent; // signalled when the device is open, or could not be opened
 };
 
 // Opens an ALSA device, and sets its format and the size of its buffer. `bufferSize` selects the member of BufferSizes
@@ -293,8 +294,8 @@ private:
         return openPcm(configuration, mId, true, mRequest, &BufferSizes::total, &format, &mPcm, &deviceFrames);
     }
 
-    // Frames that don't fit into the ring buffer stay in the device. The loop must end when the ring buffer is full,
-    // since some devices always have more frames.
+    // Copies frames from the device until the device has no more, or the ring buffer is full. The remaining frames stay
+    // in the device.
     int moveFrames() override
     {
         while (const uint32_t freeFrames = std::min(ring.freeFrames(), kCaptureFrames))
@@ -327,7 +328,7 @@ private:
             snd_pcm_close(mPcm);
     }
 
-    // A recording sound server or an ALSA device. The other one is null.
+    // The recorder gets its frames either from mServer or from mPcm. The other one is null.
     Owned<PulseRecorder> mServer;
     snd_pcm_t *mPcm = nullptr;
 };
@@ -338,11 +339,11 @@ class Sink
 {
 public:
     virtual ~Sink() = default;
-    // Updates `freeFrames`, unless it is already at least `wanted`.
+    // Reads `freeFrames` from the device. May do nothing if `freeFrames` is already at least `wanted`.
     virtual int updateFreeFrames(uint32_t wanted) = 0;
     // Writes all frames. Waits if there is not enough room.
     virtual int write(const float *frames, uint32_t count) = 0;
-    // Called after the player has written all frames that it has or that fit, before its thread waits.
+    // The player calls this each time it has written as many frames as possible, before its thread waits.
     virtual int finishWriting() = 0;
     // Waits until the stream's mWakeEvent is signalled, or until `ms` milliseconds have passed. If `hasRoom` is false,
     // also returns when there is room for more frames.
@@ -350,7 +351,7 @@ public:
     // Waits until all frames have been played, or until the time limit of the CloseRequest.
     virtual void drain() = 0;
 
-    uint32_t targetFrames = 0; // the number of frames with which the sink should be filled
+    uint32_t targetFrames = 0; // the number of frames that the sink should contain
     uint32_t chunkFrames = 0;  // frames in one write
     // Frames that are missing until the sink has targetFrames. updateFreeFrames() reads this number from the device,
     // and each write reduces it.
@@ -367,8 +368,8 @@ public:
     {
     }
 
-    // Keeps the requested format, because the server accepts any. Returns false if the server can't be used, or has no
-    // device.
+    // Connects to the server with the requested format, because the server accepts every format. Returns false if the
+    // server can't be used, or has no device.
     bool open(const AudioRequest &request)
     {
         const BufferSizes sizes(request, request.format.rate);
@@ -381,7 +382,8 @@ public:
     bool isConnected() const { return mServer.isConnected(); }
 
 private:
-    // For some devices, such as wireless ones, the server asks for more than targetFrames. It doesn't get more.
+    // Limits freeFrames to targetFrames, because the server asks for more frames than that for some devices, such as
+    // wireless ones.
     int updateFreeFrames(uint32_t) override
     {
         const int frames = mServer.available();
@@ -438,8 +440,8 @@ public:
     }
 
 private:
-    // Calls to a sound server through ALSA are slow. So the device is only asked if freeFrames is less than `wanted`.
-    // In this way, each block needs one such call and one write.
+    // Asks the device only if freeFrames is less than `wanted`, because calls to a sound server through ALSA are slow.
+    // So each block needs only one such call and one write.
     int updateFreeFrames(uint32_t wanted) override
     {
         if (freeFrames >= wanted)
@@ -455,9 +457,10 @@ private:
         return 0;
     }
 
-    // Devices that discard the sound or write it to a file accept frames as fast as they get them, so the game's music
-    // would run far too fast. So a device may be at most one second ahead of real time. Real time is counted 5 % too
-    // fast, because the clocks of some real devices are a little fast.
+    // Returns whether the device has accepted frames for more than one second ahead of real time. Without this limit,
+    // the game's music would run far too fast on devices that discard the sound or write it to a file, because they
+    // accept frames as fast as they get them. Real time is counted 5 % too fast, because the clocks of some real
+    // devices are a little fast.
     bool isTooFast()
     {
         const uint32_t now = nowMs();
@@ -488,8 +491,8 @@ private:
         return 0;
     }
 
-    // A device starts automatically when it has targetFrames. But the player only writes whole chunks. If less than a
-    // chunk is missing, the device is started here.
+    // Starts the device if it has room for less than a chunk. The device itself only starts when it has targetFrames,
+    // and the player may never reach this number, because it writes whole chunks.
     int finishWriting() override { return mIsStarted || freeFrames >= chunkFrames ? 0 : startDevice(); }
 
     int startDevice()
@@ -509,7 +512,8 @@ private:
         return snd_pcm_recover(mPcm, error, 1);
     }
 
-    // A device that has room, or that is too fast, would end the wait immediately.
+    // If the device has room or is too fast, waits only for mWakeEvent, because the device would end the wait
+    // immediately.
     void wait(bool hasRoom, int ms) override { mWakeEvent.wait(hasRoom || mIsTooFast ? nullptr : mPcm, ms); }
 
     void drain() override
@@ -610,8 +614,8 @@ private:
     // Copies frames from the ring buffer to the sink.
     int writeNextChunk(uint32_t frames)
     {
-        // Must be raised before ring.read(): otherwise the engine would see too few queued frames for a moment, and
-        // write too many.
+        // framesInDevice must be raised before ring.read(). Otherwise the engine would see too few queued frames for a
+        // moment, and write too many.
         framesInDevice += frames;
         mSink->freeFrames -= std::min(frames, mSink->freeFrames);
         ring.read(mChunk.get(), frames);
@@ -622,8 +626,8 @@ private:
         return mSink->write(mChunk.get(), frames);
     }
 
-    // Wakes the engine's thread only when a whole block has been copied to the device. That thread then writes the next
-    // block, which stays in the ring buffer until the device has room. So both threads wake up only once for each
+    // Wakes the engine's thread if the buffers have room for a whole block, and then waits. The engine writes this
+    // block into the ring buffer, where it stays until the device has room. So both threads wake up only once for each
     // block.
     void wait() override
     {
@@ -639,8 +643,8 @@ private:
         mSink->wait(hasRoom, 2 * blockMs());
     }
 
-    // Plays all frames that the engine has already mixed. If the engine opens a device again later, the sound continues
-    // after these frames.
+    // First plays all frames that the engine has already mixed, because the sound continues after these frames if the
+    // engine opens a device again later.
     void closeDevice() override
     {
         if (result == ZIRK_OK)
@@ -686,7 +690,7 @@ private:
     }
 
     Owned<Sink> mSink;
-    uint32_t mLastWriteFrames = 0;          // number of frames in the last write, still in mChunk; 0: no write yet
+    uint32_t mLastWriteFrames = 0;          // size of the last write, whose frames are still in mChunk; 0: no write yet
     std::atomic<bool> mWantsFrames = false; // the player is waiting for new frames in the ring buffer
 };
 

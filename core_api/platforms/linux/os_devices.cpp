@@ -1,5 +1,5 @@
 // Detects changes of the audio devices, through the kernel's file notifications (inotify). When a device is added or
-// removed, there are several changes, so they are reported as one, after a second without changes.
+// removed, several files change. These changes are reported as one, after a second without further changes.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -16,7 +16,7 @@ constexpr uint32_t kDeviceSettleMs = 1000;
 struct DeviceFolder
 {
     char path[256];
-    std::atomic<int> watch; // id from inotify; -1: not watched. Several engine systems may access it at the same time
+    std::atomic<int> watch; // id from inotify; -1: not watched. Atomic, because several engine systems may use it
 };
 static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
 static int gInotify = -1;                         // file descriptor

@@ -12,7 +12,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// A strict check: also refuses overlong forms, surrogates, and characters above U+10FFFF.
+// Returns whether `text` is valid UTF-8. Overlong forms, surrogates, and characters above U+10FFFF are not valid.
 static bool isUtf8(const char *text)
 {
     for (const auto *character = reinterpret_cast<const uint8_t *>(text); *character;)
@@ -141,8 +141,8 @@ ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigne
     return ZIRK_OK;
 }
 
-// A name without a folder means a file in the current folder, as for all other files. If this file doesn't exist,
-// dlopen searches the system's libraries.
+// Loads a library. If `name` has no folder, first looks in the current folder, as for all other files, and then among
+// the system's libraries.
 static void *openLibrary(const char *name)
 {
     char path[PATH_MAX];

@@ -21,7 +21,7 @@
 
 constexpr uint32_t kMemoryTypeLock = 0x200000;
 constexpr int kSemaphoreMaximum = 65535;
-// A flag in `owner`, set by the kernel: threads may be waiting in its queue.
+// A flag in `owner`. The kernel sets this flag when threads wait in the kernel's queue for the lock.
 constexpr uint32_t kHasWaiters = 0x80000000;
 constexpr int kAttemptsWithoutSleep = 3; // attempts to get the lock before the thread sleeps, and after each sleep
 // How often a thread sleeps and tries again before it waits in the queue. In tests, 10 was too few: after the threads
@@ -50,8 +50,8 @@ static bool tryLock(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
     return crit->owner.compare_exchange_strong(noOwner, owner, std::memory_order_acquire, std::memory_order_relaxed);
 }
 
-// Waits about half a microsecond before the thread reads the lock again. Each read moves the lock's cache line from the
-// owner's processor to this one, which slows down the owner.
+// Waits about half a microsecond before the thread reads the lock again, because frequent reads slow down the owner:
+// each of them moves the lock's cache line from the owner's processor to this one.
 static void pauseBriefly()
 {
     for (int i = 0; i < 10; ++i)
@@ -94,7 +94,8 @@ static bool tryRepeatedly(ZIRK_OS_CRITICALSECTION *crit)
     crit->owner.load(std::memory_order_acquire); // makes everything visible that the last owner wrote
 }
 
-// Counts how many times this thread has entered the lock. The lock itself counts once as urgent work.
+// Counts how many times this thread has entered the lock. However often the thread enters the same lock,
+// gUrgentWorkCount only counts it once.
 static void countLock(ZIRK_OS_CRITICALSECTION *crit)
 {
     if (crit->depth++ == 0)

@@ -15,7 +15,8 @@
 #include <unistd.h>
 
 constexpr int kPollMs = 10; // interval at which a waiting call checks whether it was cancelled
-// After this time without data, and then at this interval, the system checks whether the other side still exists.
+// If no data arrives for this time, the system checks whether the other side still exists. It repeats the check at this
+// interval.
 constexpr int kKeepAliveSeconds = 1;
 constexpr int kBacklog = 3; // how many clients can wait for ZIRK_OS_Net_Accept
 
@@ -114,8 +115,8 @@ static void *findAddressesInThread(void *argument)
     return nullptr;
 }
 
-// The lookup's thread may still run after the last engine system was released. So the host must not be able to unload
-// this library.
+// Prevents the host from unloading this library, because the lookup's thread may still run after the last engine system
+// was released.
 static void keepLibraryLoaded()
 {
     Dl_info library;

@@ -6,7 +6,7 @@
 bool ZIRK_OS_CpuHasFeature(int feature)
 {
 #if defined(__x86_64__) && defined(__OPTIMIZE__) // ZIRK_WIDE only works in optimised builds: see wide.h
-    __builtin_cpu_init(); // needed because this may be called while the library is still being loaded
+    __builtin_cpu_init(); // needed if this function is called while the library is still being loaded
     if (feature == kCpuFeatureWideVector)
         return __builtin_cpu_supports("avx2");
 #endif
@@ -25,7 +25,7 @@ static void writeFloatControl(unsigned int control)
     __builtin_ia32_ldmxcsr(control);
 }
 #else
-constexpr unsigned int kFlushToZero = 1u << 24; // one flag for both
+constexpr unsigned int kFlushToZero = 1u << 24; // one flag for results and operands
 static unsigned int readFloatControl()
 {
     uint64_t control;

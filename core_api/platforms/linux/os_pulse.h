@@ -43,7 +43,7 @@ class PulseLibrary
         return {address};
     }
 
-    void *const mFile = dlopen("libpulse.so.0", RTLD_NOW | RTLD_LOCAL); // the library doesn't support being unloaded
+    void *const mFile = dlopen("libpulse.so.0", RTLD_NOW | RTLD_LOCAL); // never closed: libpulse can't be unloaded
 
 public:
     static const PulseLibrary &get()
@@ -52,7 +52,8 @@ public:
         return library;
     }
 
-    // State of a connection. In smaller states, it is still being made; in greater ones, it has failed or ended.
+    // The state of a connection that works. While the state is smaller, the connection is still being made. If it is
+    // greater, the connection has failed or ended.
     static constexpr int kContextReady = 4;
     static constexpr int kContextNoAutospawn = 1; // don't start a server if none is running
     static constexpr int kIoEventInput = 1;
@@ -63,7 +64,7 @@ public:
     static constexpr int kSampleFloat32 = 5; // little-endian
     static constexpr int kChannelMapAlsa = 1;
     static constexpr int kSeekRelative = 0; // append to the frames written before
-    // Events of inputs. They also tell of new outputs, because each output has an input that records it.
+    // Events of inputs. A new output causes such an event, too, because each output has an input that records it.
     static constexpr int kSubscribeInputs = 2;
     static constexpr int kSubscribeDefaults = 0x80; // events of the server, such as a new default device
     static constexpr int kEventTypeMask = 0x30;     // these bits contain the type of the event
@@ -82,8 +83,10 @@ public:
         uint8_t channels;
         int map[32];
     };
-    // Buffer sizes in bytes: the largest size, the size for playing, and how many bytes the device needs to start, the
-    // server requests at a time, and the server delivers at a time when it records. uint32_t(-1): chosen by the server.
+    // Sizes in bytes. `maxlength`: the largest size of the buffer; `tlength`: its size for playing; `prebuf`: the
+    // device starts to play when the buffer contains so many bytes; `minreq`: the server requests at least so many
+    // bytes at a time; `fragsize`: the server delivers so many bytes at a time when it records. uint32_t(-1): the
+    // server chooses the size.
     struct BufferAttributes
     {
         uint32_t maxlength, tlength, prebuf, minreq, fragsize;
@@ -186,7 +189,7 @@ protected:
     }
     // Creates a stream, and calls `connectTo` for each of `devices` until one accepts the stream. A null device means
     // the one that the user's environment variables name, or the default device if they name none. The named device may
-    // not exist any more.
+    // no longer exist, so callers also pass the default device.
     template <class Connect>
     bool openStream(const char *name, const AudioFormat &format, std::initializer_list<const char *> devices,
                     const std::atomic<bool> &stop, Connect connectTo)
@@ -298,7 +301,8 @@ public:
     }
 
 private:
-    // Some devices, such as wireless ones, are only known to the server. So os_devices.cpp can't detect their changes.
+    // Asks the server to report when devices are added or removed. os_devices.cpp can't detect this for all devices:
+    // only the server knows some of them, such as wireless ones.
     void subscribeToDeviceChanges()
     {
         pa.context_set_subscribe_callback(mContext, onDeviceEvent, nullptr);
@@ -325,8 +329,9 @@ private:
     bool mIsDrained = false;
 };
 
-// If there is no microphone, or it was disconnected, the server records the sound of the speakers instead, which would
-// cause feedback. In that case, this class reports a missing device, unless the caller has asked for the speakers.
+// Records from the default microphone, or records what the default speakers play. If the microphone is missing or was
+// disconnected, the server records the speakers instead, which would cause feedback. So this class then reports a
+// missing device, unless the caller has asked for the speakers.
 class PulseRecorder final : public PulseStream
 {
 public:

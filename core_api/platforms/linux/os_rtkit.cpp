@@ -9,8 +9,8 @@
 //     field     code 8 bits, type of the value, value; begins at a multiple of 8 bytes
 //     body      the arguments of the call
 //
-// rtkit also offers real-time scheduling, but only if the kernel may kill the process when a thread runs for 200 ms
-// without a pause. That may happen to a busy mixer, and must not end the game.
+// rtkit also offers real-time scheduling, but the engine doesn't ask for it: the kernel would then kill the process if
+// a thread runs for 200 ms without a pause. This can happen to a busy mixer, and must not end the game.
 #include "linux/os_rtkit.h"
 
 #include "runtime/strings.h"

@@ -1,5 +1,6 @@
 // Creates threads. A new thread sets its own name, priority and processor affinity before it calls its entry function.
-// Log texts are fixed: some name functions of another system, but the error numbers are those of this one.
+// The log texts must not change. Some of them name functions of another system, but the error numbers are those of
+// Linux.
 #include "linux/os_rtkit.h"
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
@@ -21,8 +22,8 @@ constexpr int kNameSize = 16;             // limit of the kernel for thread name
 
 namespace
 {
-// Passes data to a new thread. It is on the stack of the thread that calls ZIRK_OS_Thread_Create, which waits until the
-// new thread has read it.
+// Passes data to a new thread. The record is on the stack of ZIRK_OS_Thread_Create, which waits until the new thread
+// has read it.
 struct StartRecord
 {
     ZIRK_OS_THREAD_ENTRY entry;
@@ -34,13 +35,13 @@ struct StartRecord
 };
 } // namespace
 
-// The processors that the process was allowed to use when the library was loaded. New threads get these, because they
-// would inherit the affinity of the host's thread, which may be bound to a single processor.
+// The processors that the process was allowed to use when the library was loaded. New threads get these processors.
+// Otherwise they would inherit the affinity of the host's thread, which may be bound to a single processor.
 static const cpu_set_t gProcessors = []
 {
     cpu_set_t processors;
     sched_getaffinity(0, sizeof processors, &processors);
-    // After a fork, the thread of the child process has another id.
+    // Forgets the stored thread id after a fork, because the thread of the child process has another id.
     pthread_atfork(nullptr, nullptr, [] { gThreadId = 0; });
     return processors;
 }();
@@ -61,7 +62,7 @@ static bool useRealTimeScheduling()
     return false;
 }
 
-// Ends real-time scheduling of this thread, if it has it.
+// Ends real-time scheduling of this thread, if the thread uses it.
 static void useNormalScheduling()
 {
     int policy;
@@ -77,10 +78,10 @@ static bool setNice(int nice)
     return setpriority(PRIO_PROCESS, id_t(gettid()), nice) == 0;
 }
 
-// The highest priorities use real-time scheduling, the others a nice value. A `priority` that is no
-// ZIRK_THREAD_PRIORITY_* value is a nice value. If the user has no right to use the priority, the thread gets the best
-// one that is allowed. A new thread inherits the scheduling policy of the thread that creates it. If that is a
-// real-time policy, it must be reset first, because nice values have no effect on it.
+// Sets the priority of this thread. The highest priorities use real-time scheduling, the others a nice value. A
+// `priority` that is no ZIRK_THREAD_PRIORITY_* value is a nice value. If the user has no right to use the priority, the
+// thread gets the best one that is allowed. Before the nice value is set, real-time scheduling must end, because nice
+// values have no effect on it: the thread may have inherited it from the thread that created it.
 static bool setPriority(ZIRK_THREAD_PRIORITY priority)
 {
     int nice = priority;
@@ -123,15 +124,16 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
     return true;
 }
 
-// Returns the bit mask of processors. `affinity` can also be one of the group numbers in runtime/thread.cpp. On this
-// system, the threads of all groups may use all processors, so the result is 0.
+// Returns `affinity`, which is a bit mask of processors. But `affinity` can also be one of the group numbers in
+// runtime/thread.cpp. In that case, returns 0, because the threads of all groups may use all processors on Linux.
 static ZIRK_THREAD_AFFINITY processorMask(ZIRK_THREAD_AFFINITY affinity)
 {
     const bool isGroup = affinity > ZIRK_THREAD_AFFINITY_DEFAULT && affinity <= ZIRK_THREAD_AFFINITY_DEFAULT + 3;
     return isGroup ? 0 : affinity;
 }
 
-// `affinity` is a bit mask of processors. If none of them exists on this machine, the thread may run on any processor.
+// Binds this thread to the processors of `affinity`: see processorMask(). If none of them exists on this machine, the
+// thread may run on any processor.
 static void setAffinity(ZIRK_THREAD_AFFINITY affinity)
 {
     cpu_set_t processors;

@@ -2,11 +2,11 @@
 #pragma once
 #include <cstdint>
 
-// Greater than 0 while other threads may be waiting for this one: the number of locks that it holds, plus 1 while it
-// renders a block.
+// The number of locks that this thread holds, plus 1 while it renders a block. If this is greater than 0, other threads
+// may be waiting for this thread.
 extern constinit thread_local int gUrgentWorkCount [[gnu::tls_model("initial-exec")]];
 
-// The thread's id in the kernel, stored here after the first query; 0 before.
+// The thread's id in the kernel. It is 0 until queryThreadId() has been called for the first time.
 extern constinit thread_local uint32_t gThreadId [[gnu::tls_model("initial-exec")]];
 uint32_t queryThreadId();
 
