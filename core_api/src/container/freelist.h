@@ -1,5 +1,5 @@
 // A pool of objects of one type. It allocates memory for many objects at a time, so that creating and freeing an object
-// is cheap. Memory tracking doesn't count this memory, because it uses such pools itself.
+// is cheap. Memory tracking doesn't count this memory, because memory tracking itself uses such pools.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -12,7 +12,7 @@ public:
     FreeList(const FreeList &) = delete;
     FreeList &operator=(const FreeList &) = delete;
 
-    // Allocates memory for `initialCount` objects. Whenever all of this memory is in use, alloc() allocates memory for
+    // Allocates memory for `initialCount` objects. When no free memory remains, alloc() allocates memory for
     // `extraCount` more objects.
     ZIRK_RESULT init(int initialCount, int extraCount)
     {
@@ -47,12 +47,12 @@ public:
     }
 
 private:
-    // The memory of an object that is free at the moment.
+    // Memory for one object that is not in use.
     struct Slot
     {
-        Slot *next; // null: this is the last free one
+        Slot *next; // the next free slot; null in the last one
     };
-    // The header of a piece of memory for many objects.
+    // The header of memory that was allocated for several objects together.
     struct Chunk
     {
         Chunk *next;
@@ -74,6 +74,6 @@ private:
     }
 
     Chunk *mChunks = nullptr;
-    Slot *mFree = nullptr; // the first free one; null while all are in use
+    Slot *mFree = nullptr; // the first free slot; null while all slots are in use
     int mExtraCount = 0;
 };

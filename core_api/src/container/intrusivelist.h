@@ -44,7 +44,7 @@ private:
 template <class T, class Tag = void> class IntrusiveList
 {
     using Node = ListNode<T, Tag>;
-    struct Head : Node // has a type of its own, because only classes that derive from Node can create one
+    struct Head : Node // a type of its own, because the constructor of Node is protected
     {
     };
 
@@ -87,7 +87,8 @@ public:
     IntrusiveList() = default;
     ~IntrusiveList() { clear(); }
 
-    // All functions that add an element fail with ZIRK_ERR_INTERNAL_FAULT if it is already in a list with this tag.
+    // All functions that add an element fail with ZIRK_ERR_INTERNAL_FAULT if the element is already in a list with this
+    // tag.
     ZIRK_RESULT pushBack(T *element) { return link(element, head()); }
     ZIRK_RESULT pushFront(T *element) { return link(element, mHead.mNext); }
     ZIRK_RESULT insertBefore(Iterator itr, T *element)

@@ -39,7 +39,7 @@ template <class MapType> struct MapIterator
 {
     MapType *mMap = nullptr;
     int mBucketIndex = INDEX_NONE;   // the chain that contains the entry
-    int mPreviousIndex = INDEX_NONE; // the previous node in the same chain
+    int mPreviousIndex = INDEX_NONE; // the previous node in the same chain; INDEX_NONE for the first node
     int mNodeIndex = INDEX_NONE;     // the entry; INDEX_NONE past the last one
 
     bool isValid() const { return mNodeIndex != INDEX_NONE; }
@@ -89,7 +89,7 @@ public:
     int count() const { return mNodeCount; }
     bool isEmpty() const { return mNodeCount == 0; }
 
-    // Returns a default value (0 or null) when the map doesn't contain the key.
+    // Returns the value of the key, or a default value (0 or null) if the map doesn't contain the key.
     Value get(const Key &key) const
     {
         const int node = findNode(key);
@@ -97,7 +97,7 @@ public:
     }
     bool contains(const Key &key) const { return findNode(key) != INDEX_NONE; }
 
-    // Returns an iterator for which isValid() is false when the map doesn't contain the key.
+    // Returns an iterator to the entry with this key. If there is no such entry, isValid() is false for the iterator.
     Iterator find(const Key &key)
     {
         if (mNodeCount == 0)
@@ -191,7 +191,7 @@ public:
             ZIRK_TRY(clear());
         return ZIRK_OK;
     }
-    // Creates the buckets of a map that has none yet. `hashSize` is their number, a power of two.
+    // Creates the buckets of a map that has none yet. `hashSize` is the number of buckets, a power of two.
     ZIRK_RESULT reserve(int hashSize)
     {
         ZIRK_ASSERT(mBuckets.count() == 0, ZIRK_ERR_INTERNAL_FAULT);
@@ -207,7 +207,7 @@ public:
         return first;
     }
     // Replaces the indices of an entry by those of the next one. Before the first entry and after the last one, both
-    // are INDEX_NONE.
+    // indices are INDEX_NONE.
     void advance(int &bucketIndex, int &nodeIndex) const
     {
         if (nodeIndex != INDEX_NONE)
@@ -274,7 +274,7 @@ private:
         return ZIRK_OK;
     }
 
-    // Makes room for `hashSize` entries, in as many buckets. The free list must be empty.
+    // Makes room for `hashSize` entries, and creates the same number of buckets. The free list must be empty.
     ZIRK_RESULT rehash(int hashSize)
     {
         ZIRK_ASSERT(hashSize > mBuckets.count(), ZIRK_ERR_INTERNAL_FAULT);
@@ -283,7 +283,7 @@ private:
         ZIRK_TRY(mNodes.reserve(hashSize));
         ZIRK_TRY(mBuckets.resize(hashSize));
         std::fill(mBuckets.begin(), mBuckets.end(), INDEX_NONE);
-        // From the last to the first, so that the nodes of each chain are in ascending order.
+        // Links the nodes from the last to the first, so that each chain is in ascending order.
         for (int i = mNodes.count() - 1; i >= 0; --i)
         {
             int &firstNode = mBuckets.data()[bucketOf(mNodes.data()[i].key)];
@@ -293,7 +293,7 @@ private:
         return ZIRK_OK;
     }
 
-    // Creates an entry. `link`, the empty link at the end of its chain, gets its index.
+    // Creates an entry, and writes the entry's index into `link`: the empty link at the end of the entry's chain.
     ZIRK_RESULT allocateNode(const Key &key, const Value &value, int &link)
     {
         int index = mFreeList;

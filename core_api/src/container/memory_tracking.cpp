@@ -1,5 +1,5 @@
-// The implementation of runtime/memory_tracking.h. It keeps a record for each allocation, both in a map by address and
-// in a list for each owner.
+// The implementation of runtime/memory_tracking.h. Each allocation has a record. A map finds the record by the
+// allocation's address, and each owner has a list of records.
 #include "runtime/memory_tracking.h"
 
 #include "container/freelist.h"
@@ -49,10 +49,10 @@ struct Tables
 } gTables;
 
 constinit ZIRK_OS_CRITICALSECTION *gLock = nullptr; // null before createLock()
-constinit thread_local ThreadState gThreadState;    // where this thread's allocations are charged
+constinit thread_local ThreadState gThreadState;    // the owner to whom this thread's allocations are charged
 
-// Returns the list of an owner. If it has none, creates one when `create` is true, and otherwise returns null. Also
-// returns null when there is no memory for the list.
+// Returns the list of an owner. If the owner has no list, creates one if `create` is true, and otherwise returns null.
+// Also returns null when there is no memory for a new list.
 AllocationList *getAllocationList(Owner owner, bool create)
 {
     AllocationList *list = gTables.owners.get(owner);
@@ -75,7 +75,7 @@ void link(AllocationRecord *record, AllocationList *list)
     list->records.pushBack(record);
 }
 
-// Removes an allocation from the list of its owner, and frees the list if it is empty afterwards.
+// Removes an allocation from the list of its owner. If the list is then empty, frees the list.
 void unlink(AllocationRecord *record)
 {
     AllocationList *const list = record->list;
@@ -158,8 +158,8 @@ void logFree(const void *address, uint32_t bytes)
         gTables.recordMemory.free(record);
     }
 
-    // The freed object may have been an owner itself. In that case, its remaining allocations are charged to the
-    // current owner.
+    // The freed object may have been an owner itself. In that case, the allocations that were charged to this object
+    // are charged to the current owner from now on.
     AllocationList *remainingAllocations = getAllocationList(key, false);
     if (!remainingAllocations)
         return;
@@ -167,7 +167,7 @@ void logFree(const void *address, uint32_t bytes)
     AllocationList *newOwnerList = getAllocationList(current == key ? kNobody : current, true);
     if (!newOwnerList)
         return;
-    for (bool isLast = false; !isLast;) // unlink() frees the list with its last record
+    for (bool isLast = false; !isLast;) // isLast is set before unlink(), which frees the list with the last record
     {
         AllocationRecord *record = remainingAllocations->records.first();
         isLast = record == remainingAllocations->records.last();

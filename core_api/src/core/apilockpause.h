@@ -27,7 +27,7 @@ public:
         mKeepOpen.emplace(system); // before the lock is released, because another thread might then close the system
         system->leaveCrit(CRIT_API);
         if (!system->holdsAPILock())
-            return; // the thread had entered the lock once, and has released it now
+            return; // the lock is released: the thread had entered it only once
         system->enterCrit(CRIT_API);
         mKeepOpen.reset();
     }

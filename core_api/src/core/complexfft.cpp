@@ -27,7 +27,7 @@ template <class T> inline void butterfly(Complex<T> (&x)[4])
     x[3] = evenDifference - oddDifference;
 }
 
-// Stores four vectors as the columns of a matrix, row after row.
+// Writes a matrix to `to`, row after row. Its columns are the four vectors.
 inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
 {
     Float4 vectors[] = {a, b, c, d};
@@ -36,8 +36,8 @@ inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
         storeLanes(to + i * 4, vectors[i]);
 }
 
-// The first pass. Computes four neighbouring butterflies at the same time. The four results of one butterfly must be
-// neighbours in memory, so the vectors are transposed before they are stored.
+// Runs the first pass of a transform. Computes four neighbouring butterflies at the same time. The four results of one
+// butterfly must be neighbours in memory, so the vectors are transposed before they are stored.
 void runFirstPass(const Buffers &from, const Buffers &to, int length, const float *twiddles)
 {
     const int quarter = length / 4;
@@ -57,9 +57,9 @@ void runFirstPass(const Buffers &from, const Buffers &to, int length, const floa
     }
 }
 
-// A pass over `stride` interleaved transforms of `length` values each. `stride` must be a multiple of the number of
-// lanes in T, so only T = float works for the first pass, where `stride` is 1. `p` is the number of a butterfly, `q`
-// the number of a transform.
+// Runs a pass over `stride` interleaved transforms of `length` values each. `stride` must be a multiple of the number
+// of lanes in T. In the first pass, `stride` is 1, so T must be float there. `p` is the number of a butterfly, `q` the
+// number of a transform.
 template <class T> void runPass(const Buffers &from, const Buffers &to, int length, int stride, const float *twiddles)
 {
     constexpr int kLanes = sizeof(T) / sizeof(float);
@@ -84,7 +84,8 @@ template <class T> void runPass(const Buffers &from, const Buffers &to, int leng
     }
 }
 
-// The last pass if the size is not a power of four: one radix-2 butterfly for each of `stride` transforms.
+// Runs the last pass of a transform whose size is not a power of four: one radix-2 butterfly for each of `stride`
+// interleaved transforms.
 void runLastPass(const Buffers &from, const Buffers &to, int stride)
 {
     for (int q = 0; q < stride; q += 4)
@@ -125,7 +126,7 @@ Buffers runPasses(const Buffers &data, const Buffers &scratch, int size, const f
     }
     return *from;
 }
-// For processors with vectors of eight floats.
+// runPasses() for processors with vectors of eight floats.
 ZIRK_WIDE Buffers runPassesWide(const Buffers &data, const Buffers &scratch, int size, const float *twiddles)
 {
     return runPasses<Lanes<float, 8>>(data, scratch, size, twiddles);

@@ -26,14 +26,15 @@ public:
 
     // `size` is a power of two. Fills `table`, which has tableSize(size) floats and must outlive this object.
     void init(int size, float *table);
-    // spectrum[k] is the sum of data[n] * exp(+2 pi i k n / size). Overwrites both buffers, and returns the one that
-    // contains the spectrum.
+    // Transforms `data` to a spectrum: spectrum[k] is the sum of data[n] * exp(+2 pi i k n / size). Overwrites `data`
+    // and `scratch`, and returns the one of them that contains the spectrum.
     Buffers transform(const Buffers &data, const Buffers &scratch) const;
 
 private:
-    Buffers (*mRun)(const Buffers &, const Buffers &, int, const float *) = nullptr; // transform(), for this processor
-    // The twiddle factors exp(+2 pi i power p / length): for each pass and each `power` from 1 to 3, the real parts of
-    // all butterflies `p`, then their imaginary parts.
+    // The version of transform() for this processor.
+    Buffers (*mRun)(const Buffers &, const Buffers &, int, const float *) = nullptr;
+    // The twiddle factors exp(+2 pi i power p / length), where `p` is the number of a butterfly. For each pass and each
+    // `power` from 1 to 3, the table contains the real parts for all butterflies, and then the imaginary parts.
     const float *mTable = nullptr;
     int mSize = 0; // number of complex values
 };

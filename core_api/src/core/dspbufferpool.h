@@ -11,9 +11,9 @@ class MemPool;
 // The header in front of each buffer's samples.
 struct DSPBuffer
 {
-    DSPBuffer *mNext;  // the next free buffer; only used while this one is free
-    float *mBuffer;    // interleaved, aligned to 16 bytes
-    MemPool *mOwner;   // for a buffer from allocAnySize(): the memory pool to free it to; otherwise null
+    DSPBuffer *mNext;  // the next free buffer; only used while this buffer is free
+    float *mBuffer;    // the samples: interleaved, aligned to 16 bytes
+    MemPool *mOwner;   // the memory pool that a buffer from allocAnySize() came from; null for all other buffers
     int32_t mRefCount; // number of DSPBufferHandles that refer to the buffer
 };
 static_assert(sizeof(DSPBuffer) == 32);
@@ -26,19 +26,19 @@ public:
     void close(); // frees the pool's buffers, even those in use
 
     ZIRK_RESULT alloc(DSPBuffer **buffer);
-    // Allocates a single buffer of `samples` floats, for signals with more channels than the pooled buffers have room
-    // for.
+    // Allocates a single buffer of `samples` floats. Units need it for signals that have too many channels for the
+    // pool's buffers.
     ZIRK_RESULT allocAnySize(uint64_t samples, DSPBuffer **buffer);
     void free(DSPBuffer *buffer);
 
-    // Allocates one buffer with room for the largest number of channels. All units share this buffer, because the mixer
-    // runs them one after the other. Any thread may call this function.
+    // Allocates one more buffer, of `samples` floats, with room for the largest number of channels. All units share
+    // this buffer, because the mixer runs them one after the other. Any thread may call this function.
     ZIRK_RESULT reserveWidestBuffer(uint64_t samples);
-    // Returns the samples of that buffer; null before reserveWidestBuffer().
+    // Returns the samples of the buffer from reserveWidestBuffer(); null before that call.
     float *widest() const { return mWidest.load(std::memory_order_acquire); }
 
 private:
-    // The header of the memory for several buffers.
+    // The header of memory that was allocated for several buffers together.
     struct Block
     {
         Block *mNext;

@@ -47,6 +47,7 @@ struct DSPQueueCmd
     uint32_t mId;   // DSPCommand
     uint32_t mSize; // bytes, this header included; a multiple of 8
 
+    // Returns the command that follows this header.
     template <class Command> const Command &as() const { return *reinterpret_cast<const Command *>(this + 1); }
 };
 
@@ -107,7 +108,7 @@ struct DisconnectAllCmd
     bool mDisconnectsInputs;
     bool mDisconnectsOutputs;
     bool mFadesOut;   // the sound of the cut connections gets a short fade-out, so that it does not end with a click
-    bool mIsReleased; // the host has released the unit, so the next update pass frees it
+    bool mIsReleased; // the host has released the unit, so the next System::update frees it
 };
 
 // Removes the units from `mTop` down to `mBottom` from their DSP chain, including these two.
@@ -172,7 +173,7 @@ struct SetActiveCmd
     bool mActive;
 };
 
-// Stops or restarts the clock of a group, from the head of its DSP chain: see DSPI::setClockStopped.
+// Stops or restarts the clock of the group whose DSP chain has the head `mHead`: see DSPI::setClockStopped.
 struct SetClockStoppedCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_CLOCK_STOPPED;
@@ -203,10 +204,10 @@ struct ResetCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_RESET;
     DSPI *mUnit;
-    bool mIsFromHost; // a playing sound then fades out and in again, so that the reset does not click
+    bool mIsFromHost; // if true, a playing sound fades out and in again, so that the reset does not click
 };
 
-// Resets a fader for the next sound of its channel: see FaderReset::PlaySettings.
+// Resets the fader of a channel before the channel plays its next sound: see FaderReset::PlaySettings.
 struct ResetFaderCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_RESET_FADER;
@@ -226,9 +227,9 @@ struct SetWetDryCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_WETDRY;
     DSPI *mUnit;
-    float mPreWet;  // of its input
-    float mPostWet; // of its output
-    float mDry;     // of the unprocessed signal that is added to the output
+    float mPreWet;  // gain of the effect's input
+    float mPostWet; // gain of the effect's output
+    float mDry;     // gain of the unprocessed signal, which is added to the output
 };
 
 // Puts the source `mNew` in the place of `mOld` in the DSP graph.

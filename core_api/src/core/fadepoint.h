@@ -1,5 +1,6 @@
-// The fade points that a host sets on channels and groups, and the pool that they come from. CRIT_FADEPOINTS guards
-// both. The mixer may be waiting for this lock. Thanks to the pool, no thread allocates memory while it holds the lock.
+// The fade points that a host sets on channels and groups, and the pool that they come from. CRIT_FADEPOINTS guards the
+// points and the pool. The mixer may be waiting for this lock, so no thread may hold the lock for long. Thanks to the
+// pool, no thread needs to allocate memory while it holds the lock.
 #pragma once
 #include "container/intrusivelist.h"
 
@@ -22,7 +23,7 @@ public:
     // Makes sure that the pool has two free points. The caller holds the API lock, but must not hold CRIT_FADEPOINTS,
     // because this function may allocate memory.
     ZIRK_RESULT reserve(SystemCore *system);
-    // Returns a free point. reserve() must be called first; after that, two points can be taken.
+    // Returns a free point. After each call of reserve(), at most two points can be taken.
     FadePoint *take();
     // Removes the point from its fader's list and returns it to the pool.
     void free(FadePoint *point);

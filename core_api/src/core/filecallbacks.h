@@ -19,6 +19,6 @@ struct FileCallbacks
 struct HostFileSystem
 {
     FileCallbacks callbacks;
-    FileCallbacks observer;    // called after the engine has opened, closed, read or sought in a file itself
+    FileCallbacks observer;    // called after the engine itself has opened, closed, read or sought in a file
     uint32_t blockSize = 2048; // bytes that the engine reads at a time
 };

@@ -16,7 +16,7 @@
 #if !defined(__OPTIMIZE__) || defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #include <cstdlib>
 
-// How often this thread has entered each lock of each system.
+// How many times this thread has entered each lock of each system, and not left it yet.
 static thread_local uint8_t gLocksHeld[ZIRK_SYSTEMI_MAX][CRIT_MAX];
 
 // Called when a thread enters the lock `crit`. Aborts if the thread holds a lock that must be entered later.
@@ -29,7 +29,7 @@ static void checkLockOrder(uint32_t system, int crit)
     if (lockCounts[crit]++)
         return;
     // A thread inside a file callback holds the lock of its stream. Such a thread is still allowed to enter the API
-    // lock, because it stops waiting after a while: see enterHostLock().
+    // lock, because it only waits for a limited time: see enterHostLock().
     if (crit == CRIT_API && gFileCallbackDepth[system])
         return;
     bool isAfterNewLock = false;
@@ -64,7 +64,7 @@ enum UserCallback : uint8_t
 };
 [[gnu::tls_model("initial-exec")]] static constinit thread_local UserCallback gUserCallback[ZIRK_SYSTEMI_MAX] = {};
 
-// For these locks, SystemCore::mLockOwner records which thread holds them.
+// Whether `crit` is one of the locks for rendering. SystemCore::mLockOwner records which thread holds such a lock.
 static bool isMixerLock(int crit)
 {
     return crit == CRIT_DSP_USER || crit == CRIT_DSP_PREMIX || crit == CRIT_DSP_GRAPH;
@@ -151,6 +151,7 @@ void StreamCrit::leave()
     ZIRK_OS_CriticalSection_Leave(mCrit);
 }
 
+// Enters the API lock.
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
     if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isReconfiguring())
@@ -162,7 +163,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
         ZIRK_REQUIRE_OK(enterHostLock(mCrit[CRIT_API]));
     ZIRK_TRY(enterCrit(CRIT_API));
     if (isInFileCallback)
-        ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]); // entered twice: by enterHostLock() and enterCrit()
+        ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]); // entered by enterHostLock()
     if (!mIsClosing)
         return ZIRK_OK;
     leaveCrit(CRIT_API);
@@ -176,8 +177,8 @@ ZIRK_RESULT SystemCore::reportRefusedLock() const
     return ZIRK_ERR_WRONG_THREAD;
 }
 
-// Inside a file callback, waiting for ever could be a deadlock: the thread that holds the lock may need the data that
-// this callback reads. So the callback only waits for a limited time.
+// Inside a file callback, only waits for a limited time. Waiting for ever could be a deadlock, because the thread that
+// holds the lock may need the data that this callback reads.
 ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 {
     constexpr uint32_t kFileCallbackTimeoutMs = 200;
@@ -195,12 +196,12 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
         uint32_t none = 0;
         mFileCallbackWaitsSinceMs.compare_exchange_strong(none, std::max(start, 1u));
     }
-    mFileCallbackWaitsSinceMs = 0; // if other file callbacks still wait, they set it again
+    mFileCallbackWaitsSinceMs = 0; // other file callbacks that still wait set this time again
     return result;
 }
 
-// For a thread that mixes. Waits for the API lock, but stops waiting when the thread that holds the lock stops the
-// output: that thread waits until this one has finished its block.
+// Enters the API lock on a thread that mixes. The thread that holds the lock may be stopping the output, and waits
+// until the mixing thread has finished its block. In that case, this function stops waiting, and returns an error.
 ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 {
     for (;; ZIRK_OS_Time_Sleep(1))
@@ -223,8 +224,8 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 {
     ZIRK_TRY(leaveCrit(CRIT_API));
-    // If the host makes one call after the other, a waiting file callback might never get the lock. So this thread
-    // sleeps briefly after it has released the lock.
+    // Sleeps briefly if a file callback has waited for this lock for some time. Otherwise the callback might never get
+    // the lock while the host makes one call after the other.
     constexpr uint32_t kMinWaitMs = 20;
     if (const uint32_t waitsSinceMs = mFileCallbackWaitsSinceMs;
         waitsSinceMs && nowMs() - waitsSinceMs > kMinWaitMs && !isMixing()) [[unlikely]]
@@ -232,8 +233,8 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     return ZIRK_OK;
 }
 
-// If `mustNotWait` is false, the callback can call the API. This function enters the API lock for these calls, because
-// the callback may hold other locks when it makes them, and the API lock must be entered first.
+// If `mustNotWait` is false, the callback may call the API, so this function enters the API lock before the callback
+// begins. The callback itself might enter the lock too late: the API lock must be entered before all other locks.
 ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
 {
     UserCallback &callback = gUserCallback[mSystemIndex];
@@ -289,10 +290,12 @@ bool SystemCore::isInsideCall() const
 
 static constinit thread_local uint8_t gUnlockedUseDepth[ZIRK_SYSTEMI_MAX] = {}; // nesting depth of this thread's scopes
 
+// This thread uses the system without the API lock, as long as the scope exists.
 UnlockedUseScope::UnlockedUseScope(SystemCore *system) : mSystem(system)
 {
-    // The count must be raised before mIsClosing is read. close() sets mIsClosing first, then reads mUnlockedUseCount.
-    // So either this thread sees that the system is closing, or close() sees the raised count and waits.
+    // This thread must raise mUnlockedUseCount before it reads mIsClosing, because close() sets mIsClosing before it
+    // reads mUnlockedUseCount. So either this thread sees that the system is closing, or close() sees the raised count
+    // and waits.
     ++mSystem->mUnlockedUseCount;
     const bool isInner = gUnlockedUseDepth[mSystem->mSystemIndex]++;
     mIsRefused = !isInner && mSystem->mIsClosing;
@@ -353,6 +356,7 @@ bool SystemCore::LockOwner::isThisThread() const
     return mThread.load(std::memory_order_relaxed) == thread;
 }
 
+// Also true for a thread of the host between lockDSP and unlockDSP.
 bool SystemCore::isInMixerThread() const
 {
     for (int crit : {CRIT_DSP_GRAPH, CRIT_DSP_PREMIX, CRIT_DSP_USER})
@@ -375,9 +379,9 @@ ZIRK_RESULT SystemCore::unlockDSPGraph()
     return ZIRK_OK;
 }
 
-// Between lockDSP and unlockDSP the host makes other calls, which need the API lock. That lock comes first in the order
-// of locks, so this function enters it before CRIT_DSP_USER. But a callback on the mixer's thread must not wait for the
-// API lock, and only enters CRIT_DSP_USER.
+// Enters the API lock, and then CRIT_DSP_USER. The host's calls between lockDSP and unlockDSP need the API lock, which
+// must be entered before all other locks. A callback on the mixer's thread only enters CRIT_DSP_USER, because it must
+// not wait for the API lock.
 ZIRK_RESULT SystemCore::lockDSP()
 {
     const bool hasAPILock = !isInMixerThread() && enterMainUpdateLock() == ZIRK_OK;

@@ -30,14 +30,14 @@ struct Metadata::Tag
     uint32_t mLength = 0;         // in bytes, with the terminator
     bool mUpdated = true;         // the host has not read the tag since it was added or changed
     bool mUnique = false;         // see addTag()
-    // These two are only valid in the first tag of each name. Names that differ only in case count as the same name
-    // here.
+    // The next two fields are only valid in the first tag of each name. For them, names that differ only in case are
+    // the same name.
     int mSameNameCount = 0;     // number of tags with that name
     bool mHasOtherCase = false; // some of these names differ in case
 };
 
-// The key of the first tag of a name, with a hash in the upper half that ignores case. Further tags of that name have
-// the next keys.
+// Returns the key of the first tag with this name. The upper half of the key is a hash that ignores case, the lower
+// half is 0. Further tags with the same name have the keys after it.
 static uint64_t tagKeyOf(const char *name)
 {
     uint32_t hash = 0x811C9DC5; // FNV-1a
@@ -61,15 +61,15 @@ static uint32_t terminatorBytes(ZIRK_TAGDATATYPE type)
     }
 }
 
-// Text that should be Latin-1, or has no declared encoding, is often UTF-8. The titles that radio stations send are
-// usually UTF-8. Returns false for plain ASCII, because the encoding doesn't matter there.
+// Whether a text is UTF-8; false for plain ASCII, where the encoding doesn't matter. Text that should be Latin-1, or
+// has no declared encoding, is often UTF-8, such as the titles that radio stations send.
 static bool isUTF8(const char *text)
 {
     return ZIRK_validate_utf8(text) && std::any_of(text, text + ZIRK_strlen(text), [](char c) { return c & 0x80; });
 }
 
-// A network stream may change the tag while the host still copies the old data. So the old data is kept until the host
-// reads the tag again.
+// Replaces the data, but keeps the old data until the host reads the tag again: a network stream may change the tag
+// while the host still copies the old data.
 void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
 {
     if (mIsReadByHost)
@@ -107,7 +107,8 @@ Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int in
 {
     const uint64_t key = tagKeyOf(name);
     const Tag *first = mTagsByName.get(key);
-    // If all tags with this key match, `index` can be added to the key. Otherwise, the matching tags must be counted.
+    // If all tags whose names have the same hash match, `index` can be added to the key. Otherwise, the matching tags
+    // must be counted.
     const bool allTagsMatch = first && !first->mHasOtherCase && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
     uint32_t keyOffset = allTagsMatch ? uint32_t(std::exchange(index, 0)) : 0;
     for (; Tag *tag = mTagsByName.get(key + keyOffset); ++keyOffset)

@@ -23,8 +23,8 @@ public:
 
     // Whether there is a tag of this type.
     bool has(ZIRK_TAGTYPE type) const;
-    // `updated` gets the number of tags that the host has not read since they were added or changed. Either pointer may
-    // be null.
+    // Gets the number of all tags, and in `updated` the number of tags that the host has not read since they were added
+    // or changed. Either pointer may be null.
     void getNumTags(int *count, int *updated) const;
     // Gets the tag at `index` among the tags called `name`, or among all tags when `name` is null. With an `index`
     // below 0, gets the first updated tag. The returned data stays valid until the next call for the same tag, even
@@ -51,5 +51,5 @@ private:
     Map<uint64_t, Tag *> mTagsByName;
     int mFirstUpdated = 0; // all tags before this index have been read
     uint64_t mBytes = 0;   // memory of all tags, without the allocator's overhead
-    bool mIsFull = false;  // a tag was refused, and this was logged
+    bool mIsFull = false;  // at least one tag was refused; the log contains a warning
 };

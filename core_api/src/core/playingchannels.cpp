@@ -44,8 +44,8 @@ void PlayingChannels::remove(int channel)
 int PlayingChannels::leastImportant() const
 {
     int least = -1;
-    // The less important a channel is, the higher is its rank. Of two channels with the same key, a silent one is
-    // higher.
+    // The less important a channel is, the higher is its rank. Of two channels with the same key, a silent one has the
+    // higher rank.
     const auto rank = [this](int channel) { return 2 * mChannels[channel].mKey + mChannels[channel].mSilent; };
     for (const int channel : *this)
         if (least < 0 || rank(channel) >= rank(least))
@@ -75,7 +75,8 @@ void PlayingChannels::sort()
     for (const int shift : {0, kDigitBits})
     {
         const auto digitOf = [&](uint16_t channel) { return keyOf(channel) >> shift & ((1 << kDigitBits) - 1); };
-        // For each digit: first the number of channels with this digit, then the index in `to` of the next one.
+        // For each digit: first the number of channels with this digit, later the index in `to` for the next such
+        // channel.
         uint16_t offsets[1 << kDigitBits] = {};
         for (int i = 0; i < mCount; ++i)
             ++offsets[digitOf(from[i])];

@@ -1,6 +1,7 @@
-// The list of playing channels, sorted by importance. The update pass (System::update) sorts the list; channels that
-// start later are added at the end. Also records which channels the next update pass must visit: thousands may be
-// virtual, and most of those need no work. `channel` is always an index in the system's array of channels.
+// The list of playing channels, sorted by importance. System::update sorts the list. Until the next update, channels
+// that start are added at the end. The list also records which channels the next update must visit, because there may
+// be thousands of virtual channels, and most of them need no work. `channel` is always an index in the system's array
+// of channels.
 //
 // Guarded by the API lock.
 #pragma once
@@ -29,7 +30,7 @@ public:
     }
     // Sorts the channels by key. Channels with equal keys keep their order.
     void sort();
-    int count() const { return mCount; } // only exact after sort(), because it may count removed channels before
+    int count() const { return mCount; } // may include removed channels; exact after sort()
 
     // A silent channel needs no real voice, and is less important than all audible channels. Channels are silent until
     // the first call of setSilent().
@@ -60,25 +61,26 @@ public:
     // Sets from which DSPCodecPool the channel gets its source unit.
     void setSourcePool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
-    // Whether volumes have changed since the keys were computed. Each update pass computes all keys. If a channel
-    // starts before the next pass, it must be compared with the others, so their keys must be updated first.
+    // Whether volumes have changed since the last System::update, which computes the keys. If a channel starts while
+    // this is true, the keys of the other channels must be updated first, because the new channel is compared with
+    // them.
     void setSortKeysOutdated(bool outdated) { mSortKeysOutdated = outdated; }
     bool areSortKeysOutdated() const { return mSortKeysOutdated; }
 
-    // The next update pass visits the queued channels.
+    // Whether the next System::update must visit the channel.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
     bool isQueued(int channel) const { return mChannels[channel].mQueued; }
-    // Makes the next update pass visit all channels. Any thread may call this.
+    // Makes the next System::update visit all channels. Any thread may call this.
     void queueAllChannels() { mAllQueued = true; }
     // Returns whether queueAllChannels() was called since the last call of this function.
     bool takeQueueAllRequest() { return mAllQueued.exchange(false); }
 
-    // Whether the channel is silent and must not get a real voice even when one is free. The host's settings decide
-    // that.
+    // Whether the channel is so soft that it must not get a real voice, even when one is free. The host sets the limit
+    // (`vol0virtualvol` in ZIRK_ADVANCEDSETTINGS).
     void setInaudible(int channel, bool inaudible) { mChannels[channel].mInaudible = inaudible; }
     bool isInaudible(int channel) const { return mChannels[channel].mInaudible; }
 
-    // Whether the channel had a real voice after the last update pass that visited it.
+    // Whether the channel had a real voice after the last System::update that visited the channel.
     void setHasVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
     bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
 
@@ -131,7 +133,7 @@ private:
 
     OwnedArray<Channel> mChannels;
     // mOrder: the playing channels in the order of the list. mScratch: memory for sort(). Both have room for mCapacity
-    // entries, twice the number of channels, because the places of removed ones stay until the next closeGaps().
+    // entries, twice the number of channels, because the places of removed channels stay until the next closeGaps().
     OwnedArray<uint16_t> mOrder, mScratch;
     int mCapacity = 0;
     int mCount = 0; // number of entries in mOrder, with those of removed channels

@@ -89,7 +89,8 @@ float pseudoAngle(float x, float z)
 {
     if (x == 0 && z == 0)
         return 0;
-    // `front` and `right` are the pseudo-angles of the direction after it was mirrored to the front or to the right.
+    // A direction to the front has the pseudo-angle `front`, and a direction to the right has the pseudo-angle `right`.
+    // A direction to the back or to the left is first mirrored to the opposite side.
     if (std::fabs(x) <= std::fabs(z))
     {
         const float front = x / std::fabs(z) + 1;
@@ -211,8 +212,9 @@ void SpeakerPositions::preparePairs()
 {
     const auto next = [this](int i) { return mSorted[(i + 1) % mSortedCount]; };
 
-    // Between two neighbours that are more than a half circle apart, vectors can't be used for panning. So their
-    // directions are made exactly opposite, parallel to the line between the two speakers.
+    // Vectors can't be used for panning between two neighbours that are more than half a circle apart. This loop makes
+    // the directions of such a pair exactly opposite, parallel to the line between the two speakers. The loop below
+    // recognises opposite directions, and chooses panning with equal power for them.
     for (int i = 0; i < mSortedCount; ++i)
     {
         SpeakerPosition &a = *mSorted[i];

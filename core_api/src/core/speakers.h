@@ -31,7 +31,8 @@ struct SpeakerConfiguration
 // then empty.
 const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode);
 
-// Two channels that don't belong to speakers. Units that mix music use this mode.
+// Two channels that don't belong to speakers. The engine itself never chooses this mode: only hosts and their units use
+// it.
 constexpr auto ZIRK_SPEAKERMODE_PLAIN_STEREO = ZIRK_SPEAKERMODE(1000);
 
 // Channel orders that sounds can have besides the public values of ZIRK_CHANNELORDER.

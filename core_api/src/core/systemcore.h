@@ -64,7 +64,7 @@ constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
 constexpr int ZIRK_DSPCODECPOOL_MAX = 9;  // number of CodecKinds
 constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 
-// What the internal callback tells the event runtime. The comments list the data that it passes.
+// What the internal callback tells the event runtime. The comments list the data that the callback gets.
 enum InternalCallbackType : uint32_t
 {
     INTERNAL_MIXBLOCK = 0x100001,          // the mixer begins a block; no data
@@ -86,8 +86,8 @@ struct Listener
     ZIRK_VECTOR mForward = {0, 0, 1};
     ZIRK_VECTOR mPreviousForward = {};
     ZIRK_VECTOR mRight = {1, 0, 0};
-    bool mMoved = false;   // true if the listener has moved since the last update pass
-    bool mRotated = false; // true if the listener has turned since the last update pass
+    bool mMoved = false;   // true if the listener has moved since the last System::update
+    bool mRotated = false; // true if the listener has turned since the last System::update
 };
 
 class SystemCore : public ThreadOwner
@@ -113,8 +113,8 @@ public:
     ZIRK_RESULT enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const;
     ZIRK_RESULT leaveMainUpdateLock();
     // Must be called before and after each callback of the host. If `mustNotWait` is false, this thread holds the API
-    // lock during the callback. If it is true, other threads may be waiting for this thread. So this thread doesn't
-    // hold the API lock, and calls inside the callback that need that lock fail.
+    // lock during the callback. If `mustNotWait` is true, other threads may be waiting for this thread. So this thread
+    // doesn't hold the API lock, and calls inside the callback that need that lock fail.
     ZIRK_RESULT enterUserCallback(bool mustNotWait);
     ZIRK_RESULT leaveUserCallback();
     bool isInUserCallback() const; // true if the calling thread is inside a callback of the host
@@ -122,8 +122,8 @@ public:
     // system.
     bool isInsideCall() const;
     bool holdsAPILock() const; // true if the calling thread holds the API lock
-    // Whether the calling thread holds one of the locks for rendering. Such a thread is either the mixer's, or has
-    // stopped the mixer with lockDSP.
+    // Whether the calling thread holds one of the locks for rendering. Such a thread is either the mixer's thread, or
+    // has stopped the mixer with lockDSP.
     bool isInMixerThread() const;
     // Marks the calling thread as one that mixes for an output of `system`, and returns the previous mark. Null removes
     // the mark. A call that stops the output holds the API lock and waits for all such threads. If a callback on a
@@ -168,7 +168,7 @@ public:
     // --- Format and statistics.
     // Gets the mixer's block length in frames and the number of blocks in its buffer. Either pointer may be null.
     ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
-    int getNumOutputChannels() const; // the channels of the output device
+    int getNumOutputChannels() const; // number of channels of the output device
     // Gets the number of channels of a mode. ZIRK_SPEAKERMODE_DEFAULT means the mixer's mode.
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     // Returns `order`, a ZIRK_CHANNELORDER. In raw mode, where channels don't belong to speakers, returns 0: channels
@@ -203,8 +203,8 @@ public:
                                   DSPI **unit, bool allocates = true) = 0;
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0; // stops all channels that play the unit
-    // Must be called after a unit of a plugin has been freed. `handle` is the plugin's. The plugin may be unloaded when
-    // it has no units left.
+    // Must be called after a unit of a plugin has been freed. `handle` is the handle of the plugin, which may be
+    // unloaded when it has no units left.
     virtual void onPluginDSPFreed(uint32_t handle) = 0;
     // Stops all channels that play the sound, and all recordings into it.
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
@@ -217,7 +217,7 @@ public:
     // `isNetwork` gets whether it is a URL.
     virtual ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                        bool *isNetwork) = 0;
-    virtual ZIRK_RESULT update() = 0; // runs an update pass: see System::update
+    virtual ZIRK_RESULT update() = 0; // does the work of System::update
     // Blends the properties of all 3D reverb zones for the first listener's position, and applies them to the reverb
     // unit.
     virtual ZIRK_RESULT update3DReverbs() = 0;
@@ -293,7 +293,7 @@ public:
     SleepingVoices *mSleepingVoices = nullptr;        // virtual voices whose units the mixer doesn't run, to save time
     IntrusiveList<DSPI, HostUnits> mHostUnits;        // CRIT_DSP_RELEASE; units that the host has created
     IntrusiveList<DSPI, ReleaseList> mDSPReleaseList; // CRIT_DSP_RELEASE; units that wait to be freed
-    // CRIT_PENDING_PARAMETERS; units that pass their parameters to the mixer in the next update pass
+    // CRIT_PENDING_PARAMETERS; units whose new parameters the next System::update passes to the mixer
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList;
     IntrusiveList<DSPMeteringContext> mMeteringList; // CRIT_METERING; the level meters of all units
     std::atomic<int> mMeteringCount = 0;             // number of units whose level is metered
@@ -310,15 +310,15 @@ public:
     DeferredEndCallbacks *mDeferredEndCallbacks = nullptr; // null before init
     IntrusiveList<ChannelI> mFreeList;                     // channels that play nothing
     std::atomic<int> mNumChannelsPlaying = 0;              // any thread may read it
-    std::atomic<uint32_t> mUpdateCount = 0;                // number of update passes
+    std::atomic<uint32_t> mUpdateCount = 0;                // number of calls of System::update
     ChannelGroupI *mMasterChannelGroup = nullptr;
-    IntrusiveList<ChannelGroupI, InGroupUpdate> mGroupUpdateList; // groups that the next update pass must update
+    IntrusiveList<ChannelGroupI, InGroupUpdate> mGroupUpdateList; // groups that the next System::update must update
 
     // Sounds.
     SoundGroupI *mMasterSoundGroup = nullptr;
     IntrusiveList<SoundGroupI, InSystem> mSoundGroups; // API lock
     IntrusiveList<SoundI, InSystem> mSounds;           // CRIT_SOUNDGROUP
-    IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; groups that fade channels above their limit
+    IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; groups that mute channels with a fade
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST; voices that play streams
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST; all open streams
     AudioEvent mBlockMixed; // wakes the stream thread after each block, while mHasShortStreamRings is set
@@ -342,8 +342,8 @@ public:
     GeometryMgr *mGeometryMgr = nullptr;       // null until the host creates a geometry object
     std::atomic<bool> mHasGeometry = false;    // a geometry object exists
     std::atomic<bool> mGeometryEdited = false; // set by any thread that edits a geometry
-    // True during an update pass if a geometry was edited before the pass. Each pass sets this to mGeometryEdited, and
-    // clears mGeometryEdited.
+    // True during System::update if a geometry was edited before this update. Each update copies mGeometryEdited to
+    // this flag, and clears mGeometryEdited.
     bool mGeometryChanged = false;
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the reverb units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
@@ -418,8 +418,8 @@ private:
     const uint64_t mOuterThread;
 };
 
-// Must exist while close() runs. Its constructor needs the API lock. close() may release the lock after that: other
-// threads that try to enter the API lock then get an error.
+// Must exist while close() runs. The thread must hold the API lock when the scope begins. After that, close() may
+// release the lock: until the scope ends, other threads that try to enter the lock get an error.
 class ClosingScope
 {
 public:
@@ -432,7 +432,8 @@ private:
 };
 
 // Must exist while a thread uses the system without the API lock, for example to open a sound, which may take long.
-// close() waits until all these scopes have ended. Scopes that begin after that are refused.
+// close() waits until all these scopes have ended. A scope that begins while the system is closing is refused: the
+// thread must not use the system.
 class UnlockedUseScope
 {
 public:

@@ -20,7 +20,7 @@ public:
     }
     void remove(const void *object, const SystemCore *system) { mObjects[system->mSystemIndex].remove(object); }
 
-    // Null for an address that is not registered.
+    // Returns the system that the object belongs to; null if the address is not registered.
     SystemCore *systemOf(const void *object) const
     {
         for (int i = 0; i < ZIRK_SYSTEMI_MAX; ++i)

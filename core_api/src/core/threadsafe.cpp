@@ -3,7 +3,7 @@
 #include "core/systemcore.h"
 #include "runtime/live_objects.h"
 
-// The host may still use an object of a system that it has released.
+// Whether the host has released the system. The host may still use an object of such a system.
 static bool isReleased(const SystemCore *system)
 {
     return !gLiveObjects<SystemCore>.contains(system);
