@@ -31,7 +31,7 @@ Object3DSlot *Object3DVoice::prepare()
 {
     ZIRK_CHECK_TEXT(mConnection.mSystem->isInMixerThread(), "isInMixerThread()");
     Object3DSlot &slot = mSlots[mConnection.mSystem->mObject3DWriteSlot % mNumSlots];
-    static_cast<Object3DPlace &>(slot) = mPlace;
+    static_cast<Object3DPlace &>(slot) = mCommittedPlace;
     return &slot;
 }
 
@@ -41,7 +41,7 @@ void Object3DVoice::commit(Object3DSlot *info)
     ZIRK_CHECK(info->mGain >= 0.0f && info->mGain <= 1.0f);
     ZIRK_CHECK(info->mSpread >= 0.0f && info->mSpread <= 360.0f);
     ZIRK_CHECK(info->mPriority >= 0.0f && info->mPriority <= 1.0f);
-    mPlace = *info;
+    mCommittedPlace = *info;
     info->mValid.store(true, std::memory_order_release);
 }
 

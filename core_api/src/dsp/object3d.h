@@ -57,6 +57,6 @@ public:
     DSPConnectionI mConnection; // mixes the voice to the speakers
 
 private:
-    AlignedArray<float> mSamples; // the buffers of all slots
-    Object3DPlace mPlace;         // the values that the unit has committed last
+    AlignedArray<float> mSamples;  // the buffers of all slots
+    Object3DPlace mCommittedPlace; // the position and level that the unit has committed last
 };
