@@ -52,14 +52,14 @@ struct DSPWaveTable::SoundLimits
     // the end of the sound with the silence after it, since splines would overshoot there.
     int64_t ringStart = INT64_MIN;
     int64_t ringEnd = INT64_MAX; // the frame after the stream's last one
-    // For how long the last frame is repeated, as 32.32; see DSPSource::lastFrameExtension.
+    // For how many frames the last frame is repeated after the end, as 32.32: see DSPSource::lastFrameExtension.
     int64_t lastFrameExtension = 0;
 
-    // The first frame after the sound. Between the last frame and this one, the last frame is repeated: so the next
-    // sound follows without a gap at every playback rate.
+    // The first frame after the sound. At positions between the last frame and this one, the last frame is repeated. So
+    // the next sound follows without a gap at every playback rate.
     int64_t silenceStart() const { return std::min(wrapsAfter ? INT64_MAX : length, ringEnd); }
-    // When playing backwards: the position at which the sound ends or loops, as 32.32. At its end, the sound repeats
-    // its first frame, just as a sound that plays forwards repeats its last frame.
+    // When playing backwards: the position at which the sound ends or loops, as 32.32. A sound that plays backwards
+    // ends with its first frame and repeats this frame, just as a sound that plays forwards repeats its last frame.
     int64_t lowestPosition() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - lastFrameExtension; }
     // When playing forwards: the position at which the sound ends or loops, as 32.32; INT64_MAX while the length is
     // unknown.
@@ -110,7 +110,7 @@ struct DSPWaveTable::SoundLimits
     const bool isBeforeLoop = position < limits.loopStart * kOneFrame;
     const bool isAfterLoop = position > limits.loopEnd * kOneFrame;
     limits.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
-    // Does interpolation wrap at the end of the loop from which the play position comes, and at the end to which the
+    // Does interpolation wrap at the loop point behind the play position, and at the loop point towards which the
     // position moves?
     bool &wrapsBehind = backwards ? limits.wrapsAfter : limits.wrapsBefore;
     bool &wrapsAhead = backwards ? limits.wrapsBefore : limits.wrapsAfter;
@@ -186,8 +186,8 @@ struct DSPWaveTable::SoundLimits
     return count;
 }
 
-// Called when the position has reached the end of the loop. Returns the position in the loop at which playback
-// continues. In a bidirectional loop, also reverses the direction.
+// Returns the position in the loop at which playback continues, now that `position` has passed the end of the loop. In
+// a bidirectional loop, also reverses the direction.
 int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
 {
     const int64_t start = limits.start * kOneFrame, end = limits.end * kOneFrame;
@@ -220,8 +220,9 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
     return framesToCover((framesAhead - interpolationFrames) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 
-// Called in a block with an underrun, when the stream had data for the first `available` frames only, and in the first
-// block after it. Mutes the missing frames, fades out before them and fades in after them.
+// Mutes the frames that are missing because of an underrun, fades out before them and fades in after them. Called in a
+// block with an underrun, in which the stream had data for the first `available` frames only, and in the first block
+// after the underrun.
 void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
 {
     const uint32_t channels = uint32_t(mSound->mChannels), fadeFrames = std::min(frames, kUnderrunFadeFrames);
@@ -262,7 +263,7 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
         missingFrames = play(nullptr, frames - available, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
-    // A sound that plays backwards may end exactly at the end of the block.
+    // A sound that plays backwards may end exactly at the end of the block. Then no frames are missing.
     if (missingFrames > 0 || position <= -kOneFrame - lastFrameExtension(step))
     {
         if (out)
@@ -299,7 +300,8 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
         };
         if (!out && limits.loops && !limits.bidirectional && mLoopCount < 0 && isInside())
         {
-            // Nothing to render in an endless loop: skips all rounds together.
+            // Without an output, nothing must be rendered. So the position skips all rounds of the endless loop, and
+            // loopBack() then moves it back into the loop.
             position += (mDirection ? -1 : 1) * int64_t(frames * step);
             frames = 0;
         }

@@ -88,7 +88,7 @@ ZIRK_RESULT DSPI::release()
     // Stops the channel that plays the unit. No channel plays the units of a pool, so there is nothing to stop for
     // them. A pool may also release them on a thread that opens sounds, and such a thread must not touch the channels.
     if (!mJob.is(DSP_IN_CHAIN) && !mJob.is(DSP_OWNER_FREES))
-        ZIRK_TRY(mSystem->stopDSP(this)); // a callback of the host may now release the unit, or insert it into a chain
+        ZIRK_TRY(mSystem->stopDSP(this)); // a callback of the host may release the unit, or insert it into a chain
     ZIRK_REQUIRE(!self.isGone(), ZIRK_ERR_BAD_HANDLE);
     if (mJob.is(DSP_IN_CHAIN))
     {

@@ -37,7 +37,7 @@ class SystemLockScope;
 struct BlockLevels;
 struct DSPMeter;
 
-struct LostInputUnits;    // list of units that have lost an input while it was playing, since the last block
+struct LostInputUnits;    // list of the units from which a playing input was disconnected since the last block
 struct InputConnections;  // list of a unit's inputs
 struct OutputConnections; // list of a unit's outputs
 
@@ -131,8 +131,9 @@ struct DSPClock
     static constexpr uint32_t kUnity = 1u << kFraction; // one sample
 
     bool is(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
-    // The mixer and the host threads each change their own flags. A flag that has the wanted value already is not
-    // written. A thread that reads a changed flag with acquire also sees everything that was written before the change.
+    // Sets the flags, or clears them if `on` is false. Any thread may do so. If the flags already have this value,
+    // nothing is written. A thread that reads a changed flag with acquire also sees everything that was written before
+    // the change.
     void set(uint32_t flags, bool on = true)
     {
         const uint32_t now = mFlags.load(std::memory_order_relaxed);
@@ -150,8 +151,8 @@ struct DSPClock
     uint32_t mPitch = kUnity;     // pitch of this unit alone, as fixed point with 20 fractional bits
     // Advance of the clock per output sample. It includes the pitches of all units above. Any thread may read it.
     Relaxed<uint32_t> mClockIncrement = kUnity;
-    // Set if the unit's sound reaches its planned end in this block, or less than one sample after it: the increment of
-    // the clock on which that end was planned. The end may be mDelayEnd of this unit or of a unit above. Otherwise 0.
+    // 0, unless the unit's sound reaches its planned end in this block, or less than one sample after this block. Then
+    // it is the increment of the clock on which the end was planned: mDelayEnd of this unit or of a unit above.
     uint32_t mDelayEndIncrement = 0;
     uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
     uint32_t mBlockLength = 0; // number of frames from there; 0 while the unit is not heard
@@ -162,8 +163,8 @@ struct DSPClock
     // mPreviousTick equals mTick.
     uint32_t mPreviousTick = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
-    // Set in the block in which the unit starts, if the planned start lies between two samples: the time from the
-    // planned start to the first sample, on the unit's own clock. Otherwise 0.
+    // 0, unless the unit starts in this block, and its planned start lies between two samples. Then it is the time from
+    // the planned start to the first sample, on the unit's own clock.
     uint32_t mSubsampleOffset = 0;
     bool mStopAtEnd = false; // the channel is to stop at mDelayEnd
     bool mEnded = false;     // mDelayEnd of this unit, or of a unit above, has been reached, and the channel is to stop
@@ -232,7 +233,8 @@ public:
     ZIRK_RESULT init(const DSPRegistration *registration);
     virtual ZIRK_RESULT release();
     void addToHostUnits(); // marks the unit as created by the host
-    // Fails for the engine's own units, to which a host can get a pointer through getInput() and getOutput().
+    // Releases a unit that the host has created. Fails for the engine's own units, which the host can find with
+    // getInput() and getOutput().
     ZIRK_RESULT releaseByHost();
     // Frees the unit. No other object may refer to the unit any more.
     ZIRK_RESULT releaseInternal();
@@ -293,8 +295,8 @@ public:
     ZIRK_RESULT setParameterFloat(int index, float value);
     ZIRK_RESULT setParameterInt(int index, int value);
     ZIRK_RESULT setParameterBool(int index, bool value);
-    // The host may set the bit kDataByReference in the index. The bit has no effect here. But the callback that later
-    // gives the data back to the host gets the index with this bit.
+    // The host may set this bit in the index that it passes to setParameterData(), which ignores the bit. But the
+    // callback that later gives the data back to the host gets the index with this bit.
     static constexpr int kDataByReference = INT32_MIN; // the top bit
     ZIRK_RESULT setParameterData(int index, void *data, uint32_t length);
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr = nullptr, int valuestrlen = 0);
@@ -357,7 +359,8 @@ public:
     ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool treeOnly = false);
     ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool treeOnly = false);
 
-    // The unit is heard from `start` to `end`, two times on the clock of the unit that it feeds. 0: no limit.
+    // Lets the unit be heard only from `start` to `end`. These times are on the clock of the unit that it feeds; 0: no
+    // limit. `stopAtEnd`: the channel stops at `end`.
     ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopAtEnd);
     ZIRK_RESULT setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd);
     ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopAtEnd);
@@ -376,8 +379,8 @@ public:
     static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
     // Advances the clocks of the listed units by one block.
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
-    // Call this when the job list is ready, for each unit that has lost an input. A unit that does not run in this
-    // block can't fade the input out. Instead, the first unit above that runs in this block fades it out.
+    // Called for each unit that has lost an input, when the job list is ready. If the unit does not run in this block,
+    // it can't fade the input out. Then the first unit above that runs in this block fades it out.
     ZIRK_RESULT moveDeclickUp(uint32_t tick);
     // Runs all units of the job list. `output` gets the head's output, converted to `channels` channels. `ended` is set
     // when a source has reached the end of its sound.
@@ -505,8 +508,9 @@ public:
         return std::optional<MemoryTracking::ThreadOwnerScope>(std::in_place, mMemory ? mMemory : this);
     }
 
-    // After the unit's clock was stopped, old fade-outs and ramps finish unheard at the start of the first block.
-    // Returns the number of these frames, which meters and analysers must ignore; 0 in all other blocks.
+    // Returns how many frames at the start of this block meters and analysers must ignore. These are the frames in
+    // which old fade-outs and ramps finish unheard, in the first block after the unit's clock was stopped. In all other
+    // blocks, the result is 0.
     uint32_t settlingFrames(uint32_t length) const;
 
 protected:
@@ -528,9 +532,10 @@ protected:
     ZIRK_SPEAKERMODE modeAfterMatrix() const;
     bool feedsBus() const; // is the next unit above the bus of a group?
 
-    // For units that only apply gains to their input. The unit calls this when the mixer asks whether it will process.
-    // If the result is true, the unit answers ZIRK_ERR_DSP_DONTPROCESS, and the graph applies the gains of `levels`
-    // while it mixes the input into the next unit, which saves a buffer. If the result is false, the unit must process.
+    // For units that only apply gains to their input. The unit calls this function when the mixer asks whether the unit
+    // will process. `isSteady`: the gains don't change in this block. If the result is true, the unit answers
+    // ZIRK_ERR_DSP_DONTPROCESS, and the graph applies the gains of `levels` while it mixes the input into the next
+    // unit, which saves a buffer. If the result is false, the unit must process.
     bool deferLevels(DSPConnectionI *levels, bool isSteady)
     {
         const bool canDefer = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
@@ -751,7 +756,8 @@ private:
     uint32_t mTickBeforeMove = 0;         // the last block in which the unit was heard through that connection
 
 public:
-    // These are the last members, so that the others share fewer cache lines: most blocks read little of these.
+    // These two large members come last, because most blocks read little of them. So the members above lie in fewer
+    // cache lines.
     LastFrames mLastOutput; // the last frames of the unit's last block with an output
     // Added to the start of the unit's next input, where they fade out: see dspi_declick.cpp.
     LastFrames mDeclickFrames;

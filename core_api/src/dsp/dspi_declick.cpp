@@ -9,14 +9,14 @@
 //     declick frames = last frames of the inputs that were cut - last frames of the new inputs that are already playing
 //
 // Before the unit runs, the continued waveform of these frames is added to its input, and fades out over 64 samples.
-// This works like a crossfade from the old inputs to the new ones. If both are the same, as when a sound moves between
-// two groups of equal level, the declick frames are 0, and no sample changes. A new input whose sound only starts now
-// is not subtracted, and keeps its attack.
+// This works like a crossfade from the old inputs to the new ones. If the new inputs sound the same as the old ones,
+// for example when a sound moves between two groups of equal level, the declick frames are 0, and no sample changes. A
+// new input whose sound only starts now is not subtracted, and keeps its attack.
 //
 // A sound that is stopped, or reaches its end, stops on the exact sample, without a fade-out. But if an effect is cut
 // off while it still outputs the tail of such a sound, the tail fades out. A unit's last output also fades out when the
-// host resets the unit, and a reverb's when its number of channels changes. The new output of that unit then counts as
-// a new input.
+// host resets the unit, or when the number of channels of a reverb changes. The units above then treat the new output
+// as a new input.
 //
 // A unit whose clock was stopped resumes as if no time had passed: its "last block" is then the last one before the
 // stop. Code that cuts a connection only has to call fadeOutInput for it; everything else happens here. The words
@@ -46,7 +46,7 @@ void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t lastTick)
         return;
     connection.clearSoundHistory();
     const LastFrames &sourceFrames = connection.mInputUnit->mLastOutput;
-    // If both units were reset, the units above them have already faded out the sound.
+    // If this unit and the source were both reset, the units above them have already faded out the sound.
     if (mHasRun || sourceFrames.mTick != LastFrames::kNever)
         addDeclickFrames(connection.applyGains(sourceFrames, connection.mMixedOutputChannels), lastTick);
 }
@@ -117,8 +117,8 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
     const float levelRatio = entersMidSound ? unit.levelRatioBeforeMove(connection, *this, tick) : 1;
 
     // In the first block after its clock was stopped, the unit first finishes the ramps and fade-outs that were running
-    // at the stop. They must not be heard, so a fade-in starts after them.
-    // Only the units in the chain of a return get the return's first block.
+    // at the stop. They must not be heard, so a fade-in starts after them. The first block of a return is only heard by
+    // the units in its chain: see hasReturnInChain().
     if (resumes && !connection.isInChain() && hasReturnInChain())
         return {.kind = Entry::FADE_IN, .silentFrames = length + kRampSamples};
     if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // sidechains are not declicked
@@ -129,8 +129,8 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
         return {.kind = Entry::FADE_IN, .silentFrames = kRampSamples};
 
     // The host has added a connection, and cut none. Declick frames only cancel what can be predicted from a few
-    // frames, which is mostly the bass. This is enough while an old input fades out at the same time. Here none does,
-    // and the treble would start abruptly.
+    // frames, which is mostly the bass. This is enough while an old input fades out at the same time. Here no input
+    // fades out, so the treble would start abruptly.
     if (!connection.isBranch() && !unitHasDeclick)
         return {.kind = Entry::FADE_IN};
     if (levelRatio < 1)
@@ -271,8 +271,8 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
             return ZIRK_OK;
         DSPI *const next = output->mOutputUnit;
         // If a group on the path has moved, too, its whole last output fades out at its old place, and the declick
-        // frames are not needed. There is one exception: if the group does not run at its new place, that fade-out is
-        // cancelled (see cancelFadeOut).
+        // frames are not needed. There is one exception: if `next` cancels this fade-out (see cancelFadeOut), the
+        // declick frames are still needed.
         const bool hasMoved = !output->wasMixedIn(next->previousTick(tick));
         if (hasMoved && (next->mJob.mTick != tick || !unit->entersMidSound(*output, tick) ||
                          next->wasSofterBeforeMove(*output, *unit, tick)))

@@ -1,7 +1,7 @@
-// How units are connected. Each public function that changes connections posts a command. When the mixer executes it,
-// it calls the function of the same name with the ending `Internal`. For a unit outside the running graph, the public
-// function calls the `Internal` function itself. The words chain, head, bus, tree, above and below are explained in
-// dspi.h.
+// How units are connected. Each public function that changes connections posts a command. The mixer executes this
+// command by calling the function of the same name with the ending `Internal`. For a unit outside the running graph,
+// the public function calls the `Internal` function itself. The words chain, head, bus, tree, above and below are
+// explained in dspi.h.
 #include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
@@ -96,8 +96,8 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
     {
         input->markGraphChanged();
         input->mJob.mParent = nullptr; // set again when the job list is prepared
-        // If the clock of this unit is stopped, the input did not run either. When it runs again, it must resume from
-        // its last block, too.
+        // If the clock of this unit is stopped, the input did not run either. So the input, too, must resume from its
+        // last block when it runs again.
         if (change < 0 && connection->isBranch() && wasClockStopped(this))
             input->mJob.markClockStopped();
     }
@@ -117,7 +117,7 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     mNumOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
-    // Sends to reverbs don't count here: whether one is audible depends on the groups above (see
+    // Sends to reverbs don't count here: whether such a send is audible depends on the groups above (see
     // ChannelI::feedsReverb).
     if (connection->mFlags & CONNECTION_REVERB)
         mNumReverbOutputs += change;
@@ -166,8 +166,8 @@ static void moveBusFlag(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
-// Called when another unit becomes the head of a chain: if the clock is stopped at the old head, it is now stopped at
-// the new one.
+// Called when another unit becomes the head of a chain. If the chain's clock is stopped at the old head (`from`), stops
+// it at the new head (`to`) instead.
 static void moveClockStop(DSPClock &from, DSPClock &to)
 {
     to.mIsClockStoppedHere |= std::exchange(from.mIsClockStoppedHere, false);
@@ -405,7 +405,7 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
 ZIRK_RESULT DSPI::inheritLastOutput(uint32_t lastTick)
 {
     clearSoundHistory();
-    mJob.mWasChainHead = false; // as the head of a chain, the unit had another output
+    mJob.mWasChainHead = false; // the last output is no longer the one that the unit had as the head of a chain
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == lastTick)
             ZIRK_TRY(addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels),
@@ -421,8 +421,8 @@ ZIRK_RESULT DSPI::inheritLastOutput(uint32_t lastTick)
     return ZIRK_OK;
 }
 
-// Returns the lowest of `count` units of a chain, counted from `unit` downwards, or the last one if the chain is
-// shorter.
+// Returns the lowest of `count` units of a chain, counted from `unit` downwards, or the lowest unit of the chain if
+// there are fewer below.
 static DSPI *lowestUnit(DSPI *unit, int count)
 {
     for (int i = 1; i < count; ++i)
@@ -456,7 +456,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     }
 
     newConnection->mFlags |= CONNECTION_TREE;
-    DSPI *neighbour = head; // the moved units take over the clock of this one
+    DSPI *neighbour = head; // the unit whose clock the moved units take over
     if (newIndex <= 0)
         ZIRK_TRY(head->insertAbove(unit, bottom, newConnection));
     else

@@ -1,7 +1,8 @@
 // One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
 // in its buffer, turns them into its output (runUnit), and mixes that into the buffers of the units that it feeds
-// (mixIntoOutputs). Where a signal passes unchanged, both units share one buffer. When the graph changes between two
-// blocks, no click is heard: see dspi_declick.cpp. The words head, bus, chain, above and below are explained in dspi.h.
+// (mixIntoOutputs). Where a connection does not change the signal, the units at its two ends share one buffer. When the
+// graph changes between two blocks, no click is heard: see dspi_declick.cpp. The words head, bus, chain, above and
+// below are explained in dspi.h.
 //
 // Functions that run for each voice in each block are marked with [[gnu::hot]]. The linker puts all of them side by
 // side, so that they fit into the instruction cache together.
@@ -67,8 +68,8 @@ struct DSPI::LevelRamp
     uint32_t frames;   // length of the ramp; it may end in a later block
 };
 
-// Does the unit process each channel independently? Reverbs don't. The engine can't know it for a host's unit, so the
-// answer is no.
+// Does the unit process each channel independently? Reverbs don't. For a host's unit, the engine can't know, so the
+// result is false.
 static bool processesChannelsSeparately(const DSPRegistration &registration)
 {
     return registration.mConstruct && registration.mType != ZIRK_DSP_TYPE_SFXREVERB &&
@@ -107,7 +108,7 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     output->release();
     for (int i = 0; i < jobs.mNumJobs; ++i)
     {
-        // A later unit, without most of its last two fields, which are large and often not needed.
+        // Loads a later unit into the cache, without most of its last two fields, which are large and often not needed.
         jobs.prefetch(i + 4, sizeof(DSPI) - 2 * sizeof(LastFrames) + 32);
         DSPI *unit = jobs.mJobs[i]->mUnit;
         ZIRK_RESULT processResult = ZIRK_OK;
@@ -131,7 +132,7 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     return ZIRK_OK;
 }
 
-// Makes `head` the head of the graph. In the next output of read(), the last output of the old head fades out, and that
+// Makes `head` the head of the graph. In the next output of read(), the sound of the old head fades out, and the sound
 // of the new head fades in.
 ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 {
@@ -156,7 +157,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     const bool mustFadeOutLastOutput =
         (isResuming() && (!mHasRun || hasReturnInChain())) || (!mJob.mBlockLength && hadOnlyTail(previousTick(tick)));
     ZIRK_RESULT result = ZIRK_OK;
-    // Another graph has already run the unit in this block.
+    // If another graph has already run the unit in this block, its output is used.
     if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mLastReader != &jobs &&
         mForOtherGraphs.mBlock == mSystem->mMixerBlockNumber)
         mOutputBuffer.share(mForOtherGraphs.mOutput);
@@ -166,7 +167,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
             mForOtherGraphs.mOutput.release();
         result = runUnit(length, tick, processResult);
     }
-    if (mustFadeOutLastOutput) [[unlikely]] // the units that the chain feeds do this
+    if (mustFadeOutLastOutput) [[unlikely]] // it fades out in the units that the chain feeds
     {
         for (DSPConnectionI *output : mOutputs)
             if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
@@ -247,7 +248,8 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
 
 // Called when the host has changed the bypass, and in the first block of the unit. A unit that gets bypassed crossfades
 // to its input, and then does not process any more. When the bypass ends, the unit is reset, because its state comes
-// from an older sound, and then crossfades back. If the sound starts in this very block, there is no crossfade.
+// from an older sound. Then the input crossfades to the unit's output. If the sound starts in this very block, there is
+// no crossfade.
 void DSPI::updateBypass()
 {
     // Had the bypass faded out the unit's own output? The dry level may still be ramping.
@@ -312,13 +314,12 @@ void DSPI::snapLevelsToTarget()
 
 // --- The end of a sound.
 
-// Units may report silence to the mixer, but many never do. After ten seconds of silence without an input, the unit
-// counts as having no output. It keeps running, but code that waits until all sound has ended, as events do, no longer
-// waits for this unit.
+// Releases the output after ten seconds of silence without an input. This is for units that never report silence to the
+// mixer. The unit keeps running, but events, which wait until all sound has ended, no longer wait for this unit.
 [[gnu::hot]] void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
 {
     constexpr uint32_t kMaxSilenceSeconds = 10;
-    // The engine's own sources report the end of their sound.
+    // The engine's own sources are exempt, because they report the end of their sound.
     if (!inputsIdle || (isGenerator() && mRegistration.mConstruct))
     {
         mSilentFrames = 0;
@@ -335,8 +336,8 @@ void DSPI::snapLevelsToTarget()
 }
 
 // Silences the output outside the unit's delay window: before the start and after the end that setDelay sets. The
-// output of a source stops on the exact sample. That of an effect fades out after the end: in this block, or in the
-// next one if this block is too short.
+// output of a source stops on the exact sample. The output of an effect fades out after the end: in this block, or in
+// the next one if this block is too short.
 ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 {
     if (!mJob.mBlockLength)
@@ -379,8 +380,8 @@ DSPI::Format DSPI::fixedFormat() const
     return own.channels || !mJob.is(DSP_BUS) ? own : mGroup3DFormat;
 }
 
-// Returns the format of the unit's input buffer. `inputs` units are mixed into it, and `incoming` is the format of one
-// of them.
+// Returns the format of the unit's input buffer. `inputs`: the number of units that are mixed into this buffer;
+// `incoming`: the format of one of them.
 [[gnu::hot]] DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
     if (const Format fixed = fixedFormat(); fixed.channels)
@@ -399,8 +400,8 @@ DSPI::Format DSPI::fixedFormat() const
         return incoming;
     if (mLastOutputChannels)
         return {mLastOutputChannels, ZIRK_SPEAKERMODE_DEFAULT};
-    // There was no sound yet, but a unit with a sidechain runs already. It uses the format of its group's bus, which
-    // its sounds will have, too.
+    // A unit with a sidechain also runs before its first sound. Until then, it uses the format of its group's bus,
+    // which its sounds will have, too.
     if (mJob.is(DSP_READS_SIDECHAIN))
         for (const DSPI *unit = unitBelowInTree(this); unit && unit->mJob.is(DSP_IN_CHAIN);
              unit = unitBelowInTree(unit))
@@ -455,7 +456,7 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     const ZIRK_RESULT result = mProcess(&mState, length, &in, &out, inputsIdle, ZIRK_DSP_PROCESS_QUERY);
     if (out.mChannels > 0)
         *output = {std::min(out.mChannels, ZIRK_MAX_CHANNEL_WIDTH), out.speakermode};
-    else // a unit without inputs need not set a format
+    else // the unit has set no format, which is allowed for units without inputs
         *output = inputFormat(0, ZIRK_SPEAKERMODE_DEFAULT, {});
     if (ZIRK_CHECK(result == ZIRK_OK || result == ZIRK_ERR_DSP_DONTPROCESS || result == ZIRK_ERR_DSP_SILENCE))
         return result;
@@ -638,8 +639,8 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
         std::memmove(samples, output.get(), uint64_t(window.frames) * channels * sizeof(float));
     if (!levels.isUnity(&WetDry::mPostWet))
         levels.apply(&WetDry::mPostWet, samples, channels, window.frames);
-    // The unit's input has faded in, but a unit such as a return also adds a sound of its own. Its first frame is
-    // subtracted with a fade-out, so that this sound does not start with a click.
+    // Some units, such as a return, add a sound of their own to their input. The input has faded in, but the added
+    // sound would start with a click. So the first frame of the output is subtracted, with a fade-out.
     if (std::exchange(mStartsMidSound, false))
     {
         LastFrames firstFrame;
@@ -700,7 +701,8 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     if (mOutputBuffer.isEmpty())
         return cancelFadeOutOfEndedSound(tick); // a sound that ended with the last block must not fade out
 
-    // A unit may feed itself. So mOutputBuffer must be empty now: it gets the next input.
+    // A unit may feed itself. Its output is then mixed into mOutputBuffer as its next input, so this buffer must be
+    // empty.
     DSPBufferHandle output;
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
@@ -761,8 +763,8 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     return ZIRK_OK;
 }
 
-// Called when `unit`, which this unit feeds, does not run in this graph. Keeps the output, because another graph may
-// run `unit` before the mixer's next block.
+// Keeps the output for `unit`, which this unit feeds, but which does not run in this graph. Another graph may run
+// `unit` before the mixer's next block.
 void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 {
     if (!unit.mJob.is(DSP_ACTIVE) || !mForOtherGraphs.mOutput.isEmpty())
@@ -834,8 +836,8 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     return input->alloc(mSystem, tick, format.channels, format.mode, *mixMode == MixMode::ADD);
 }
 
-// Returns the format of the buffer into which the connection mixes `output`, if no other output was mixed into it
-// before.
+// Returns the format of the buffer into which the connection mixes `output`, if `output` is the first one in this
+// buffer.
 [[gnu::hot]] DSPI::Format DSPI::inputFormatAt(const DSPConnectionI &connection, const DSPBufferHandle &output,
                                               ZIRK_SPEAKERMODE speakermode) const
 {

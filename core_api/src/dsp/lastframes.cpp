@@ -9,10 +9,10 @@
 
 void LastFrames::copyLastFrames(const float *samples, uint32_t length)
 {
-    const float *lastSample = samples + uint64_t(length - 1) * uint32_t(mNumChannels); // of the first channel
+    const float *lastSample = samples + uint64_t(length - 1) * uint32_t(mNumChannels); // in the first channel
     if (mNumChannels == 2 && length >= kMaxFrames) // stereo is the most common format besides mono
     {
-        // Two frames each.
+        // Each of these vectors contains two frames.
         const Float4 firstHalf = loadLanes<Float4>(lastSample - 6), lastHalf = loadLanes<Float4>(lastSample - 2);
         storeLanes<Float4>(mSamples, __builtin_shufflevector(firstHalf, lastHalf, 0, 2, 4, 6));
         storeLanes<Float4>(mSamples + kMaxFrames, __builtin_shufflevector(firstHalf, lastHalf, 1, 3, 5, 7));

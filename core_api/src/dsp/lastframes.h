@@ -1,5 +1,5 @@
 // Stores the last frames of a sound. If the sound is cut off, its waveform is continued from these frames and fades
-// out, even if the unit that made it does not exist any more.
+// out, even if the unit that played the sound does not exist any more.
 #pragma once
 #include "runtime/lanes.h"
 #include "zirk_dsp.h"

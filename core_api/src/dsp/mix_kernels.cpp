@@ -60,8 +60,8 @@ void mixFixed(const float *in, float *out, uint32_t frames, const float *matrix,
               : mixRows<In, Out, Rows, false>(in, out, frames, matrix);
 }
 
-// Often, stereo is only mixed to the two front channels. This case is faster, because the other channels need no
-// calculation.
+// Mixes stereo to `Out` channels. Often, only the two front channels get a signal. This case is faster, because the
+// other channels need no calculation.
 template <int Out>
 void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
 {

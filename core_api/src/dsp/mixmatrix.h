@@ -1,5 +1,5 @@
 // Matrices with the gain from each input channel to each output channel. Connections store a MixMatrix. The mix kernels
-// read a kernel matrix, which is calculated from it for each block.
+// read a kernel matrix, which is calculated from the MixMatrix for each block.
 #pragma once
 #include "zirk_common.h"
 
@@ -23,8 +23,8 @@ struct MixMatrix
     // Copies the caller's matrix. `rowStride` is the distance between its rows; 0: inChannels. The dimensions of this
     // MixMatrix don't change: missing gains become 0, and additional ones are ignored.
     ZIRK_RESULT set(const float *source, int outChannels, int inChannels, int rowStride);
-    // Copies the gains to `destination`; if this is null, only returns the dimensions. If a count is 0, it is replaced
-    // by the dimension of this matrix.
+    // Copies the gains to `destination`. If `destination` is null, only returns the dimensions of this matrix. A
+    // channel count of 0 is replaced by the dimension of this matrix.
     ZIRK_RESULT get(float *destination, int *outChannels, int *inChannels, int rowStride) const;
     // Copies the dimensions and the gains of `source` into this matrix's own memory, which it allocates if necessary.
     ZIRK_RESULT copy(MemPool &pool, const MixMatrix &source);

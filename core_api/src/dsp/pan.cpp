@@ -22,7 +22,7 @@ static float wrapAngle(float angle)
     return angle;
 }
 
-// The arcs in this file go clockwise from `from` to `to`.
+// Returns the width of an arc. The arcs in this file go clockwise from `from` to `to`.
 static float clockwiseWidth(float from, float to)
 {
     return from <= to ? to - from : 360 - (from - to);
@@ -68,7 +68,7 @@ struct Overlap
     {
         const float otherFrom = clockwiseWidth(start, otherStart);
         add(otherFrom, std::min(width, otherFrom + otherWidth));
-        // If the other arc is so wide that it reaches `start` again, this is the part from there on.
+        // If the other arc is so wide that it reaches `start` again, it also covers a part from there on.
         add(0, std::min(width, otherFrom - 360 + otherWidth));
     }
     void add(float from, float to)
@@ -197,8 +197,8 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
     mPairs.count = count;
     const Speaker *frontLeft = nullptr;
     const Speaker *frontRight = nullptr;
-    // Replaces `closest` by `speaker` if that is closer to the angle. If both are equally close, the one with the
-    // larger angle is used.
+    // Replaces `closest` by `speaker` if `speaker` is closer to the angle. If two speakers are equally close, the one
+    // with the larger angle is used.
     const auto updateClosest = [](const Speaker *&closest, const Speaker &speaker, float angle)
     {
         const float distance = angularDistance(speaker.angle, angle);
@@ -211,8 +211,8 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
         const Speaker &next = mRing[(i + 1) % count];
         if (clockwiseWidth(current.angle, next.angle) > 180)
         {
-            // The gap is too wide to pan between its speakers. Two virtual speakers, opposite each other, are placed
-            // inside it.
+            // The gap is too wide to pan between its speakers. So two virtual speakers, opposite each other, are placed
+            // inside the gap.
             const float centre = middleOfArc(current.angle, next.angle);
             const Speaker virtual1 = speakerAt(current.channel, centre - 90);
             const Speaker virtual2 = speakerAt(next.channel, centre + 90);
@@ -234,8 +234,8 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
     return ZIRK_OK;
 }
 
-// Pans between opposite speakers, with constant power over the half circle between them. `cosine` is that of the angle
-// between the source and the first speaker.
+// Pans between opposite speakers, with constant power over the half circle between them. `cosine`: the cosine of the
+// angle between the source and the first speaker.
 static void panOpposite(float cosine, float &firstGain, float &secondGain, float level)
 {
     const float root = std::sqrt(2 - cosine * cosine);
@@ -243,8 +243,7 @@ static void panOpposite(float cosine, float &firstGain, float &secondGain, float
     secondGain += (root - cosine) / 2 * level;
 }
 
-// Adds the gains with which two speakers together play a sound from a direction. `normalised` is that of
-// panToDirection().
+// Adds the gains with which two speakers together play a sound from a direction. `normalised`: see panToDirection().
 void Pan::panPair(bool normalised, const Pair &pair, float &firstGain, float &secondGain, float direction, float level)
 {
     const Speaker &a = pair.first;
@@ -532,8 +531,8 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
             continue;
         }
         // An angle of 180 degrees corresponds to both ends of the narrowed source. So the channel of a source speaker
-        // that is close to 180 degrees is played at both ends. Otherwise it would jump from one end to the other when
-        // the source turns.
+        // that is close to 180 degrees is played at both ends. Otherwise the channel would jump from one end to the
+        // other when the source turns.
         const float nearEndGain = (210 - std::fabs(angle)) / 60; // 1 at 150 degrees, 0.5 at 180 degrees
         const float farEndAngle = angle < 0 ? angle + 360 : angle - 360;
         float gains[kMaxChannels] = {};

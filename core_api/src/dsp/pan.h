@@ -104,9 +104,10 @@ private:
     };
     struct Pair : Arc
     {
-        // Of the matrix whose columns are the directions of the two speakers. 0 if they are opposite each other.
+        // 1 divided by the determinant of the matrix whose columns are the directions of the two speakers. 0 if the
+        // speakers are opposite each other.
         float inverseDeterminant;
-        float sign; // that of the determinant: 1 or -1
+        float sign; // sign of the determinant: 1 or -1
     };
 
     static Speaker speakerAt(int channel, float angle);
@@ -129,7 +130,8 @@ private:
     // Pair i starts at ring speaker i. If the next speaker is more than 180 degrees away, the pair consists of two
     // virtual speakers in this gap. Each has the channel of the closer one of the two real speakers.
     List<Pair> mPairs;
-    // From the first real speaker to the first virtual one, and from the second virtual one to the second real one.
+    // The two parts of the gap beside the virtual speakers: from the first real speaker to the first virtual one, and
+    // from the second virtual one to the second real one.
     Arc mGapHalves[2] = {};
     bool mHasGap = false; // the ring has such a gap
     // The channels of these kinds. The left and the right channel of a stereo pair have the same index.

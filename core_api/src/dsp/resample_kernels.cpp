@@ -186,8 +186,8 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
 }
 
 // A faster loop for steps of at most one sample. Eight positions then need only nine samples that follow each other.
-// The loop loads these once, and each lane picks its two samples. Returns how many output frames it has written. It
-// doesn't write the last ones, because it would read past the end of the source: the caller must calculate them.
+// The loop loads these once, and each lane picks its two samples. Returns how many output frames it has written. The
+// caller must calculate the last frames with another loop, because this one would read past the end of the source.
 template <class Format>
 ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position,
                                 uint64_t step)
@@ -243,8 +243,8 @@ void resampleMono(float *__restrict out, uint32_t frames, const void *source, ui
     Lanes<uint32_t, 4> fractions = fractionsOf<4>(current, step);
     for (; frames >= 4; frames -= 4, current += 4 * step, fractions += uint32_t(4 * step), out += 4)
     {
-        // columns[k] has one sample for each of the four positions: the sample that is k - kBefore frames after it.
-        // Each load reads four samples for one position, so the loaded vectors are transposed.
+        // columns[k] has one sample for each of the four positions: the sample that is k - kBefore frames after the
+        // position. Each load reads four samples for one position, so the loaded vectors are transposed.
         Float4 columns[6];
         for (int k = 0; k <= Method::kBefore; k += 2)
         {

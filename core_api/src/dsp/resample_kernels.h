@@ -30,8 +30,8 @@ struct Resampling
 // interpolate.
 Resampling chooseResampling(int method, uint64_t position, uint64_t step);
 
-// How many samples the kernels calculate together, in one vector: 1, 4 or 8. The results are exactly the same. Chosen
-// for this processor when the library loads.
+// How many samples the kernels calculate together, in one vector: 1, 4 or 8. The number is chosen for this processor
+// when the library loads, and does not change the results.
 extern int gResampleLanes;
 
 // Returns the number of output frames after which the position has advanced by at least `distance`; UINT64_MAX if the
