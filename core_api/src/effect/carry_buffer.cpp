@@ -108,6 +108,6 @@ void CarryWriter::resetToSilence()
 {
     mLastFrames.mTick = 0;
     IntrusiveList<CarryWriter>::unlink(this);
-    mLevelConnection->setMixInternal(0, false,
-                                     0); // the next sound ramps up from 0, even if it follows in the next block
+    // The next sound ramps up from 0, even if it follows in the next block.
+    mLevelConnection->setMixInternal(0, false, 0);
 }

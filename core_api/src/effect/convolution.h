@@ -54,11 +54,11 @@ private:
     };
     static constexpr int kQueueLength = 4; // number of jobs for which there is memory
 
-    // The input and the output block of a job. `job` is the number of earlier jobs.
+    // The input and the output block of a job. `job` is the job's number, counted from 0.
     float *input(uint32_t job, int channel) const;
     float *output(uint32_t job, int channel) const;
     void collectInput(const float *const *in, int inputCount, int frames);
-    // Called when a whole block of input has been collected: convolves it, or passes it to the worker.
+    // Convolves the block of input that has just been collected completely, or passes it to the worker.
     ZIRK_RESULT finishInputBlock();
     ZIRK_RESULT convolve(uint32_t job);
     void multiplySpectra();
@@ -70,7 +70,7 @@ private:
     int mBins = 0;
     int mResponseBlocks = 0; // Plan::blockCount
     int mChannels = 0;
-    FFT *mFFT = nullptr; // belongs to the system; transforms a block and as many zeros
+    FFT *mFFT = nullptr; // belongs to the system; transforms a block, followed by as many zeros
 
     // Used by the mixer.
     int mCollectedSamples = 0;      // samples of the current input block that have been collected so far
@@ -81,8 +81,8 @@ private:
     bool mIsFirstBlock = true;      // no block of input has been completed since clear()
     bool mMustWakeWorker = false;   // the worker has a new job, but has not been woken yet
 
-    // How many jobs have been queued and finished so far. A thread that has read such a count may read the data of all
-    // jobs up to it.
+    // How many jobs have been queued and finished so far. A thread that has read one of these counts may also read the
+    // data of the jobs that are included in the count.
     std::atomic<uint32_t> mQueuedJobs = 0;
     std::atomic<uint32_t> mFinishedJobs = 0;
     Job mJobs[kQueueLength];

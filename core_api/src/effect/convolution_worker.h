@@ -1,5 +1,5 @@
-// The threads that convolve the later parts of impulse responses for the mixer. Each engine system has two. They run
-// only while they have parts.
+// The threads that convolve the later parts of impulse responses for the mixer. Each engine system has two such
+// threads, which run only while they have parts.
 #pragma once
 #include "effect/convolution.h"
 #include "runtime/lock.h"

@@ -1,6 +1,6 @@
 // A ring buffer with the last frames of an interleaved signal, for delays. Before a host thread sets a longer delay, it
 // allocates a longer buffer. The mixer writes to the new buffer from then on, and reads the older frames from the old
-// buffer, so it need not copy them.
+// buffer. So no frames are copied.
 #pragma once
 #include "dsp/decibels.h"
 #include "dsp/mixmatrix.h"
@@ -63,7 +63,7 @@ public:
         Owned<Buffer> newBuffer = makeBuffer(length, std::max(channels, int(mMaxChannels)));
         ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
         mReservedFrames = length;
-        while (newBuffer) // if several threads do this at the same time, the longest buffer is kept
+        while (newBuffer) // if several threads offer a buffer at the same time, the longest one is kept
         {
             const uint32_t offeredLength = newBuffer->length;
             newBuffer = mNewBuffers.offer(std::move(newBuffer));
@@ -74,8 +74,8 @@ public:
     }
 
     // The mixer calls this before each block, with the channel count of the block. If this count has changed, the
-    // frames in the ring are converted. `*startsEmpty` becomes true if it has changed while the ring contained no
-    // frames.
+    // frames in the ring are converted. `*startsEmpty` becomes true if the count has changed while the ring contained
+    // no frames.
     ZIRK_RESULT beginBlock(int channels, bool *startsEmpty)
     {
         if (Buffer *newBuffer = mNewBuffers.take())
@@ -121,7 +121,7 @@ public:
 private:
     struct Buffer
     {
-        Buffer *mNext = nullptr; // the buffer that this one has replaced, while the ring still reads from that one
+        Buffer *mNext = nullptr; // the next older buffer, while the ring still reads from it
         OwnedArray<Sample> samples;
         uint32_t length = 0;        // frames, a power of two
         int maxChannels = 0;        // the highest channel count for which the buffer is large enough
@@ -168,8 +168,8 @@ private:
         mLengthMask = buffer->length - 1;
         mWrittenFrames = 0;
     }
-    // Fades in the oldest frames of a full ring. The frames before them have been overwritten. If a longer delay reads
-    // from there, the sound starts with a fade-in instead of a click.
+    // Fades in the oldest frames of a full ring. The frames before them have been overwritten. So when a longer delay
+    // reads these frames, the sound starts with a fade-in instead of a click.
     void fadeInOldestFrames()
     {
         constexpr uint32_t kFadeFrames = 128;
@@ -214,9 +214,9 @@ private:
     uint32_t mWrittenFrames = 0; // frames written to mBuffer, without the current one
 };
 
-// Tells how long a delay unit must run after its input has ended: until the echoes have fallen to -100 dB. They repeat
-// every `delay` frames. Each is quieter than the one before by the factor `feedback`. These values may change while the
-// echoes play.
+// Tells how long a delay unit must run after its input has ended: until the echoes have fallen to -100 dB. The echoes
+// repeat every `delay` frames. Each echo is quieter than the one before by the factor `feedback`. These values may
+// change while the echoes play.
 class EchoTail
 {
 public:

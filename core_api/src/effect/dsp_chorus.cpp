@@ -1,6 +1,6 @@
-// Chorus: adds to each channel a copy of itself with a slowly modulated delay. There are three such voices, whose
-// modulation is a quarter of a cycle apart. Neighbouring channels use different voices. The Mix parameter fades in one
-// voice after another.
+// Chorus: adds to each channel a copy of itself with a slowly modulated delay. The copies come from three voices, whose
+// modulations are a quarter of a cycle apart. Neighbouring channels use different voices. The Mix parameter fades in
+// one voice after another.
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 

@@ -251,7 +251,8 @@ private:
     ZIRK_RESULT mix(const float *in, int inChannels, float *out, int outChannels, uint32_t frames)
     {
         // onSoundStart() clears an outdated tail before a new sound. If the tail must still be cleared here, a sound is
-        // already playing. Then the input fades in, because it begins in the middle of this sound.
+        // already playing. The cleared reverb gets this sound from its middle on, which would be heard as a click. So
+        // the input fades in.
         if (std::exchange(mMustClearTail, false))
         {
             clearTail();
@@ -279,7 +280,7 @@ private:
             std::fill_n(convolution.in[0], blockFrames * inputCount, 0.0f);
         }
         std::fill_n(convolution.out[0], blockFrames * convolution.channels, 0.0f);
-        if (frames == blockFrames) // the parts accept whole blocks only; without them, the reverb is silent
+        if (frames == blockFrames) // the parts accept whole blocks only; for a shorter block, the reverb is silent
             for (Owned<ConvolutionPart> &part : convolution.parts)
                 if (part)
                     ZIRK_TRY(part->process(convolution.in, inputCount, convolution.out, int(frames)));
@@ -335,7 +336,7 @@ private:
     static constexpr uint32_t kLevelRampFrames = 128;     // length of the ramp when the host changes a level
     Owned<DSPConnectionI> mWetConnection, mDryConnection; // apply the levels, and ramp to new ones
     GainRamp mInputGain;                                  // fades in the input after the tail was cleared
-    bool mMustClearTail = false;                          // the tail is that of an older sound
+    bool mMustClearTail = false;  // the tail is outdated, and must be cleared before the next input
     bool mHasNewResponse = false; // the response was replaced, so the tail of the old one must fade out
     LastFrames mLastFrames;       // the last frames of the reverb, without the dry sound
 };

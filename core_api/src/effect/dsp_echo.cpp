@@ -122,7 +122,7 @@ private:
                mRing.frameAgo(wholeFrames + 1)[channel] * fraction;
     }
 
-    // Applies the delay parameter before each block. While a crossfade runs, a newer value waits for its end.
+    // Applies the delay parameter before each block. If a crossfade is running, a newer value only applies after it.
     void updateDelay()
     {
         const uint32_t newDelay = delayFrames(value<float>(ZIRK_DSP_ECHO_DELAY));
