@@ -129,8 +129,9 @@ ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FO
     return ZIRK_OK;
 }
 
-// Some codecs can only decode whole blocks. They write a block into the staging buffer, and callers can read any number
-// of frames from there. When the caller wants whole blocks, the codec writes them directly into the caller's buffer.
+// Reads any number of frames, although some codecs can only decode whole blocks. These codecs write a block into the
+// staging buffer, and callers get their frames from there. When the caller wants whole blocks, the codec writes them
+// directly into the caller's buffer.
 ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
 {
     ZIRK_CODEC_WAVEFORMAT format;
@@ -320,7 +321,7 @@ ZIRK_RESULT Codec::unbind()
     return mDescription.unbind ? mDescription.unbind(this) : ZIRK_OK;
 }
 
-// Takes a lock, because the host may read the tags while a stream receives new ones.
+// Adds the tag under a lock, because the host may read the tags while a stream receives new ones.
 ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                             ZIRK_TAGDATATYPE dataType, bool isUnique)
 {

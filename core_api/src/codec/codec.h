@@ -177,8 +177,8 @@ template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> s
 #pragma GCC diagnostic pop
 template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::call;
 
-// Creates the record of callbacks for the codec class T. Public methods of T that have one of the names below become
-// its callbacks.
+// Creates the record of callbacks for the codec class T. If T has a public method with one of the names below, this
+// method becomes the callback.
 template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIRK_SOUND_TYPE type, ZIRK_TIMEUNIT units)
 {
     static constexpr CodecObjectFunctions object = {[](void *memory) -> Codec * { return new (memory) T(); },

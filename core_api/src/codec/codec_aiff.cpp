@@ -68,8 +68,8 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
 }
 
-// Reads the chunks up to the position `end`. Returns ZIRK_ERR_FILE_EOF when the file is shorter than that: the caller
-// then uses the chunks that were read.
+// Reads the chunks up to the position `end`. Returns ZIRK_ERR_FILE_EOF when the file ends earlier. The caller then uses
+// the chunks that were read.
 ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
 {
     uint64_t position = kFormHeaderBytes;

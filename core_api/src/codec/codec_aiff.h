@@ -15,7 +15,8 @@ public:
 
 private:
     ZIRK_RESULT readChunks(uint32_t end);
-    // Read the sample format, and the position and size of the samples. `size` is the size of the chunk in bytes.
+    // readCommChunk() reads the sample format, readSoundChunkHeader() the position and size of the samples. The
+    // parameter `size` is the size of the chunk in bytes.
     ZIRK_RESULT readCommChunk(uint32_t size);
     ZIRK_RESULT readSoundChunkHeader(uint32_t size);
 

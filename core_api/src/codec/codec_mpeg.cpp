@@ -318,8 +318,8 @@ uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) con
     return header.layer == 3 ? (bytes + 3) & ~3u : bytes;
 }
 
-// Distinguishes a frame header from other data that look like one: another frame must follow. The file's position must
-// be directly after the header, and is there again after the call.
+// Returns whether another frame follows. This distinguishes a frame header from other data that look like one. The
+// file's position must be directly after the header, and is there again after the call.
 bool CodecMPEG::isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize)
 {
     uint32_t startPosition = 0, endPosition = 0;
@@ -339,7 +339,7 @@ bool CodecMPEG::isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize)
 
 // Finds the next frame and skips everything else. After skipped bytes, a header is accepted only if another frame
 // follows. If the skipped bytes were not a tag, the data are damaged. In this case, the bit reservoir is cleared,
-// because its bytes don't belong to this frame.
+// because its bytes don't belong to the frame that was found.
 ZIRK_RESULT CodecMPEG::findNextFrame(ChannelPair &pair, int channels, MPEGHeader *header)
 {
     const uint32_t maxBytes = has(POOLED) ? kMaxSearchBytes : UINT32_MAX;
@@ -415,7 +415,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *sam
 
 ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    if (!position) // also when a loop begins again: earlier frames must not be heard after the jump
+    if (!position) // a loop may have jumped back to the start: earlier frames must not be heard there
         ZIRK_TRY(resetInternal());
     else
         for (uint32_t i = 0; i < mPairCapacity; ++i)

@@ -4,8 +4,8 @@
 //
 // Not every MPEG file states its number of frames. For a file that is loaded completely, the codec counts the frames
 // when it opens the file, and stores the positions of some of them in a seek table. For a stream that does not state
-// its length, the codec estimates the length, and calculates seek positions from the bit rate. They are exact if the
-// bit rate is constant.
+// its length, the codec estimates the length, and calculates seek positions from the bit rate. The calculated positions
+// are exact if the bit rate is constant.
 //
 // In layer III, the data of a frame may begin in earlier frames: in the bit reservoir. So a seek starts to read some
 // frames before its target.
@@ -30,8 +30,9 @@ public:
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
     ZIRK_RESULT resetInternal();
-    // For compressed samples: the memory that a decoder needs while one of them plays. bindInternal makes this codec
-    // the decoder of a playing sample, with that `memory`; `source` is the codec that has opened the file.
+    // For decoders of compressed samples and of sample banks: getContextInfo() returns how much memory a decoder needs.
+    // bindInternal() gives this codec the memory, and makes it the decoder for the data of `source`, the codec that has
+    // opened the file.
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
     ZIRK_RESULT unbindInternal();
@@ -54,7 +55,7 @@ private:
     ZIRK_RESULT findNextFrame(ChannelPair &pair, int channels, MPEGHeader *header);
     bool isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize);
     // Returns the bytes that a frame takes up in the data, with the padding that sample banks add. `previous` is the
-    // stored size of the last frame of the same pair of channels: with several pairs, it never decreases.
+    // stored size of the last frame of the same pair of channels. With several pairs, the stored size never decreases.
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 
     // A position in the sequence of frames, for functions that read only the headers. With several pairs of channels,

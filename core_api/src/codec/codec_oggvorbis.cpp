@@ -45,7 +45,7 @@ struct CodecOggVorbis::Callbacks
         const ZIRK_RESULT result =
             self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, bytesLeft)), &bytesRead);
         // libvorbisfile searches backwards for a page. When reads no longer give any data (after File::abortReads(), or
-        // when the file was shortened), it would search at position 0 forever. So this must be an error.
+        // when the file was shortened), it would search at position 0 forever. So report an error in this case.
         const bool hasNoData = !bytesRead && bytesLeft && position == 0;
         if (hasNoData || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
             return failed;
@@ -127,9 +127,9 @@ ZIRK_RESULT CodecOggVorbis::openStream()
     return ZIRK_ERR_FORMAT;
 }
 
-// Tries to create a decoder for each link of the file, and refuses the file if one fails. With damaged codebooks,
-// libvorbis reports an error only at the first try, and divides by zero at the second one. The codebooks that are built
-// here are used again for decoding.
+// Tries to create a decoder for each link of the file. If one fails, the file must be refused: with damaged codebooks,
+// libvorbis reports an error only at the first try, and divides by zero at the second one. This test costs little time,
+// because the codebooks that are built here are used again for decoding.
 bool CodecOggVorbis::canDecode()
 {
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
@@ -272,9 +272,9 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     return addComments(false);
 }
 
-// ov_pcm_seek() can be wrong by up to a block: in files that were cut out of longer ones, so that their positions don't
-// begin at 0, and in files where a later link has other block lengths than the first one. ov_pcm_seek_page() is always
-// right. So this function seeks to the page, and then decodes up to the frame.
+// Seeks to a page before the frame, and then decodes up to the frame. ov_pcm_seek_page() is always right. ov_pcm_seek()
+// can be wrong by up to a block: in files that were cut out of longer ones, so that their positions don't begin at 0,
+// and in files where a later link has other block lengths than the first one.
 int CodecOggVorbis::seekToFrame(uint64_t position)
 {
     mConverter.stop();

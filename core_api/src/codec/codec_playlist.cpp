@@ -33,7 +33,7 @@ static bool startsWith(const char *text, const char *prefix)
     return ZIRK_strnicmp(text, prefix, int(std::strlen(prefix))) == 0;
 }
 
-// Removes the last UTF-8 character of a text that was cut: some of its bytes may be missing.
+// Removes the last UTF-8 character of a text that was cut, because some bytes of this character may be missing.
 static void dropLastCharacter(char *text, int length)
 {
     while (length && (text[length - 1] & 0xC0) == 0x80)

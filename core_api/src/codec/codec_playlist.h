@@ -32,7 +32,7 @@ private:
     ZIRK_RESULT readWPL(PlaylistText &text);
     ZIRK_RESULT readXML(PlaylistText &text);
 
-    // Add a tag to the sound: a text, or the length of an entry in seconds, which is a text in the file.
+    // Add a tag to the sound: a text, or the length of an entry. `secondsText` is the length as the file states it.
     ZIRK_RESULT addText(const char *name, const char *value, ZIRK_TAGDATATYPE type = ZIRK_TAGDATATYPE_STRING);
     ZIRK_RESULT addLength(const char *secondsText);
 };

@@ -1,6 +1,6 @@
 // Sample banks (QPK files): many sounds in one file, all in the same format. This codec reads only the bank's headers.
-// Another codec decodes the sounds. For streams, and for sounds that are decoded when they are loaded, this is
-// mDecoder. Sounds that stay compressed in memory are decoded while they play, by codecs from the system's pools.
+// Another codec decodes the sounds: mDecoder, for streams and for sounds that are decoded when they are loaded. Sounds
+// that stay compressed in memory are decoded while they play, by codecs from the system's pools.
 #pragma once
 #include "codec/qpk5_cache.h"
 

@@ -166,7 +166,8 @@ ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound,
     return ZIRK_OK;
 }
 
-// Must not be inlined into the loop that calls it: the stack memory for a packet is only freed on return.
+// This function must not be inlined into the loop that calls it, because the stack memory for a packet is only freed on
+// return.
 [[gnu::noinline]] ZIRK_RESULT CodecVorbis::readPacket()
 {
     uint16_t packetLength = 0;
@@ -231,8 +232,8 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
         // A damaged packet ends the seek: the search for the next packet would take the mixer thread too long.
         ZIRK_REQUIRE(blockSize, ZIRK_ERR_FILE_LOAD);
         const uint32_t newFrames = previousBlockSize ? (previousBlockSize + blockSize) / 4 : 0;
-        // The packet after this one may reach `position`, if its block is large. It overlaps this packet, so decoding
-        // must start here.
+        // The next packet may reach `position`, if its block is large. Its block overlaps the block of this packet, so
+        // decoding must start here.
         if (nextSample + newFrames + (kVorbisLargestBlock + blockSize) / 4 >= position)
         {
             *firstSample = uint32_t(nextSample);

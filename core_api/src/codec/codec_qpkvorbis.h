@@ -21,9 +21,10 @@ public:
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
 
-    // A bank calls addCodecSetup() for each of its sounds when it is opened, and releaseCodecSetup() when it is closed.
-    // All sounds with the same hash share one setup, even if they belong to different System objects. The last release
-    // frees the setup. addCodecSetup() returns ZIRK_ERR_FILE_VERSION when the engine has no setup with this hash.
+    // When a bank is opened, it calls addCodecSetup() for each of its sounds, and when it is closed,
+    // releaseCodecSetup(). All sounds with the same hash share one setup, even if they belong to different System
+    // objects. The last release frees the setup. addCodecSetup() returns ZIRK_ERR_FILE_VERSION when the engine has no
+    // setup with this hash.
     static ZIRK_RESULT addCodecSetup(int channels, int frequency, uint32_t hash);
     static ZIRK_RESULT releaseCodecSetup(uint32_t hash);
 

@@ -28,7 +28,8 @@ static uint32_t readSyncSafe(const uint8_t *bytes)
     return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
 }
 
-// When a tag is damaged, the window is not changed: the sound's codec then starts at the beginning of the file.
+// Reads the tags, and moves the start of the file's window to the end of the first tags. When a tag is damaged, the
+// window is not changed: the sound's codec then starts at the beginning of the file.
 ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_TAGS;
@@ -149,9 +150,9 @@ ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *position, ui
     return ZIRK_OK;
 }
 
-// In an unsynchronised tag, a 0 is inserted after each 0xFF, so that no MPEG decoder finds a frame header in the tag.
-// Removes these zeros, and returns how many bytes are left. `isAfterFF` tells the next call whether the last byte was
-// 0xFF.
+// Removes the zeros that were inserted into an unsynchronised tag, and returns how many bytes are left. Such a tag has
+// a 0 after each 0xFF, so that no MPEG decoder finds a frame header in the tag. `isAfterFF` tells the next call whether
+// the last byte was 0xFF.
 static uint32_t removeInsertedZeros(uint8_t *bytes, uint32_t count, bool *isAfterFF)
 {
     uint32_t newCount = 0;
@@ -195,8 +196,9 @@ ZIRK_RESULT CodecTag::skipFrame(FrameReader &frames, uint32_t size)
     return ZIRK_OK;
 }
 
-// In version 4, a frame's size includes the inserted zeros, so they are removed after the whole frame was read. In
-// older versions, the size doesn't include them, so they are removed while the frame is read.
+// Adds the frames of the tag to the sound's tags. In version 4, the size of a frame includes the inserted zeros, so
+// they are removed after the whole frame was read. In older versions, the size doesn't include the zeros, so they are
+// removed while the frame is read.
 ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t position, uint32_t end)
 {
     if (flags & kHasExtendedHeader && version > 2)
