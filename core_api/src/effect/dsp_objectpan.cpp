@@ -1,6 +1,7 @@
 // Object panner: takes its input out of the mix and plays it as a mono voice with a position in space. An output that
-// supports 3D objects renders the voice as an object of its own. Other outputs mix it into the speakers. If there are
-// several listeners, the voice gets one position for all of them: a mean in which the nearest listener counts most.
+// supports 3D objects renders the voice as an object of its own. Other outputs mix the voice into the speakers. If
+// there are several listeners, the voice gets one position for all of them: a mean in which the nearest listener counts
+// most.
 #include "dsp/dsp_fader.h"
 #include "dsp/object3d.h"
 #include "effect/effect.h"
@@ -84,7 +85,8 @@ private:
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
     Latest<ObjectParameters> mLatest;
-    // Gain of the units after this one in the graph; the voice bypasses them, so it needs their gain.
+    // The gain of the units after this one in the graph. The voice bypasses these units, so it is mixed with their
+    // gain.
     Relaxed<float> mDownstreamGain = 1;
 
     // Used by the mixer.

@@ -168,8 +168,8 @@ private:
     bool canPan() const;
     bool isPassThrough() const;
     ZIRK_SPEAKERMODE outputMode() const;
-    // Adds the gains to `matrix` that place the input on the speakers of `target`. Does not pan the height
-    // channels of the input.
+    // Adds to `matrix` the gains that place the input on the speakers of `target`. Does not pan the height channels of
+    // the input.
     void panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const;
     ZIRK_RESULT combineWithDownmix(Matrix &matrix, float (&combinedMatrix)[kKernelSize]) const;
     void panHeightChannels(const Pan &target, Matrix &matrix, const Placement &placement) const;
@@ -202,7 +202,7 @@ private:
     uint32_t mLastInputTick = kNever; // the last mixer tick with input
     PanParameters mParam = {};        // the parameters that determine the current matrix
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
-    // If it differs from the channel count of mInputMode, the input is first mixed to that count.
+    // The channel count of the input. If mInputMode has another channel count, the input is first mixed to mInputMode.
     int mInputChannels = 0;
     int mMatrixOutputChannels = 0;        // the number of output channels of the current matrix
     bool mSkipsNextRamp = false;          // the next block uses the new matrix immediately
@@ -295,8 +295,8 @@ PanParameters DSPPanner::collectParameters()
     return current;
 }
 
-// The overall gain, from which the engine computes how audible a sound is: the distance attenuation for the nearest
-// listener, as far as the panning is 3D.
+// Returns the overall gain, from which the engine computes how audible a sound is. In 3D, this is the distance gain for
+// the nearest listener. In 2D, it is 1.
 ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_PAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
@@ -414,9 +414,10 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
     }
 }
 
-// Each listener hears the source from another direction, so the matrices of all listeners are added up. Then each input
-// channel is scaled to the weighted mean of the levels that the listeners hear. The nearest listeners come first. Once
-// their weights add up to 1, listeners that are further away do not count for this mean.
+// Pans by the positions of the source in 3D. Adds up the matrices of all listeners, because each listener hears the
+// source from another direction. Then scales each input channel to the weighted mean of the levels that the listeners
+// hear. The nearest listeners come first. Once their weights add up to 1, listeners that are further away do not count
+// for this mean.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
     constexpr int kStride = Matrix::kStride;
@@ -490,8 +491,8 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     panHeightChannels(mSurroundHeightLayout, matrix, placement(1 - toEarLevel));
 }
 
-// For an input whose channel count fits no speaker mode. Such an input is first mixed to the channels of mInputMode,
-// and these channels are then panned with `matrix`. Returns one matrix that does both.
+// Builds the matrix for an input whose channel count fits no speaker mode. `combinedMatrix` mixes the input to the
+// channels of mInputMode, and pans these channels with `matrix`.
 ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combinedMatrix)[kKernelSize]) const
 {
     float downmix[kKernelSize] = {};
@@ -579,7 +580,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     return ZIRK_OK;
 }
 
-// Raw channels have no positions to pan to, but the distance attenuation still applies.
+// Sets only the distance gain. This is for raw channels, which can't be panned because they have no positions.
 void DSPPanner::applyDistanceGain()
 {
     const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listenerCount));

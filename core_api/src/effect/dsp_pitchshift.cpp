@@ -270,7 +270,7 @@ private:
         }
     }
 
-    // For one channel: all bins of a tone get the shift and the phase of the bin at its peak.
+    // Gives all bins of a tone the shift and the phase offset of the bin at the tone's peak.
     void alignBinsToPeaks(Channel &channel)
     {
         const int lastBin = mSize / 2;
@@ -289,8 +289,8 @@ private:
         return *std::max_element(mChannel.get(), mChannel.get() + mActiveChannels,
                                  [bin](const Channel &a, const Channel &b) { return a.power[bin] < b.power[bin]; });
     }
-    // The phase offset of a tone in this window. At pitch 1 it returns to 0, but gradually, because a jump would cancel
-    // a part of the sound.
+    // Returns the phase offset of a tone in this window. At pitch 1, the offset falls to 0 gradually, because a jump
+    // would cancel a part of the sound.
     float advancePhase(const Channel &channel, int peak) const
     {
         const float oldOffset = channel.phaseOffset[peak] * (mPitch == 1 ? 0.8f : 1.0f);
@@ -303,7 +303,7 @@ private:
     // slowly.
     void synthesize(Channel &channel, int step)
     {
-        // Two channels contain the same tone if its frequencies in them differ by this part of a bin at most.
+        // Tones in two channels count as the same tone if their frequencies differ by at most this part of a bin.
         constexpr float kMaxToneDifference = 0.25f;
         // A tone has just started if its power has grown by this factor since the last window.
         constexpr float kOnsetRatio = 4;

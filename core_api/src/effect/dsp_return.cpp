@@ -34,7 +34,7 @@ ZIRK_RESULT DSPReturn::allocateFor(int index, int newValue)
 
 ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const
 {
-    // If `mode` is the default, this can be the raw speaker mode, whose channel count is set in the system.
+    // The default mode can be the raw speaker mode, whose channel count is set in the system.
     int channels = 0;
     ZIRK_TRY(mSystem->getSpeakerModeChannels(mode, &channels));
     Owned<Buffer> newBuffer = make<Buffer>();
@@ -83,8 +83,8 @@ void DSPReturn::onReset()
     mLastFrames.mNumChannels = 0;
 }
 
-// While a return is paused, its sends keep writing. After the pause, the return continues in the middle of another
-// sound: the old sound fades out, and the new one fades in.
+// After a pause of the return, fades out the sound from before the pause, and fades in the new one. The fade-in is
+// needed because sends keep writing during the pause: the return continues in the middle of their sound.
 void DSPReturn::fadeAfterPause(uint32_t turn)
 {
     if (std::exchange(mLastFrames.mTick, turn) + 1 >= turn) // the return has also run in the last turn: no pause
@@ -104,7 +104,7 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        // Adds the fade-outs of sends that have stopped. Must happen before fadeAfterPause().
+        // The first read() adds the fade-outs of sends that have stopped. fadeAfterPause() must process these, too.
         mBuffer->read(mSystem->mMixerBlockNumber);
         fadeAfterPause(mBuffer->turn());
         out->buffernumchannels[0] = mBuffer->channels();

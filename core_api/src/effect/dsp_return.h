@@ -1,4 +1,4 @@
-// Return: plays the sound that sends mix into it from anywhere in the graph. A send chooses its return by the return's
+// Return: plays the sound of its sends, which can be anywhere in the graph. A send chooses its return by the return's
 // ID. The sound is heard one block after it was sent, in whatever order the mixer runs the units.
 #pragma once
 #include "effect/carry_buffer.h"
@@ -51,6 +51,7 @@ private:
 
     Handover<Buffer> mNewBuffer; // for a new speaker mode: host threads allocate the buffer, and the mixer takes it
     Owned<Buffer> mBuffer;
-    LastFrames mLastFrames; // the last frames that the return has played; its mTick is the buffer's turn at that time
+    // The last frames that the return has played. mLastFrames.mTick is the buffer's turn at that time.
+    LastFrames mLastFrames;
     Relaxed<float> mGain = 1.0f;
 };

@@ -12,7 +12,8 @@ ZIRK_RESULT DSPSend::onParameterSet(int index)
 
 ZIRK_RESULT DSPSend::onEvent(uint32_t event, void *, void *)
 {
-    // The other event is DSP_EVENT_MIXER_RELEASE. The ID -1 disconnects the send.
+    // On DSP_EVENT_COMMAND, connects the send to the return that the host has chosen. On DSP_EVENT_MIXER_RELEASE, the
+    // ID -1 disconnects the send.
     const int returnId = event == DSP_EVENT_COMMAND ? value<int>(ZIRK_DSP_SEND_RETURN_ID) : -1;
     DSPReturn *newReturn = nullptr;
     for (DSPReturn *candidate : mSystem->mReturnList)

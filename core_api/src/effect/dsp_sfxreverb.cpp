@@ -85,8 +85,8 @@ struct Ring
 };
 
 // A value that ramps in a straight line within each block, from `blockStart` to `blockEnd`. If `target` changes, the
-// value reaches it at the end of the next block. In the functions below, `progress` is the position in the block, from
-// 0 at its start to 1 at its end.
+// value reaches the new target at the end of the next block. In the functions below, `progress` is the position in the
+// block, from 0 at its start to 1 at its end.
 struct Ramp
 {
     float target;
@@ -204,7 +204,7 @@ public:
     }
 
     // Keeps the unit running until the tail has passed the pre-delay and fallen to -100 dB. The wet level is applied
-    // where the sound enters the room, so a change does not affect the tail that is already there.
+    // where the sound enters the room, so a new wet level does not change the tail that is already in the room.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         const float wetDb = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
@@ -243,7 +243,8 @@ public:
         {
             clearRoom();
             mInputGain.skipNextRamp();
-            // Jumps to 1 for a new sound. If a sound is already playing, jumps to 0, from where its input fades in.
+            // For a new sound, the gain starts at 1. If the sound is already playing, the gain starts at 0, and the
+            // input fades in.
             mInputGain.rampTo(isNewSound);
         }
         mInputGain.rampTo(1);
@@ -382,8 +383,8 @@ private:
         }
     }
 
-    // Clearing all rings in clearRoom() would take too long for one block. Instead, each block clears those samples
-    // that it will read and that are older than the last clearRoom().
+    // Clears those samples that this block will read and that are older than the last clearRoom(). Clearing all rings
+    // in clearRoom() would take too long for one block.
     void clearBeforeReading(uint32_t frames)
     {
         // Clears the samples that a tap with this delay will read. `oldest` and `newest` are positions relative to
@@ -468,7 +469,7 @@ private:
         const float density = mAppliedValues[ZIRK_DSP_SFXREVERB_DENSITY];
         const float firstLineSeconds =
             kFirstLineSeconds * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
-        // The output reads the first line after 1.5 ms, and each further line after 1.47 times as long.
+        // The output reads the first line with a delay of 1.5 ms. The delay of each next line is 1.47 times as long.
         for (int i = 0; i < kLines; ++i)
         {
             mLine[i].seconds = firstLineSeconds * std::pow(kLineGrowth, float(i));
@@ -484,7 +485,7 @@ private:
         for (Line &line : mLine)
         {
             const float lossDb = -60 / decaySeconds * line.seconds; // per pass through the line
-            // What high frequencies lose in addition.
+            // What high frequencies lose in addition to that.
             const float extraHighLossDb = -60 / highDecaySeconds * line.seconds - lossDb;
             line.gain.target = std::pow(10.0f, 0.05f * lossDb);
             line.damping.target = lowpassCoefficient(std::min(std::pow(10.0f, 0.05f * extraHighLossDb), 1.0f),
@@ -535,12 +536,12 @@ private:
 
     float mRate = 0;
     float mAppliedValues[kRoomParameters] = {}; // the parameter values of the last block
-    double mTailDb = kTailEndDb;                // level of the tail, plus what this value loses during the pre-delay
-    uint32_t mPreDelayFramesLeft = 0;           // until the last input has left the pre-delay
-    bool mIsWetAudible = false;                 // the wet sound is audible in the current block
-    bool mIsFirstBlock = true;                  // the next block is the first of a sound
-    GainRamp mDryGain, mInputGain;              // mInputGain is the gain at which the input enters the room
-    bool mMustClearRoom = true;                 // the rings contain an older sound, which must not be heard
+    double mTailDb = kTailEndDb;      // level of the tail; starts higher, because it already falls during the pre-delay
+    uint32_t mPreDelayFramesLeft = 0; // until the last input has left the pre-delay
+    bool mIsWetAudible = false;       // the wet sound is audible in the current block
+    bool mIsFirstBlock = true;        // the next block is the first of a sound
+    GainRamp mDryGain, mInputGain;    // mInputGain is the gain at which the input enters the room
+    bool mMustClearRoom = true;       // the rings contain an older sound, which must not be heard
 
     OwnedArray<float> mMemory;       // the samples of all rings
     uint32_t mLongestRing = 0;       // in samples

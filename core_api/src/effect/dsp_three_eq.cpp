@@ -5,7 +5,7 @@
 //     in -> high crossover's highpass ----------------------------------> x high gain -+
 //
 // The four filters run at the same time, each in its own lane of a vector. The second filter of the middle band needs
-// the output of the first one. So its lane always processes the frame before the one that the other lanes process.
+// the output of the first one. So its lane is always one frame behind the other lanes.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/lane_filter.h"
@@ -120,8 +120,8 @@ private:
     static constexpr uint32_t kGainRampFrames = 256;
     static constexpr uint32_t kCrossoverRampFrames = 1024;
 
-    // updateFilters() and updateGains() read the parameters, and ramp to them within `frames` frames, or immediately if
-    // `frames` is 0.
+    // updateFilters() and updateGains() read the parameters, and ramp to them within `rampFrames` frames, or
+    // immediately if `rampFrames` is 0.
     void updateFilters(uint32_t rampFrames)
     {
         mSlope = value<int>(ZIRK_DSP_THREE_EQ_SLOPE);

@@ -41,7 +41,7 @@ struct SharedChannels
             for (std::atomic<CarryBuffer *> &format : channel)
                 Owned<CarryBuffer>(format.load());
     }
-    // Allocates the buffers of a transceiver channel that do not exist yet. `frames` is the length of a mixer block,
+    // Allocates those buffers of a transceiver channel that do not exist yet. `frames` is the length of a mixer block,
     // and `surroundChannels` the channel count for SURROUND.
     ZIRK_RESULT allocateBuffers(int channel, uint32_t frames, int surroundChannels)
     {
@@ -203,8 +203,8 @@ private:
         mChannel = channel;
     }
 
-    // The channel count of mLastReceived if it must fade out: the unit received sound in the last block, but no longer
-    // does.
+    // Returns the channel count of the sound that must fade out, or 0 if there is none. Sound must fade out if the unit
+    // received it in the last block, but no longer does.
     int channelsToFadeOut() const
     {
         return mMustFadeOut && mLastReceived.mTick == mJob.mPreviousTick ? mLastReceived.mNumChannels : 0;

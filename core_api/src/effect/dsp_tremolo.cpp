@@ -1,6 +1,6 @@
-// Tremolo: modulates the gain between 1 - depth and 1. In one cycle the gain rises, stays up, falls and stays down.
-// Skew, duty and squareness set the start and the end of both edges. Shape turns the edges from straight lines into
-// half sine waves. Spread gives each channel another phase.
+// Tremolo: modulates the gain between 1 - depth and 1. In one cycle the gain rises, stays up, falls and stays down. The
+// rise and the fall are called edges. Skew, duty and squareness set the start and the end of each edge. Shape turns the
+// edges from straight lines into half sine waves. Spread gives each channel another phase.
 #include "effect/effect.h"
 #include "effect/units.h"
 
