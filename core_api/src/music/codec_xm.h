@@ -71,7 +71,8 @@ struct XMInstrument
 struct XMChannel : TrackerChannel
 {
     int key = 0; // 0 to 95; selects the sample of the instrument
-    // The last parameters of the effects with these names. An effect whose parameter is 0 uses the last one again.
+    // The last parameters of the effects with these names. If the parameter of an effect is 0, the effect uses its last
+    // parameter again.
     uint8_t portamentoUp = 0;
     uint8_t finePortamentoUp = 0;
     uint8_t finePortamentoDown = 0;
@@ -101,8 +102,8 @@ public:
 private:
     // --- codec_xm.cpp
     ZIRK_RESULT load(ModuleReader &file);
-    // `isPlayed` tells whether the list of orders contains the pattern. If the file is truncated, the song can still be
-    // opened if it doesn't play the missing patterns.
+    // `isPlayed` tells whether the list of orders contains the pattern. If a truncated file lacks the pattern, the song
+    // can only be opened if the pattern is never played.
     ZIRK_RESULT readPattern(ModuleReader &file, int index, bool isPlayed);
     ZIRK_RESULT readInstrument(ModuleReader &file, int index);
     // `bytesInFile` is the size of the sample that the file states. `data` is shorter if the file is truncated. `type`
@@ -125,9 +126,10 @@ private:
         const MusicCell &cell;
     };
     CellContext contextOf(XMChannel &channel, const MusicCell &cell);
-    // Applies the instrument, the volume column and a key-off of the cell, and then runs the envelopes for one tick.
-    // The voice has its new pitch already.
-    void startNote(const CellContext &context);
+    // Applies the instrument, the volume column and a key-off of the cell to the voice, and then runs the envelopes for
+    // one tick. Called in the first tick of each row; if the cell delays its note, also in the tick in which the note
+    // starts. The caller sets the pitch and starts the sample.
+    void applyNoteColumns(const CellContext &context);
     // Sets the volume, pan, envelopes and vibrato of the voice to their values at the start of a note.
     void restartVoice(const CellContext &context);
     void stepEnvelopes(const CellContext &context);

@@ -192,7 +192,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
             voice.period = channel.notePeriod;
         voice.update |= MUSIC_START;
     }
-    startNote(context);
+    applyNoteColumns(context);
     if (keepsNote)
         voice.update &= ~MUSIC_START;
     startEffect(context, keepsNote);
@@ -228,7 +228,7 @@ void CodecXM::restartVoice(const CellContext &context)
 
 // Applies the instrument, volume column and key-off of the cell to the voice, and plays the first tick of its
 // envelopes.
-void CodecXM::startNote(const CellContext &context)
+void CodecXM::applyNoteColumns(const CellContext &context)
 {
     if (context.cell.instrument)
         restartVoice(context);
@@ -566,7 +566,7 @@ void CodecXM::continueExtended(const CellContext &context)
         const CellContext delayedNote = contextOf(channel, cell);
         delayedNote.voice.period = channel.notePeriod;
         delayedNote.voice.update = MUSIC_START;
-        startNote(delayedNote);
+        applyNoteColumns(delayedNote);
         break;
     }
 }
