@@ -92,8 +92,8 @@ ZIRK_RESULT CodecDLS::parseList(const ParseContext &context, uint64_t position, 
     return ZIRK_OK;
 }
 
-// Called at the start of each list. If the list describes an instrument, a region or a wave, adds it, and stores it in
-// `context`.
+// Called at the start of each list. If the list describes an instrument, a region or a wave, creates this object, and
+// stores its address in `context`.
 ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, ParseContext *context)
 {
     if (hasId(type, "ins ") && !context->instrument)

@@ -189,8 +189,9 @@ ZIRK_RESULT CodecMIDI::closeInternal()
 
 // --- Time
 
-// The end of the last step was calculated with the old tempo. Converts the part of this step after `tick` to the new
-// tempo.
+// Changes the tempo at `tick`. This may be earlier than tick(), the current position of the song. The time from `tick`
+// to the current position was counted in ticks of the old tempo, so this function counts it again in ticks of the new
+// one.
 void CodecMIDI::setTempo(uint32_t tempo, double tick)
 {
     if (!tempo)
@@ -283,13 +284,13 @@ void CodecMIDI::update(MIDIPass pass)
 {
     if (mAppliedSpeed != mSpeed)
         calculateTiming();
-    // Steps end on whole samples, so events may be processed up to half a sample too early. nearestTick() is calculated
-    // again after each event, because the event may have changed the tempo.
-    const auto nearestTick = [this] { return tick() + 0.5 / mSamplesPerTick; };
-    while (nextTick() <= nearestTick())
+    // The position half a sample after tick(). Events up to there are processed now, because steps begin on whole
+    // samples. The position is calculated again after each event, because the event may have changed the tempo.
+    const auto tickWithTolerance = [this] { return tick() + 0.5 / mSamplesPerTick; };
+    while (nextTick() <= tickWithTolerance())
         processNextTrack(pass);
 
-    const double currentTick = tick(), nextWholeTick = std::floor(nearestTick()) + 1;
+    const double currentTick = tick(), nextWholeTick = std::floor(tickWithTolerance()) + 1;
     const auto samplesTo = [&](double tick)
     { return std::max(saturate<uint32_t>((tick - currentTick) * mSamplesPerTick + 0.5), 1u); };
     mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(nextWholeTick) : mGranularity;
@@ -302,7 +303,7 @@ void CodecMIDI::update(MIDIPass pass)
         });
     mSamplesSinceTiming += mSamplesOfStep;
     mSamplesLeft = mSamplesOfStep;
-    if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step must not be longer than the song
+    if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step must end where the song ends
         mSamplesLeft = std::min(samplesTo(mEndTick), mSamplesOfStep);
 }
 
@@ -321,7 +322,7 @@ void CodecMIDI::render(float *mix, uint32_t frames)
 {
     std::fill_n(mix, 2 * frames, 0.0f);
     forEachNote([&](CodecMIDIVoice *voice) { voice->mix(mix, mScratch, frames); });
-    // Free voices may still be fading out the note that ended in the last step.
+    // Free voices may still be fading out a note that ended at the start of this step.
     if (mSamplesOfStep - mSamplesLeft < MusicSource::kRampFrames)
         for (CodecMIDIVoice *voice : mFreeVoices)
             voice->mix(mix, mScratch, frames);

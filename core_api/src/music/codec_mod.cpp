@@ -11,8 +11,8 @@ constexpr int kRowsPerPattern = 64;
 constexpr int kMaxOrders = 128;
 constexpr int kMaxChannels = 32;
 constexpr int kNotes = 108; // number of notes that a cell can contain
-// The periods in kMusicPeriods are four times as long as those in the file. A note two octaves higher has a quarter of
-// the period, so the periods in the unit of the file start at this index.
+// The file contains periods that are a quarter of those in kMusicPeriods. A quarter of a note's period is the period of
+// the note two octaves higher. So the period of note n in the file is kMusicPeriods[n + kFilePeriodsStart].
 constexpr int kFilePeriodsStart = 24;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
@@ -106,8 +106,8 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     return ZIRK_OK;
 }
 
-// In the file, cells contain a period instead of a note. Returns the lowest note whose period is not longer, counted
-// from 1; 0 if there is none.
+// Converts a period from a cell of the file to a note. Returns the lowest note whose period is not longer than
+// `period`. Notes are counted from 1; 0 means that there is none.
 static uint8_t noteOfPeriod(int period)
 {
     const int *const filePeriods = kMusicPeriods + kFilePeriodsStart;
@@ -133,8 +133,8 @@ ZIRK_RESULT CodecMOD::readPattern(ModuleReader &file, MusicPattern &pattern)
     return ZIRK_OK;
 }
 
-// The samples are stored after the patterns. If the rest of the file is too short for them, the file contains fewer
-// patterns than the list of orders requires. Then the samples are at the end of the file.
+// Reads the data of all samples, which the file contains after the patterns. If the rest of the file is too short for
+// the samples, some patterns of the list of orders are missing. Then the samples are at the end of the file.
 void CodecMOD::readSamples(ModuleReader &file)
 {
     uint32_t totalBytes = 0;
@@ -177,7 +177,8 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
 {
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
-    // Without a previous note, the new one starts at its own pitch.
+    // If true, the playing note slides to the pitch of the new note, and no new note starts. If no note is playing, the
+    // new note starts at its own pitch.
     const bool keepsNote = slidesToNote(cell) && (hasNote(channel) || !cell.note);
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);

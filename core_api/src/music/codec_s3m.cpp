@@ -223,7 +223,7 @@ static int periodOf(int note, const MusicSample &sample)
 void CodecS3M::updateVoice(TrackerChannel &channel)
 {
     const MusicVoice &voice = voiceOf(channel);
-    // The volumes of the voice and of the song are 64 at most. Together, they then give a gain of 0.5.
+    // The volume of the voice and that of the song are each 64 at most. If both are 64, the gain is 0.5.
     updateSource(channel, sampleOf(channel), float((voice.volume + voice.volumeDelta) * mGlobalVolume) * 0x1p-13f,
                  frequencyOf(voice.period + voice.periodDelta));
 }

@@ -27,8 +27,9 @@ private:
 
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
-    // The last two parameters are the voice's period and volume before this cell. If the new note is delayed, the voice
-    // keeps them until that note starts.
+    // Plays the first tick of an extended effect: see TrackerSong::Extended. `previousPeriod` and `previousVolume` are
+    // the values that the voice had before this cell. If the cell delays its note, the voice keeps these values until
+    // the note starts.
     void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int previousPeriod,
                        int previousVolume);
     void startDelayedNote(TrackerChannel &channel, const MusicCell &cell);

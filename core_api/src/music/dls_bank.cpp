@@ -75,8 +75,8 @@ DLSBank::~DLSBank()
 ZIRK_RESULT DLSBank::openOnce(bool ignoreHostFileCallbacks)
 {
     // Another thread may have the lock while it reads the file. If the host has reserved the disk in this thread (see
-    // runtime/disk.h), the other thread could not read, and both threads would wait for ever. The DiskLoan lets it
-    // read.
+    // runtime/disk.h), the other thread could not read, and both threads would wait for ever. The DiskLoan lets the
+    // other thread read.
     const DiskLoan loan;
     const CritScope loadLock(mLoadLock);
     if (!std::exchange(mHasTriedToOpen, true))
@@ -84,7 +84,8 @@ ZIRK_RESULT DLSBank::openOnce(bool ignoreHostFileCallbacks)
     return mOpenResult;
 }
 
-// The file stays open, because the next song may need other waves.
+// Opens the file, and reads the lists of instruments and waves. The file stays open, because the next song may need
+// other waves.
 ZIRK_RESULT DLSBank::open(bool ignoreHostFileCallbacks)
 {
     ZIRK_CREATESOUNDEXINFO info = {};
@@ -101,7 +102,8 @@ ZIRK_RESULT DLSBank::open(bool ignoreHostFileCallbacks)
     mCodec = static_cast<CodecDLS *>(codec);
     mCodec->mFile = ownedFile.release();
     ZIRK_REQUIRE_OK(mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr));
-    // prepareDecoding() raises the values of this format to the highest values of all waves.
+    // prepareDecoding() needs the format of the first wave. It also returns the highest values of all waves there,
+    // which are not used here.
     ZIRK_CODEC_WAVEFORMAT widestFormat = waves().first().getFormat();
     ZIRK_TRY(prepareDecoding(*mCodec, &widestFormat));
     mSamples = makeArray<std::atomic<MusicSample *>>(uint64_t(waves().count()));

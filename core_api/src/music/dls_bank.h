@@ -31,7 +31,7 @@ private:
     // Gets the bank with this file name from SystemCore::mDLSBanks, or adds a new one.
     static ZIRK_RESULT findOrCreate(SystemCore *system, const char *name, DLSBank **bank);
     bool removeSong(); // returns true for the last song, which must free the bank
-    // Opens the file if no song has tried it yet. Otherwise returns the result of that attempt.
+    // The first call opens the file. All later calls return the result of the first call.
     ZIRK_RESULT openOnce(bool ignoreHostFileCallbacks);
     ZIRK_RESULT open(bool ignoreHostFileCallbacks);
     Owned<MusicSample> loadWave(int index);

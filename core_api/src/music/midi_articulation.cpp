@@ -110,7 +110,7 @@ static std::optional<int32_t> sumConnections(std::span<const DLSConnection> conn
         if (each.destination != destination || !accepts(each.source))
             continue;
         hasConnection = true;
-        // Only these two sources scale the connection. The caller applies the values of the oscillator and the
+        // The value of the velocity or key is applied here. The caller applies the values of the oscillator and the
         // envelopes.
         const bool isNoteSource = each.source == SOURCE_VELOCITY || each.source == SOURCE_KEY;
         const float factor =

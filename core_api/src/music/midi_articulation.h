@@ -17,7 +17,7 @@ struct MIDIControls
 };
 
 // The volume envelope of a note. The attack is linear. In the decay, the level falls by a constant number of decibels
-// per second, down to the sustain level. After the release of the note, it falls to silence in the same way.
+// per second, down to the sustain level. After the release of the note, the level falls to silence in the same way.
 class MIDIEnvelope
 {
 public:

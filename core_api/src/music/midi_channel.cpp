@@ -135,8 +135,8 @@ void CodecMIDIChannel::noteOff(uint8_t key)
             return voice->release();
 }
 
-// MIDI banks other than 0 contain variations of the instruments. If the DLS bank doesn't have a variation, the
-// instrument in bank 0 is used.
+// Finds the instrument that the song has selected with mBank and mProgram. Banks other than 0 contain variations of the
+// instruments in bank 0. If the DLS file doesn't contain the variation, returns the instrument in bank 0.
 const DLSInstrument *CodecMIDIChannel::findInstrument() const
 {
     if (isDrums())
@@ -145,8 +145,9 @@ const DLSInstrument *CodecMIDIChannel::findInstrument() const
     return found ? found : mSong->findInstrument(0, mProgram);
 }
 
-// Logs that there is no sample for a note. `sampleText` contains the number of the sample; empty if the instrument has
-// none for this key. Only called when the song is opened, not while it plays.
+// Logs that there is no sample for a note. `sampleText` contains the number of the sample that the instrument needs,
+// but the bank doesn't contain; empty if the instrument has no sample for this key. Only called when the song is
+// opened, not while it plays.
 static void logMissingSample(const char *sampleText, const DLSInstrument &instrument, int channel, uint8_t key)
 {
     static constexpr const char *kPitches[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};

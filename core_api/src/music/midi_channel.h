@@ -31,7 +31,7 @@ public:
     // The pitch bend in cents.
     float pitchBend() const;
 
-    MIDIControls mControls; // `velocity` and `key` are not used here, only in the copy of each voice
+    MIDIControls mControls; // `velocity` and `key` are only used in the copy that each voice has
     bool mIsPedalDown = false;
     IntrusiveList<CodecMIDIVoice> mVoices; // the notes that are playing, the newest first
     Relaxed<float> mVolume = 1;            // a factor that the host sets

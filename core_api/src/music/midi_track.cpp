@@ -93,7 +93,7 @@ ZIRK_RESULT CodecMIDITrack::processEvent(MIDIPass pass)
         mStatus = status;
         ZIRK_REQUIRE(readByte(&data[0]) == ZIRK_OK, ZIRK_ERR_FILE_EOF);
     }
-    else // the running status is used, and this is already the first data byte
+    else // a message without a status byte: the byte that was read is already the first data byte
         data[0] = status;
     const uint8_t messageType = mStatus >> 4;
     // All messages have two data bytes, except program change and channel pressure.

@@ -13,7 +13,7 @@ class CodecMIDI;
 enum class MIDIPass
 {
     SCAN, // when the song is opened: finds its length, its tags and the waves that it needs
-    SEEK, // plays silently up to another position; ignores drums, whose notes would have ended before that position
+    SEEK, // plays silently up to another position; ignores drums, because their notes are short
     PLAY
 };
 
@@ -46,5 +46,5 @@ private:
     uint32_t mPosition = 0; // index of the next byte in mData
     double mNextTick = 0;
     bool mFinished = true;
-    uint8_t mStatus = 0; // the last status byte; valid for messages without one (MIDI's "running status")
+    uint8_t mStatus = 0; // the last status byte; also used for messages without a status byte (MIDI's "running status")
 };

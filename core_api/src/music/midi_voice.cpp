@@ -24,7 +24,7 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     source().setFrequency(note.wave->mDefaultFrequency);
     mPitch = 0;
     const DLSSampleInfo &info = note.sampleInfo;
-    if (!info.numLoops) // without a loop, even if the wave has one
+    if (!info.numLoops) // the note plays without a loop, even if the wave has one
         source().mMode = 0;
     else if (info.loopLength > 1 && uint64_t(info.loopStart) + info.loopLength <= note.wave->mLength)
     {
