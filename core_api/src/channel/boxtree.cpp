@@ -53,7 +53,7 @@ bool Segment::touches(const Box &box) const
 ZIRK_RESULT BoxTree::reserve(int boxes)
 {
     ZIRK_TRY(mOrder.ensureCapacity(boxes));
-    // A leaf has at least two boxes, unless there is only one box in all. So there are never more nodes than this.
+    // A leaf has at least two boxes, unless the whole tree has only one box. So there are never more nodes than boxes.
     return mNodes.ensureCapacity(boxes + 1);
 }
 
@@ -124,8 +124,8 @@ void BoxTree::refit(const Box *boxes)
     }
 }
 
-// The sum of the surfaces of all nodes (half of it, to be exact). This is a measure for the expected cost of a search,
-// because the chance that a line hits a node grows with the node's surface.
+// Returns half the sum of the surfaces of all nodes. This is a measure for the expected cost of a search, because the
+// chance that a line hits a node grows with the node's surface.
 float BoxTree::totalSurface() const
 {
     float sum = 0;

@@ -37,12 +37,12 @@ class BoxTree
 public:
     // Allocates the memory for this number of boxes, so that update() can't fail.
     ZIRK_RESULT reserve(int boxes);
-    // Call this after boxes have moved, or when their number has changed.
+    // Updates the tree. Must be called after boxes have moved, or their number has changed.
     void update(const Box *boxes, int count);
     Box bounds() const { return mNodes.isEmpty() ? Box{} : mNodes[0].box; }
 
-    // Calls hit(index) for all boxes that the segment touches, and also for some that it just misses. When `hit`
-    // returns false, the search stops and returns false, too.
+    // Calls hit(index) for all boxes that the segment touches, and also for some boxes that the segment just misses.
+    // When `hit` returns false, the search stops and returns false, too.
     template <class Hit> bool search(const Segment &segment, Hit hit) const
     {
         const Node *nodes = mNodes.data();
@@ -83,6 +83,6 @@ private:
     float totalSurface() const;
 
     DynamicArray<Node> mNodes;
-    DynamicArray<int> mOrder;    // indices of the boxes, those of each leaf side by side
+    DynamicArray<int> mOrder;    // indices of the boxes; boxes of the same leaf are side by side
     float mSurfaceWhenBuilt = 0; // totalSurface() after the last build()
 };

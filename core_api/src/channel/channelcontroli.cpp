@@ -27,7 +27,7 @@ ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE ty
 {
     SystemCore *const system = mSystem;
     if (system->enterUserCallback(false) != ZIRK_OK)
-        return ZIRK_OK; // another callback is running, and callbacks are never nested: this one is dropped
+        return ZIRK_OK; // callbacks are never nested: this one is dropped, because another one is running
     const ZIRK_RESULT result =
         mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
     ZIRK_TRY(system->leaveUserCallback());
@@ -99,8 +99,8 @@ ZIRK_RESULT ChannelControlI::getReverbProperties(int instance, float &wet)
     return ZIRK_OK;
 }
 
-// The following three do nothing on a group, which has no low-pass filter, and no levels for single input channels. A
-// channel overrides them.
+// The following three functions do nothing for a group, because a group has no low-pass filter, and no levels for
+// single input channels. ChannelI overrides these functions.
 ZIRK_RESULT ChannelControlI::setLowPassGain(float gain)
 {
     return areFinite(gain) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
@@ -116,7 +116,8 @@ ZIRK_RESULT ChannelControlI::setMixLevelsInput(float *, int)
     return ZIRK_OK;
 }
 
-// More than two channels are mixed down to stereo first, so that none of them is lost.
+// Pans the signal between left and right. A signal with more than two channels is first mixed down to stereo, so that
+// no channel is lost.
 ZIRK_RESULT ChannelControlI::setPan(float pan)
 {
     ZIRK_REQUIRE(areFinite(pan), ZIRK_ERR_BAD_FLOAT);
@@ -201,7 +202,7 @@ ZIRK_RESULT ChannelControlI::getFadePoints(unsigned int *count, uint64_t *clocks
 ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopChannels)
 {
     // A delay window whose start is after its end is stored for getDelay, but mDSPHead refuses it. If the host sets the
-    // same wrong window again, the call must fail again, so it must not return early here.
+    // same wrong window again, the call must fail again, so this function must not return early.
     const bool isValidWindow = !start || !end || start <= end;
     if (isValidWindow && start == mDelayStart && end == mDelayEnd && stopChannels == mDelayStopChannels)
         return ZIRK_OK;
@@ -220,7 +221,8 @@ uint64_t ChannelControlI::parentClock() const
     return clockOwner->mDSPTail ? uint64_t(clockOwner->mDSPTail->mJob.mClockNext) : 0;
 }
 
-// A channel whose start was delayed gets its voice this long before its start. Hosts call update more often than that.
+// A channel with a delayed start gets its voice this long before the start. Hosts call System::update more often than
+// that, so no start is late.
 constexpr uint32_t kVoiceLeadMs = 100;
 
 bool ChannelControlI::isOutsideDelayWindow() const

@@ -48,7 +48,7 @@ enum ControlFlag : uint32_t
     kControlAudibilityChanged = 0x400000, // audibility must be computed again
 
     kGroupPaused = 0x10,        // the group or one above it is paused
-    kGroupAlwaysUpdate = 0x40,  // the group contains return units, which need its audibility in each update
+    kGroupAlwaysUpdate = 0x40,  // the group contains return units, which need the group's audibility in each update
     kGroupQueuedAgain = 0x80,   // queueForUpdate() was called: the group stays on the update list for one more update
     kGroupSuspended = 0x100,    // the group or one above it has a stopped clock, or is outside its delay window
     kGroupClockStopped = 0x200, // set by ChannelGroupI::setClockStopped
@@ -104,8 +104,8 @@ public:
     ChannelControlI(const ChannelControlI &) = delete;
     ChannelControlI &operator=(const ChannelControlI &) = delete;
 
-    // Finds the channel or group of a handle; only the handles of channels are odd numbers. `scope`, if given, takes
-    // the system's API lock and holds it as long as `scope` exists.
+    // Finds the channel or group that a handle stands for. Handles of channels are odd numbers, and handles of groups
+    // are even. If `scope` isn't null, it takes the system's API lock, and holds the lock as long as `scope` exists.
     static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
 
     virtual ZIRK_CHANNELCONTROL_TYPE controlType() const { return ZIRK_CHANNELCONTROL_CHANNEL; }
@@ -154,7 +154,7 @@ public:
     virtual ZIRK_RESULT getFadePoints(unsigned int *count, uint64_t *clocks, float *volumes);
 
     virtual ZIRK_RESULT addDSP(int index, DSPI *dsp);
-    // Null removes every unit but the fader.
+    // If `dsp` is null, removes all units except the fader.
     virtual ZIRK_RESULT removeDSP(DSPI *dsp);
     virtual ZIRK_RESULT getDSP(int index, DSPI *&dsp);
     virtual ZIRK_RESULT getNumDSPs(int &count);
@@ -214,8 +214,8 @@ public:
     float blend3D(float factor) const { return factor * m3DLevel + 1 - m3DLevel; }
     // The occlusion set by the host. A value set in 3D mode is ignored in 2D, and counts again when 3D mode returns.
     Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionSetIn3D ? mOcclusion : Occlusion{}; }
-    // Gain of the direct path after the host's occlusion and that of walls. This gain is heard in full: m3DLevel
-    // doesn't weaken the occlusion.
+    // Gain that the host's occlusion and the occlusion by walls leave for the direct path. m3DLevel doesn't weaken this
+    // occlusion.
     float directGain() const { return hostOcclusion().directGain() * mGeometryOcclusion.directGain(); }
     void setHostOcclusion(float direct, float reverb)
     {
@@ -250,8 +250,8 @@ public:
     bool isOutsideDelayWindow() const;
     // True while the start or end of the delay window lies ahead, so that isOutsideDelayWindow() will change by itself.
     bool hasPendingDelay() const;
-    // True after the end of the delay window, if the host has asked for a stop at this end: of the channel, or of all
-    // channels in the group.
+    // True if the delay window has ended, and the host has asked that the channel, or all channels in the group, stop
+    // at this end.
     bool hasPlannedEndPassed() const;
     // Whether a sidechain, a send or a meter uses the signal. Then the signal is needed even if no speaker plays it.
     bool isSignalUsedElsewhere() const;
@@ -329,7 +329,8 @@ protected:
 private:
     ZIRK_RESULT resolveIndex(int *index, int tailIndex);
     float faderLevel() const; // the level that the fader applies now
-    // Tells an object panner in the chain the level of all faders after it, because its signal bypasses them.
+    // Tells an object panner in the chain the level of all faders after the panner, because the panner's signal
+    // bypasses these faders.
     ZIRK_RESULT updateObjectPannerLevel(DSPI &dsp);
     virtual bool is3D() const = 0;
     ZIRK_RESULT require3D();

@@ -29,7 +29,7 @@ float clampTo01(float value)
     return value > 0 ? std::min(value, 1.0f) : 0;
 }
 
-// A direction in the horizontal plane: x to the right, z to the front. (0, 0) means all directions at once.
+// A direction in the horizontal plane: x to the right, z to the front. (0, 0) means all directions at the same time.
 struct Direction
 {
     float x = 0;
@@ -44,8 +44,8 @@ struct Direction
     }
 };
 
-// With a spread angle, the channels of a source are heard from different directions. Returns the position of `channel`
-// between the left end of the spread (-1) and the right end (1).
+// Returns the position of `channel` between the left end (-1) and the right end (1) of the spread angle. With such an
+// angle, the channels of a source are heard from different directions.
 float positionInSpread(int channel, int channelCount)
 {
     static constexpr float quad[] = {-1, 1, 0, 0};
@@ -83,8 +83,8 @@ void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirect
     if (speakers.empty())
         return;
 
-    // Finds the two speakers next to the direction of the source: clockwise, the last one before this direction, and
-    // the one after that.
+    // Finds the two speakers next to the direction of the source. Clockwise, `a` is the last speaker before this
+    // direction, and `b` is the first speaker after it.
     constexpr float kFullCircle = 8; // a full circle as a result of pseudoAngle()
     const float angle = pseudoAngle(sourceDirection.x, sourceDirection.z);
     const auto clockwiseAngleFrom = [angle](const SpeakerPosition *speaker)
@@ -114,8 +114,8 @@ void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirect
 }
 
 // Like panInPlane(), but the closer a source is to straight above or below the listener, the more it is heard from all
-// speakers, with the same total power. So a source that passes overhead doesn't jump from one side to the other. Two
-// speakers don't need this.
+// speakers, with the same total power. So a source that passes overhead doesn't jump from one side to the other. With
+// less than three speakers, does the same as panInPlane().
 void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
 {
     // The source begins to spread to all speakers 60 degrees above or below the horizon. There, the horizontal part of
@@ -454,8 +454,8 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             mFlags |= kControlAudibilityChanged;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            // If the update also mixes, it may run faster than real time. In that case, a result of the geometry
-            // thread would come too late.
+            // If System::update also mixes, the host may call it faster than in real time. In that case, a result of
+            // the geometry thread would come too late.
             if (mSystem->mMixesInUpdate || mustJump())
             {
                 geometry.cancelOcclusion(mOcclusionRequest); // an earlier request was for an older position

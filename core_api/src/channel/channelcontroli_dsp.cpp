@@ -69,7 +69,8 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     {
         int currentIndex = 0;
         ZIRK_TRY(getDSPIndex(dsp, &currentIndex));
-        // The unit gets the fader's position. If the unit was above the fader, the fader first moves up by one.
+        // The unit gets the fader's position. If the unit has a lower index than the fader, the fader's index falls by
+        // one when the unit leaves its old position.
         if (index == ZIRK_CHANNELCONTROL_DSP_FADER)
         {
             ZIRK_TRY(getDSPIndex(mFader, &index));
@@ -93,7 +94,8 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_TRY(dsp->reset());
     ZIRK_TRY(dsp->setActive(true));
     ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index));
-    // The mixer sets these in its next block, but the host may ask for the unit's clock or idle state before that.
+    // Gives the unit the clock and the idle state of the chain. The mixer only does so in its next block, but the host
+    // may ask for them before that.
     dsp->mJob.mClock = mDSPTail->mJob.mClock;
     dsp->mJob.mClockNext = mDSPTail->mJob.mClockNext;
     dsp->mJob.set(DSP_IDLE, mDSPHead->mJob.is(DSP_IDLE));
@@ -163,8 +165,9 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
 
     int faderIndex = 0;
     const bool isPanned = (is3D() || mMixMatrix.mData) && dsp != mFader && getDSPIndex(mFader, &faderIndex) == ZIRK_OK;
-    // The fader pans the signal, which therefore has different channels before and after the fader. A unit that moves
-    // to the other side is removed and added again, because addDSP resets its state.
+    // The fader pans the signal, which therefore has different channels before and after the fader. So a unit that
+    // moves to the other side of the fader must be reset: it is removed and added again, because addDSP resets each
+    // unit.
     if (isPanned && (currentIndex < faderIndex ? index >= faderIndex : index <= faderIndex))
     {
         SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);

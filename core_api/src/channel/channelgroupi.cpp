@@ -144,8 +144,8 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
-        // The end of the group's delay window has passed, so the mixer would stop the channels in its next block. But
-        // they leave the group now: stop them here.
+        // If the group's channels should stop at the end of its delay window, and this end has passed, the mixer would
+        // stop them in its next block. But the channels leave the group now, so they must be stopped here.
         if (hasPlannedEndPassed())
             ZIRK_TRY(stop());
         // Unpauses the whole group before its channels are moved. If they were unpaused one by one, they would steal
@@ -351,8 +351,9 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
         return ZIRK_OK;
     const bool wasSilent = mAudibility == 0;
     ZIRK_TRY(updateOverallGain(force));
-    // The group was silent and still is, so the channels below get no new level, and the next update could skip them.
-    // But the change may mean that a sidechain uses their signal again, and then they need voices.
+    // If the group was silent and still is, the channels below get no new level, and the next update would skip them.
+    // But after this change, a sidechain may use their signal again, and they would need voices. So the next update
+    // must visit them.
     if (wasSilent && mAudibility == 0)
         mSystem->mPlaying.queueAllChannels();
     return ZIRK_OK;
@@ -380,7 +381,8 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel(audibilityAfterFader * spatialGain + mPreFaderSendGain);
     }
-    if (!(mFlags & kControlMuted)) // a pause doesn't change the send levels: otherwise they would fade in afterwards
+    // A pause doesn't change the send levels. Otherwise, the sends would fade in after the pause.
+    if (!(mFlags & kControlMuted))
     {
         // Without occlusion: sendLevel() applies mReverbGainOfGroups instead.
         const double coneAndRolloff = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
@@ -594,8 +596,8 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
 }
 
 // Sets the channel format of the fader's input. A 3D group mixes its input to mono. If the host's matrix has an input
-// for each speaker, as after setPan, the input has the layout of the speakers. Otherwise it has the format of the
-// signal that arrives.
+// for each speaker, as after setPan, the input has the layout of the speakers. Otherwise, the input has the format of
+// the signal that arrives.
 ZIRK_RESULT ChannelGroupI::applyFormat()
 {
     if (!mFader)
@@ -660,7 +662,7 @@ bool ChannelGroupI::hasChannelThatIsNew(bool isNew) const
     return false;
 }
 
-// --- The update pass.
+// --- The group's part of System::update.
 
 ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {

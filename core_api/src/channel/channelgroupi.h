@@ -100,8 +100,9 @@ public:
     bool isFaderSilent() const override { return directGain() == 0 || ChannelControlI::isFaderSilent(); }
     // True if the group has new channels, and no others.
     bool isNew() const override { return hasChannelThatIsNew(true) && !hasChannelThatIsNew(false); }
-    // True if at least one block has been mixed since the pause began. Then the group is silent, and levels may jump.
-    // Before that, the host may still undo the pause without a gap in the sound.
+    // True if at least one block has been mixed since the pause began. Then the group is silent, so levels can jump
+    // without a click. Before this block, levels must still ramp, because the host may undo the pause without a gap in
+    // the sound.
     bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAtBlock != mSystem->mMixerBlockNumber; }
 
 private:
