@@ -8,7 +8,7 @@
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecIT", __func__, __VA_ARGS__)
 
-// The most instruments, samples or patterns, because cells and orders have one byte for their numbers.
+// The highest number of instruments, samples or patterns. Their numbers have one byte in cells and orders.
 constexpr int kMaxRecords = 256;
 constexpr int kDefaultVoices = 64; // if the host doesn't set `maxpolyphony`
 constexpr int kMaxVoices = 4096;
@@ -97,7 +97,7 @@ struct CodecIT::Offsets
         file.copy(at, 4 * uint32_t(count));
         file.skip(4 * uint32_t(statedCount - count));
     }
-    // Returns the lowest offset, or `end` if that is lower.
+    // Returns the lowest offset in the table, or `end` if `end` is lower.
     uint32_t first(uint32_t end) const
     {
         for (uint32_t offset : at)
@@ -218,8 +218,8 @@ int CodecIT::readOrders(ModuleReader &file, uint16_t count)
     return patternCount;
 }
 
-// Reads the optional parts after the offset tables: an edit history, MIDI settings, and chunks. They must end before
-// `end`, where the other data begins. If a part would be longer, it doesn't exist in this file.
+// Reads the optional parts after the offset tables: an edit history, MIDI settings, and chunks. The other data begins
+// at `end`. So if one of these parts would go past `end`, the file doesn't contain this part.
 ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t end)
 {
     const auto fitsBeforeEnd = [&](uint64_t bytes) { return file.position() + bytes <= end; };
@@ -469,8 +469,8 @@ ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPatte
         pattern->rows = std::clamp<int>(file.get<uint16_t>(), 1, kMaxMusicRows);
         file.skip(4);
     }
-    // A 0 ends a row. The array ends with additional zeros, so that unpackRow() never reads after its end, even if the
-    // data ends inside a cell.
+    // A 0 ends a row. The array ends with additional zeros, so that unpackRow() never reads after the end of the array,
+    // even if the data in the file ends inside a cell.
     constexpr uint32_t kMaxCellBytes = 7;
     const std::span<const uint8_t> packedRows = file.take(packedBytes);
     pattern->cells = makeArray<uint8_t>(packedRows.size() + kMaxCellBytes + uint32_t(pattern->rows));

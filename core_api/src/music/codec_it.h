@@ -61,8 +61,8 @@ private:
     void processCommand(ITChannel &channel, ITVoice &voice);
     // Command S. The upper 4 bits of its parameter select an effect.
     void processSpecial(ITChannel &channel, ITVoice &voice);
-    // The command S7: ends the background voices, sets what the next note does to this one, or switches the volume
-    // envelope.
+    // The command S7: ends the background voices, sets what happens to the playing note when the next one starts, or
+    // switches the volume envelope on or off.
     void processNoteAction(ITChannel &channel, ITVoice &voice, int kind);
     void setPan(ITChannel &channel, ITVoice &voice, int pan);
     // The command O: starts the new note at a later frame of its sample.
@@ -73,8 +73,8 @@ private:
     uint8_t &tonePortamentoMemory(ITChannel &channel);
     // If the cell has a note, the channel's tone portamento starts to slide to this note.
     void restartTonePortamento(ITChannel &channel);
-    // Each of these functions plays one tick of an effect. A tone portamento slides to a note, a tremolo is a vibrato
-    // of the volume, and a panbrello is one of the pan. A tremor switches the note on and off.
+    // Each of these functions plays one tick of an effect. A tone portamento slides to a note, a tremolo changes the
+    // volume like a vibrato changes the pitch, and a panbrello changes the pan. A tremor switches the note on and off.
     void tonePortamento(ITChannel &channel, ITVoice &voice);
     void arpeggio(ITChannel &channel, ITVoice &voice);
     void vibrato(ITChannel &channel, ITVoice &voice);

@@ -83,8 +83,8 @@ ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int slotNumber, std::span<
     return ZIRK_OK;
 }
 
-// Returns the number of slots between `slot` and the mix, including `slot`. If it is greater than kCount, the slots
-// form a loop.
+// Returns the number of slots between `slot` and the mix, including `slot`. If the result is greater than kCount, the
+// slots form a loop.
 int ITEffectSlots::countSlotsToMix(int slot) const
 {
     int steps = 0;

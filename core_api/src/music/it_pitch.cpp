@@ -20,7 +20,7 @@ int ITPitch::period(int note, uint32_t rate) const
     constexpr float kPeriodsPerLogarithm = 1107.99f;      // 768 / ln 2, because an octave has 768 linear periods
     if (isLinear)
         return (120 - note) * 64 - int(std::log(float(rate) * kInverseMiddleCRate) * kPeriodsPerLogarithm);
-    // The periods are those of a sample whose middle C plays at 8363 Hz.
+    // clockPeriod() is the period for a sample whose middle C plays at 8363 Hz.
     return int(clockPeriod(note) * 8363 / rate);
 }
 
@@ -35,7 +35,7 @@ int ITPitch::periodDifference(int note, int halfSemitones, uint32_t rate) const
 {
     if (isLinear)
         return halfSemitones * 32;
-    // The period between two notes is the mean of their periods.
+    // The period of the pitch halfway between two neighbouring notes is the mean of their periods.
     const int lowerSemitones = halfSemitones >> 1, upperSemitones = lowerSemitones + (halfSemitones & 1);
     return period(note, rate) - (period(note + lowerSemitones, rate) + period(note + upperSemitones, rate)) / 2;
 }

@@ -211,8 +211,8 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumped)
 }
 
 // The command "pattern break": continues at `row` of the next order. The list of orders may contain several songs, each
-// followed by an end marker. After the last order of a song, continues at the first order of the same song. If
-// `hasJumped`, a jump to an order in the same row has already set the next order, which doesn't change.
+// followed by an end marker. After the last order of a song, continues at the first order of the same song. `hasJumped`
+// is true if another command of this row has already jumped to an order. Then only the row is set here.
 void CodecIT::breakPattern(int row, bool hasJumped)
 {
     mNextRow = row < rowsAtOrder(mOrder) ? row : 0;
@@ -307,8 +307,8 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
 {
     const int value = channel.cell.volume - 1;
     // Values 0 to 64 set the volume, 128 to 192 the pan. The values after these two groups are effects: ten values
-    // belong to each effect, and stand for its parameter 0 to 9. `effect` counts those from 65 on, `upperEffect` those
-    // from 193 on.
+    // belong to each effect, and stand for its parameter 0 to 9. `effect` is the index of the effect in the group from
+    // 65 on, `upperEffect` its index in the group from 193 on.
     const int effect = (value - 65) / 10, effectValue = (value - 65) % 10;
     const int upperEffect = (value - 193) / 10, upperValue = (value - 193) % 10;
     if (value <= 64)
@@ -561,7 +561,7 @@ void CodecIT::setPan(ITChannel &channel, ITVoice &voice, int pan)
         voice.pan = pan;
 }
 
-// The command "sample offset": a note that starts in this row begins at this frame of its sample. Notes that are
+// The command "sample offset": a note that starts in this row begins at a later frame of its sample. Notes that are
 // already playing don't change.
 void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 {
@@ -583,13 +583,14 @@ void CodecIT::slidePitch(ITVoice &voice, int periodChange)
         voice.update |= MUSIC_STOP;
 }
 
-// The last parameter of a tone portamento. In some modules, tone portamentos and pitch slides share it.
+// The last parameter of a tone portamento. In some modules, tone portamentos and pitch slides share their last
+// parameter.
 uint8_t &CodecIT::tonePortamentoMemory(ITChannel &channel)
 {
     return mHasOwnTonePortamento ? channel.tonePortamento : channel.portamento;
 }
 
-// If the cell has a note, the tone portamento slides to it.
+// If the cell has a note, the tone portamento starts to slide to this note.
 void CodecIT::restartTonePortamento(ITChannel &channel)
 {
     if (channel.cell.note && channel.cell.note <= kITNotes)

@@ -129,7 +129,7 @@ struct ITVoice : MusicVoice
     bool isFading = false;   // `fadeout` decreases at each tick
     int vibratoPosition = 0; // phase of the sample's automatic vibrato, 0 to 255
     int vibratoSweep = 0;    // current depth of that vibrato, which increases with time; 65536 is full depth
-    float level = 0;         // volume in the last tick, without the host's channel volume
+    float level = 0;         // volume in the most recent tick, without the host's channel volume
     int ticks = 0;           // number of ticks since the start of the note
 };
 
@@ -157,7 +157,8 @@ struct ITChannel : MusicChannel
     int pan = 0;           // 0 to 64
     int channelVolume = 0; // 0 to 64; scales the volume of all notes of the channel
 
-    // The last parameter of each command that was not 0. A command with parameter 0 uses it again.
+    // For each command, its last parameter that was not 0. If the parameter of a command is 0, the command uses this
+    // value instead.
     uint8_t portamento = 0;
     uint8_t tonePortamento = 0;
     uint8_t volumeSlide = 0;

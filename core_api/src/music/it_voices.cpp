@@ -263,7 +263,8 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
         stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isReleased, keepValue);
     if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
     {
-        // The envelope stores this change with 16 bits of fraction, and the result must fit into an int.
+        // The difference between two of these changes must fit into an int with 16 bits of fraction: see
+        // stepEnvelope().
         constexpr int kMaxPeriodChange = 16383;
         const uint32_t rate = voice.sample->mMiddleCRate;
         const auto toPeriodOrCutoff = [&](int value)
