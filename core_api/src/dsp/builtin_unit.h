@@ -8,7 +8,7 @@
 
 using BuiltInUnit = DSPRegistration; // the registration of a built-in unit type
 
-// For DSPRegistration::mConstruct.
+// Constructs a unit of the type Unit in `memory`: see DSPRegistration::mConstruct.
 template <class Unit> DSPI *constructUnit(void *memory)
 {
     return new (memory) Unit;

@@ -16,7 +16,7 @@ struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Bl
     DSPConnectionI *at(int index) { return reinterpret_cast<DSPConnectionI *>(this + 1) + index; }
 
     int mCount;         // number of connections
-    int mUsedCount = 0; // number of those that are in use
+    int mUsedCount = 0; // number of connections in use
 };
 
 ZIRK_RESULT ConnectionPool::init(SystemCore *system, int firstBlockSize, int laterBlockSize)
@@ -104,7 +104,7 @@ ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool takesLock)
     --mUsedCount;
     if (--block->mUsedCount > 0)
         return ZIRK_OK;
-    // Keep one empty block for the next connections.
+    // The block is empty now, and stays for the next connections. If there is another empty block, frees that one.
     for (Block *other : mBlocks)
         if (other != block && other->mUsedCount == 0)
         {

@@ -16,8 +16,8 @@ public:
     ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int laterBlockSize);
     ZIRK_RESULT close();
 
-    // Enters CRIT_DSP_QUEUE if `takesLock` is true. Pass false if the caller holds this lock, or if no other thread can
-    // use the graph.
+    // Gets a free connection. Enters CRIT_DSP_QUEUE if `takesLock` is true. Pass false if the caller already holds this
+    // lock, or if no other thread can use the graph.
     ZIRK_RESULT alloc(DSPConnectionI **connection, bool takesLock);
     // Returns ZIRK_ERR_BAD_HANDLE for a connection that is not in use, or not from this pool.
     ZIRK_RESULT free(DSPConnectionI *connection, bool takesLock);
@@ -42,5 +42,5 @@ private:
     // not an input of any unit.
     IntrusiveList<DSPConnectionI, InputConnections> mFree;
     int mTotalCount = 0; // number of connections in all blocks
-    int mUsedCount = 0;  // number of those that are in use
+    int mUsedCount = 0;  // number of connections in use
 };

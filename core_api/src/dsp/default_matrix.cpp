@@ -37,7 +37,7 @@ using Gains = std::span<const Gain>;
 // bit that is set.
 constexpr uint8_t kSpeakerMasks[] = {0, 0x01, 0x03, 0x07, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
 
-// A mono signal is in the channel FL.
+// The channel of a mono signal counts as FL.
 constexpr Gain kFromMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
 constexpr Gain kSameSpeakers[] = {{FL, FL, 1}, {FR, FR, 1}, {C, C, 1},   {LFE, LFE, 1},
                                   {SL, SL, 1}, {SR, SR, 1}, {BL, BL, 1}, {BR, BR, 1}};
@@ -163,7 +163,7 @@ struct OutputRoutes
     const Routes *routes; // one of the tables above
 };
 
-// Returns 0 rows for a mode without speakers.
+// Returns the routes to the speakers of a mode; 0 rows if the channels of the mode don't belong to speakers.
 OutputRoutes routesTo(int speakerMode)
 {
     switch (speakerMode)
@@ -253,7 +253,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     if (!output.rows || inchannels < 1)
         return ZIRK_OK;
     const int gainCount = output.rows * inchannels;
-    // Sets the gain of every `step`-th input from `firstInput` on.
+    // Sets the gain from every `step`-th input, from `firstInput` on, to the output `row`.
     const auto fillRow = [&](int row, int firstInput, int step, float gain)
     {
         for (int in = firstInput; in < inchannels; in += step)

@@ -1,4 +1,5 @@
-// Converts each mixed block from the system's speaker mode to the channel count of the output device, if they differ.
+// Converts each mixed block from the system's speaker mode to the channel count of the output device, if the two
+// channel counts differ.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 

@@ -21,7 +21,7 @@ void DSPCodec::prepareRelease()
 {
     if (!mCodec)
         return;
-    mCodec->unbind();        // detaches mCodec from the codec of the last sound
+    mCodec->unbind();        // detaches mCodec from the codec of the previous sound
     mCodec->mFile = nullptr; // otherwise the codec would free mFile, which is a member of this unit
     mCodec->release();
     mCodec = nullptr;
@@ -47,7 +47,7 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
     const ZIRK_SOUND_FORMAT format = codec ? mCodec->mWaveFormat.format : info.format;
     const bool decodesInBlocks = info.blockLength >= 2;
     mCodec->mWaveFormat.pcmblocksize = decodesInBlocks ? info.blockLength : 0;
-    if (decodesInBlocks) // keeps the rest of a decoded block when a read ends inside the block, at a loop point
+    if (decodesInBlocks) // memory for the rest of a decoded block, if a read ends inside the block at a loop point
         ZIRK_TRY(mCodec->allocateStaging(info.blockLength, channels, format));
     return allocateBuffer(decodesInBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
 }
@@ -55,7 +55,7 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
 ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 {
     ZIRK_TRY(DSPSource::setSound(sound));
-    ZIRK_TRY(mCodec->unbind()); // detaches mCodec from the codec of the last sound
+    ZIRK_TRY(mCodec->unbind()); // detaches mCodec from the codec of the previous sound
     Codec &soundCodec = *sound->mCodec;
     const ZIRK_CODEC_WAVEFORMAT &format = mCodec->mWaveFormat;
     ZIRK_TRY(soundCodec.getWaveFormat(sound->mSubSoundIndex, &mCodec->mWaveFormat));
@@ -98,7 +98,7 @@ uint32_t DSPCodec::exactLength() const
     return mCodec->has(Codec::LENGTH_EXACT) ? uint32_t(mLength) : UINT32_MAX;
 }
 
-// Returns the loop that the host has set. It never ends after the end of the sound.
+// Returns the loop that the host has set. If the loop is longer than the sound, cuts it off at the end of the sound.
 DSPCodec::Loop DSPCodec::currentLoop() const
 {
     const LoopPoints points = mLoopPoints;
@@ -106,7 +106,7 @@ DSPCodec::Loop DSPCodec::currentLoop() const
     return mMode & ZIRK_LOOP_NORMAL && points.start < end ? Loop{points.start, uint32_t(end)} : Loop{};
 }
 
-// Called before each block: applies changes of the loop. If this makes frames wrong that were decoded ahead, drops them
+// Applies changes of the loop, before each block. If frames that were decoded ahead are now wrong, drops these frames,
 // and decodes again from the play position.
 ZIRK_RESULT DSPCodec::applyLoopChanges()
 {
@@ -123,7 +123,7 @@ ZIRK_RESULT DSPCodec::applyLoopChanges()
 
     uint64_t position = mPosition;
     const uint64_t start = positionOf(loop.start), end = positionOf(loop.end);
-    if (isLooping && position >= end) // the play position is after the new loop: moves it into the loop
+    if (isLooping && position >= end) // after the end of the new loop: moves the position into the loop
     {
         position = start + (position - start) % (end - start);
         mLoopCount = mLoopCount - (mLoopCount > 0);
@@ -162,10 +162,10 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
     return unit.decode(buffer, frames);
 }
 
-// The last `roundFrames` frames before frame `framesDone` of the buffer are one whole round of the loop. Copies this
-// round again and again, until the buffer has no room for another one or the loop count is reached. In a short loop,
-// seeking and decoding for each round would take the mixer longer than the round lasts. Returns the new number of
-// frames in the buffer.
+// Fills the buffer with copies of the loop, until there is no room for another copy or the loop count is reached. The
+// buffer already contains `framesDone` frames, and the last `roundFrames` of them are one whole round of the loop,
+// which is copied. This is for short loops: seeking and decoding for each round would take the mixer longer than the
+// round lasts. Returns the new number of frames in the buffer.
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames)
 {
     const size_t roundBytes = size_t(roundFrames) * frameBytes();
@@ -179,7 +179,8 @@ uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t fra
     return framesDone;
 }
 
-// Decodes `*frames` frames, with all loops on the way. Returns fewer only at the end of the sound.
+// Decodes `*frames` frames, and jumps back to the loop start whenever the end of the loop is reached. `*frames` gets
+// the number of decoded frames, which is only lower at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
     // The sound's data may be at another address than in the last block: see SoundI::copyDataFromHost.

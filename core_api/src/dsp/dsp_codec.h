@@ -1,6 +1,6 @@
 // Plays a compressed sample: a resampler whose source is a codec, which decodes the sample from memory, block by block.
 // The codec decodes ahead of the play position. If the host changes the loop, frames that were decoded ahead may be
-// wrong: then the unit drops them and decodes again from the play position.
+// wrong. In that case, the unit drops these frames, and decodes again from the play position.
 #pragma once
 #include "dsp/dsp_resampler.h"
 #include "file/file_memory.h"

@@ -4,8 +4,8 @@
 #include "dsp/dsp_wavetable.h"
 #include "runtime/give.h"
 
-// Returns the size of the reserve: the number of voices that can be stolen between two updates. It is smaller for units
-// with decoders, since these need much memory.
+// Returns the size of the reserve: the number of voices that can be stolen between two updates. The reserve is smaller
+// for units with decoders, because decoders need much memory.
 static int reserveSize(int type, int count)
 {
     constexpr int kWaveTableReserve = 128;

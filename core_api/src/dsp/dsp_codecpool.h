@@ -16,11 +16,11 @@ public:
     ZIRK_RESULT init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels);
     ZIRK_RESULT close();
 
-    // Gets a free unit. Returns ZIRK_ERR_NO_CHANNEL when all units are in use. The reserve is for a sound that steals a
-    // voice: the stolen voice still needs its unit to fade out, and releases the unit soon.
+    // Gets a free unit. Returns ZIRK_ERR_NO_CHANNEL when all units are in use. Pass true for `fromReserve` if the sound
+    // steals a voice: the stolen voice still needs its own unit for a short time, to fade out.
     ZIRK_RESULT alloc(DSPSource **unit, bool fromReserve = false);
     void release(DSPSource *unit);
-    // Either pointer may be null. `total` does not include the reserve.
+    // Gets the number of units in use, and the number of all units without the reserve. Either pointer may be null.
     ZIRK_RESULT getUsage(int *inUse, int *total) const;
 
 private:

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Memory for gains from the system's pool. The destructor frees it, unless exchange() has taken it out.
+// Memory for gains from the system's pool. The destructor frees the memory, unless exchange() has taken it out.
 class GainBlock
 {
 public:
@@ -172,8 +172,8 @@ void DSPConnectionI::snapToTarget()
     const bool keepsRamp = ((mMixTick + 1 == tick || resumesWith(unit)) && !isAfterSilence) || mFromSilence;
     if (!keepsRamp)
     {
-        // A sound that was paused while its level was 0 does not resume at its start. Without a ramp from silence, it
-        // would click.
+        // A sound that was paused while its level was 0 resumes in its middle, and would click without a ramp from
+        // silence.
         const bool mustRampUp = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
         if (!mustRampUp)
             snapToTarget();
@@ -244,8 +244,8 @@ static bool isSameMatrix(const MixMatrix &current, const float *matrix, int outc
     return true;
 }
 
-// Posts the new matrix to the mixer, and copies it to mMixMatrixUser for the getter. The memory for both is allocated
-// before the function takes the lock, since the mixer may have to wait for the lock.
+// Posts the new matrix to the mixer, and copies it to mMixMatrixUser for the getter. Allocates the memory for both
+// copies before it takes the lock, because the mixer may be waiting for the lock.
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
                                        uint32_t ramp)
 {
@@ -282,7 +282,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
         });
 }
 
-// Call this before new gains are set: stores the current matrix as the start of the next ramp. If a ramp between
+// Stores the current matrix as the start of the next ramp. Must be called before new gains are set. If a ramp between
 // matrices is already running, keeps the start of that ramp.
 void DSPConnectionI::storeMatrixAsRampStart()
 {
@@ -466,13 +466,13 @@ void DSPConnectionI::unlink()
             gains[out * kKernelStride + in] = matrix.at(out, in) * level;
 }
 
-// Called when the input had `inchannelsBefore` channels and now has `inchannels`. `gains` expect the old number of
-// channels. The function changes them for the new input: they then have the same effect as a conversion of the input to
-// `inchannelsBefore` channels, followed by the old gains.
+// Adapts `gains` to a new number of input channels: they are for `inchannelsBefore` channels, but the input now has
+// `inchannels`. The new gains have the same effect as if the input were converted to `inchannelsBefore` channels, and
+// then mixed with the old gains.
 //
-// There is one exception: if the input was mono, its signal now arrives on left and right, at 0.707 each. Then the new
-// input is converted to stereo, and left and right both get the gain of the old mono channel, times 0.707. This keeps
-// the level.
+// There is one exception: if the input was mono, its signal now arrives on left and right, at 0.707 each. In that case
+// the new input is converted to stereo, and left and right both get the gain of the old mono channel, times 0.707. So
+// the level stays the same.
 static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inchannelsBefore)
 {
     const bool wasMono = inchannelsBefore == 1 && !isRaw;
@@ -672,7 +672,7 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool is
     const bool isEnvelopeRamping = mEnvelopeRampCount;
     double envelope = mEnvelopeVolume;
     const double envelopeStep = isEnvelopeRamping ? (mEnvelopeTarget - envelope) / mEnvelopeRampCount : 0.0;
-    while (length) // the ramp of the gains and that of the envelope may end at different times
+    while (length) // the ramps of the gains and of the envelope may end at different times
     {
         uint32_t frames = std::min(length, mRampCount ? mRampCount : length);
         frames = std::min(frames, mEnvelopeRampCount ? mEnvelopeRampCount : frames);
@@ -698,8 +698,8 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool is
         mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRampFramesBefore);
 }
 
-// Called when a ramp between matrices is not finished at the end of the block. Stores `gains`, the gains that the ramp
-// has reached. In the next block, this ramp continues from there, or a new ramp starts there if new gains were set.
+// Stores `gains`, the gains that a ramp between matrices has reached at the end of the block. In the next block, the
+// ramp continues from these gains. If new gains have been set meanwhile, a new ramp starts from the stored gains.
 void DSPConnectionI::storeGainsAsRampStart(const float *gains, int outchannels, int inchannels)
 {
     MixMatrix &rampStart = mMixMatrixBefore;

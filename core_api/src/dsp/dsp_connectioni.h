@@ -49,8 +49,8 @@ public:
     ZIRK_RESULT setMix(float volume, const MixChange &change);
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float &volume);
-    // `rowStride` is the distance between two rows of the matrix; 0: inchannels. A null matrix restores the default
-    // gains. `ramp` and `queued`: as in MixChange.
+    // Sets the gain from each input channel to each output channel. `rowStride` is the distance between two rows of the
+    // matrix; 0: inchannels. A null matrix restores the default gains. `ramp` and `queued`: as in MixChange.
     ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp,
                              bool queued);
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int rowStride)
@@ -81,7 +81,7 @@ public:
     void setMatrixInternal(const SetMatrixCmd &command);
     // Restores the default gains and sets the level to `volume`, with a ramp of `ramp` samples; 0: without a ramp.
     void removeMatrixInternal(float volume, uint32_t ramp);
-    // Ends the ramp at its target.
+    // Ends the ramp: level and matrix jump to their new values.
     void snapToTarget();
     // If no sound has passed since clearSoundHistory(), ends the ramp: the next sound starts at the target level.
     void snapIfUnheard()
@@ -95,17 +95,17 @@ public:
         snapIfUnheard();
         return mVolumePrevious == 0 && !mRampCount;
     }
-    // Call this before a block is mixed through the connection. `unit` belongs to the unit whose output the connection
-    // carries, or to the fader that owns the connection. If a new sound starts in this block, the function ends the
-    // ramp, which would soften the start of the sound. A sound counts as new if the connection carried no sound in the
-    // unit's previous block, or if `isAfterSilence` is set.
+    // Call this before a block is mixed through the connection. `unit` is the DSPClock of the unit whose output the
+    // connection carries, or of the fader that owns the connection. If a new sound starts in this block, the function
+    // ends the ramp, which would soften the start of the sound. A sound counts as new if the connection carried no
+    // sound in the unit's previous block, or if `isAfterSilence` is set.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
     // Whether this is the unit's first block after its clock was stopped, and the connection carried its sound in the
     // last block before the stop.
     bool resumesWith(const DSPClock &unit) const { return unit.isResuming() && mMixTick == unit.mPreviousTick; }
     // Did the connection carry a sound in the block `tick`?
     bool wasMixedIn(uint32_t tick) const { return mMixTick == tick; }
-    // The next sound then counts as new: see beginBlock().
+    // Makes the next sound count as new: see beginBlock().
     void clearSoundHistory() { mMixTick = kNever; }
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
@@ -147,7 +147,7 @@ public:
     SystemCore *mSystem;
     DSPI *mInputUnit = nullptr;  // the unit whose output the connection carries
     DSPI *mOutputUnit = nullptr; // the unit that receives the signal
-    // DSPConnectionFlag; atomic, since host threads read it while the mixer may reset a fader.
+    // DSPConnectionFlag; atomic, because host threads read the flags while the mixer may reset a fader.
     std::atomic<uint32_t> mFlags = 0;
 
     float mVolume = 1.0f;         // target level
@@ -155,15 +155,15 @@ public:
     uint32_t mPendingRamp = 0;    // length in samples of a ramp that has not started yet; 0: none
     uint32_t mRampCount = 0;      // remaining samples of the running ramp; 0: none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
-    uint32_t mMixTick = kNever;      // the last block in which the connection carried a sound
+    uint32_t mMixTick = kNever;      // number of the last mixer block in which the connection carried a sound
     uint32_t mMutedFrames = 0;       // number of frames for which the next mix() calls output silence: see DSPI::Entry
     bool mFromSilence = false;       // the next ramp starts at 0
     bool mHasNewMatrix = false;      // a ramp leads from mMixMatrixBefore to mMixMatrix
     int16_t mMixedInputChannels = 0; // channel counts of the last mix; 0 when unknown
     int16_t mMixedOutputChannels = 0;
     float mEnvelopeVolume = 1.0f;    // current value of the envelope: see setEnvelope()
-    float mEnvelopeTarget = 1.0f;    // its value at the end of its ramp
-    uint32_t mEnvelopeRampCount = 0; // remaining samples of its ramp
+    float mEnvelopeTarget = 1.0f;    // value of the envelope at the end of its ramp
+    uint32_t mEnvelopeRampCount = 0; // remaining samples of the envelope's ramp
     MixMatrix mMixMatrix;            // target gains, without the level; empty: the default gains
     MixMatrix mMixMatrixBefore;      // while mHasNewMatrix is set: the gains at which the ramp starts or continues
 
@@ -177,7 +177,7 @@ private:
     template <class Use> ZIRK_RESULT withQueueLocked(Use use);
     ZIRK_RESULT getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp);
-    // Sets the matrix without a command: see MixChange::isQueued. setMatrixInternal() executes the command.
+    // Sets the matrix immediately, without a command for the mixer: see MixChange::isQueued.
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp);
     void storeMatrixAsRampStart();
     void storeGainsAsRampStart(const float *gains, int outchannels, int inchannels);
@@ -195,7 +195,8 @@ const DSPI *unitAboveInTree(const DSPI *unit);
 // Returns the connection between `unit` and unitAboveInTree(unit); null at the top.
 const DSPConnectionI *outputInTree(const DSPI *unit);
 
-// Walks from a unit up to the top of its tree. Hosts may connect units in a circle: the walk detects this and ends.
+// Walks from a unit up to the top of its tree. Hosts may connect units in a circle: the walk detects the circle and
+// ends.
 class TreeWalk
 {
 public:
@@ -206,8 +207,8 @@ public:
 
 private:
     const DSPI *mUnit;
-    // To detect circles: a unit that the walk has visited before. If the walk meets this unit again, it ends. The unit
-    // is replaced by the current one after 1, 2, 4 ... steps.
+    // To detect circles: a unit that the walk has visited before. If the walk meets this unit again, the walk ends. The
+    // unit is replaced by the current one after 1, 2, 4 ... steps.
     const DSPI *mVisited;
     uint32_t mSteps = 0; // steps since mVisited was set
     uint32_t mStepsToNextMark = 1;
@@ -216,5 +217,5 @@ private:
 // Returns the unit below in the tree; null if there is none. At the lower end of a group's chain, this is a unit of a
 // channel or group that feeds the group.
 DSPI *unitBelowInTree(const DSPI *unit);
-// Like unitBelowInTree(), but never leaves the chain: returns null at its lower end.
+// Like unitBelowInTree(), but stays in the chain: returns null at the lower end of the chain.
 DSPI *unitBelowInChain(const DSPI *unit);

@@ -17,7 +17,7 @@ void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
     // Without a sound, the voice plays a unit of the host, which has no end.
     if (!mSound || (nextPosition < endOrLoopPoint && !mDirection)) [[likely]]
     {
-        // Relaxed is enough: this unit reads no frames, so it does not matter when a stream overwrites them.
+        // The relaxed memory order is enough: this unit reads no frames, so a stream may overwrite them at any time.
         mPosition.store(nextPosition, std::memory_order_relaxed);
         return;
     }
@@ -25,7 +25,7 @@ void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
     perform(nullptr, frames);
 }
 
-// Does all work in the query, and answers that the unit is silent: so the mixer allocates no buffer for it.
+// Does all work in the query, and answers that the unit is silent. So the mixer allocates no buffer for the unit.
 ZIRK_RESULT DSPEmulated::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
                                  ZIRK_DSP_BUFFER_ARRAY *, bool, ZIRK_DSP_PROCESS_OPERATION operation)
 {
@@ -72,7 +72,7 @@ static DSPI *firstUnitAbove(const DSPI *unit)
 }
 
 // Is the unit silent, and will it stay silent until something is changed? `clock` is the current time on the clock of
-// the next unit.
+// the unit that `unit` feeds.
 static bool isSilentUntilChanged(const DSPI &unit, uint64_t clock)
 {
     const DSPClock &job = unit.mJob;
@@ -142,7 +142,7 @@ void SleepingVoices::wake(DSPEmulated &source)
 
 void SleepingVoices::advance(uint32_t tick)
 {
-    // Voices are not side by side in memory, so each is prefetched this many voices ahead.
+    // Voices are not neighbours in memory. So each voice is prefetched into the cache this many voices before its turn.
     constexpr int kVoicesAhead = 24;
     for (int i = mCount - 1; i >= 0; --i)
     {

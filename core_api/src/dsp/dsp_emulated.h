@@ -15,8 +15,8 @@ public:
     static const DSPRegistration *getDescription();
 
     bool isAsleep() const { return mJob.mSleepingVoice != nullptr; }
-    // While the voice sleeps: the clock of the head of its chain, which the head itself doesn't update. Any thread may
-    // read it.
+    // Returns the clock of the head of the voice's chain, while the voice sleeps and the head doesn't update its own
+    // clock. Any thread may call this.
     const Relaxed<uint64_t> &sleepClock() const { return mSleepClock; }
 
 private:
@@ -49,8 +49,8 @@ public:
     // Advances all sleeping voices by one block, after the clocks of the graph have moved.
     void advance(uint32_t tick);
 
-    // Called by each update: calls `action` for each voice that has woken, or whose sound has ended, since the last
-    // call.
+    // Calls `action` for each voice that has woken, or whose sound has ended, since the last call of this function.
+    // Each System::update calls it.
     template <class Action> void takeWokenVoices(Action action)
     {
         for (DSPEmulated *voice = mWoken.exchange(nullptr); voice;)

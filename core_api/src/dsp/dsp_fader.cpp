@@ -49,8 +49,8 @@ ZIRK_RESULT DSPFader::init()
 {
     ZIRK_TRY(resetHostSettings(*this));
     mLastOutputChannels = 0;
-    // The envelope is set back to 1 only after the mixer has reset the fader. Otherwise the sound of the old owner,
-    // which has faded out, would be heard again.
+    // While this flag is set, the mixer doesn't set the envelope back to 1. Otherwise the sound of the old owner, which
+    // has faded out, would be heard again.
     mFadePointData.mHasNewOwner = true;
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
     if (mJob.is(DSP_OUTSIDE_GRAPH))
@@ -244,8 +244,8 @@ float DSPFader::highestVolumeFrom(uint64_t clock)
         return volumeAtClock;
     const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    // Updates mLoudest for all points together. Updating it with each new point would be slow, since a fade may consist
-    // of thousands of points.
+    // Updates mLoudest for all points together. Updating mLoudest with each new point would be slow, because a fade may
+    // consist of thousands of points.
     if (!std::exchange(mFadePointData.mIsLoudestUpToDate, true))
     {
         float loudest = 0;
@@ -287,7 +287,7 @@ float DSPFader::envelopeAt(uint32_t sample) const
 }
 
 // Called once for each block: deletes the points that have passed. Keeps the last passed point if another point
-// follows, since the volume ramps from the one to the other.
+// follows, because the volume ramps from the passed point to the next one.
 void DSPFader::updateFadeState()
 {
     if (mFadePointData.mSettled)
@@ -379,7 +379,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
-// is concluded from the silent output of the fader. With a matrix, this conclusion is not possible, since the matrix
+// is concluded from the silent output of the fader. With a matrix, this conclusion is not possible, because the matrix
 // may have muted the sound.
 [[gnu::hot]] bool DSPFader::wasInputSilent() const
 {
@@ -405,8 +405,8 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
 
     const int inChannels = out->buffernumchannels[0];
     const int inChannelsBefore = mConnection->mMixedInputChannels ? mConnection->mMixedInputChannels : inChannels;
-    // The input has fewer channels than before. The old matrix can't be applied to it, so there can't be a ramp from
-    // that matrix.
+    // If the input has fewer channels than before, the old matrix can't be applied to it. So there is no ramp from the
+    // old matrix, and the output is crossfaded instead.
     if (length && !inputsIdle && mConnection->isBetweenMatrices() && inChannels < inChannelsBefore)
     {
         mConnection->snapToTarget();

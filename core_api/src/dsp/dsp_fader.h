@@ -1,6 +1,6 @@
 // The unit that applies the volume of a channel or group: a level, an optional matrix, and a volume envelope. The
 // envelope consists of fade points: volumes at times of the parent's clock. A connection that belongs to the fader
-// applies all of them, with ramps, so that no change clicks.
+// applies level, matrix and envelope, with ramps, so that no change clicks.
 #pragma once
 #include "dsp/builtin_unit.h"
 #include "dsp/dsp_connectioni.h"
@@ -14,7 +14,7 @@ constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock w
 enum class FaderReset
 {
     Ramps,        // ramps, and the current volume of the envelope
-    PlaySettings, // the settings of one play of the channel: level, matrix, clocks and delays in the mixer
+    PlaySettings, // the settings for one sound of the channel: level, matrix, clocks and delays in the mixer
     All           // the copies of these settings that getters return
 };
 
@@ -42,7 +42,7 @@ public:
     // Returns the highest volume that the envelope has at `clock` or later.
     float highestVolumeFrom(uint64_t clock);
 
-    // Prepares the fader for a new owner.
+    // Prepares the fader for a new owner, which is a channel or group.
     ZIRK_RESULT init();
     // Chooses the clock to which the times of fade points refer: the clock of the unit that `clockSource` feeds.
     // `clockSource` is the head of the channel's chain. The mixer applies the change later, from its command queue.
