@@ -190,7 +190,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         mCurrentPosition = mCurrentPosition + bytesRead;
     }
 
-    // When the medium is inserted again, the caller repeats the whole read. So the position must not move now.
+    // If the medium was ejected, the caller later repeats the whole read. So the position must not move.
     if (result == ZIRK_ERR_MEDIA_EJECTED && has(SEEKABLE))
     {
         mCurrentPosition = startPosition;
@@ -356,8 +356,8 @@ void File::waitForFills()
     if (!mPendingFills.load(std::memory_order_acquire) || withdrawFill())
         return;
     set(STARVING);
-    // The host may have reserved the disk in this thread. The file thread can read in spite of that, while `loan`
-    // exists. Otherwise both threads would wait forever.
+    // If the host has reserved the disk in this thread, the file thread could not read, and both threads would wait
+    // forever. `loan` lets the file thread read anyway.
     const DiskLoan loan;
     while (mPendingFills.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kFillPollMs);

@@ -69,27 +69,28 @@ public:
     File(const File &) = delete;
     File &operator=(const File &) = delete;
 
-    // `length` is the window's length until open() sets it. `blockSize` is the size of the buffer in bytes. With 0, a
-    // seekable file has no buffer: it reads directly from the source.
+    // Call this once, before open(). `length` is the window's length until open() sets it. `blockSize` is the size of
+    // the buffer in bytes. If `blockSize` is 0, a seekable file has no buffer: it reads directly from the source.
     void init(SystemCore *system, uint32_t length, uint32_t blockSize);
-    // The window starts at `startOffset` in the source and has `length` bytes; 0: up to the end of the source. `key`
-    // decrypts the data; null for a file that is not encrypted.
+    // Opens the source `name`. The window starts at `startOffset` in the source and has `length` bytes; 0: up to the
+    // end of the source. `key` decrypts the data; null for a file that is not encrypted.
     ZIRK_RESULT open(const char *name, uint32_t length, uint32_t startOffset, const char *key);
-    // Waits until a buffer fill that is under way has ended.
+    // Closes the file. If a fill is under way, first waits until the fill has ended.
     ZIRK_RESULT close();
     // Aborts a read that another thread waits for, and refuses further reads until resumeReads().
     ZIRK_RESULT cancel();
     void resumeReads() { mReadsPaused = false; }
     // Like cancel(), but reads can't be resumed afterwards: call this before close().
     ZIRK_RESULT abortReads();
-    // Refuses further reads, but does not cancel the present one, because the host's cancel callback may take long.
+    // Refuses further reads, but does not cancel a read that is under way, because the host's cancel callback may take
+    // long.
     void refuseReads() { mIsClosing = true; }
     // The level at which decoders log damaged data. After abortReads() the data only look damaged, because reads fail:
     // this is not logged as an error.
     ZIRK_DEBUG_FLAGS failureLogLevel() const { return mIsClosing ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
-    // Decoders call this before each step. If a step then needs more than kMaxUnplayableBytes, reads fail. Otherwise an
-    // endless source with unplayable data would keep a decoder busy forever. Only sources that can't seek have this
-    // limit.
+    // Allows reads of the next kMaxUnplayableBytes bytes. Reads after these bytes fail. Call this before each step of a
+    // decoder. Without the limit, an endless source with unplayable data would keep a decoder busy forever. Only
+    // sources that can't seek have the limit.
     void extendUnplayableLimit() { mUnplayableLimit = mCurrentPosition + kMaxUnplayableBytes; }
     // Network streams are slow to read, and a seek may need a new request to the server.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
@@ -103,7 +104,7 @@ public:
     // the number of elements that were read.
     ZIRK_RESULT read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead);
     ZIRK_RESULT seek(int64_t offset, int origin);
-    // Seeks to a position in the window. Where the source can't seek, the bytes up to there are read and dropped.
+    // Seeks to a position in the window. If the source can't seek, reads and drops all bytes before this position.
     ZIRK_RESULT goTo(uint64_t position);
     // The reader's position in the window, at most kLastPosition. In an endless stream the true position may be higher.
     ZIRK_RESULT tell(uint32_t *position);
@@ -119,7 +120,7 @@ public:
         return result;
     }
 
-    // The tags that the source itself sends, as radio stations do. The caller owns the list. Returns
+    // Gets the tags that the source itself sends, as radio stations do. The caller owns the list. Returns
     // ZIRK_ERR_TAG_MISSING when there are none.
     virtual ZIRK_RESULT getMetadata(Metadata **tags);
     // The window's length in bytes; kUnknownLength for an endless source.
@@ -135,7 +136,8 @@ public:
     ZIRK_RESULT setStartOffset(uint32_t offset);
     uint32_t getStartOffset() const { return mStartOffset; }
     const char *getName() const { return mName; } // only the last 255 bytes of a longer name
-    // Does nothing for files that are not on disk: their reads are not counted.
+    // Chooses the counter for the file's reads. Does nothing for files that are not on disk: their reads are not
+    // counted.
     void setFileCategory(FileCategory category);
 
     // Gives the file two blocks of about `size` bytes, which a file thread fills ahead of the reader.
@@ -168,15 +170,15 @@ public:
 protected:
     // Each kind of source implements these functions. Positions here count from the start of the source, not of the
     // window.
-    // At the call, `size` is the size of the source in bytes as far as the arguments of open() tell it. A source that
-    // knows its true size stores it there.
+    // Opens the source. At the call, `size` is the size of the source in bytes as far as the arguments of open() tell
+    // it. A source that knows its true size stores the true size in `size`.
     virtual ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) = 0;
     virtual ZIRK_RESULT reallyClose() = 0;
     virtual ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) = 0;
     virtual ZIRK_RESULT reallySeek(uint32_t position) = 0;
     virtual ZIRK_RESULT reallyCancel(ZIRK_ASYNCREADINFO *) { return ZIRK_OK; }
-    // Without `blocking`, the result may be ZIRK_ERR_NOT_YET_READY: the host is still reading. mRequestResult has the
-    // same value until the host has completed the read.
+    // Reads from the source. Without `blocking`, the result may be ZIRK_ERR_NOT_YET_READY: the host is still reading.
+    // mRequestResult is also ZIRK_ERR_NOT_YET_READY until the host has completed the read.
     virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
 
     bool isEncrypted() const { return mKeyLength; }
@@ -185,7 +187,8 @@ protected:
     uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
 
     const FileKind mKind;
-    std::atomic<uint32_t> mLength = 0;      // bytes in the window; kUnknownLength until a read reaches the end
+    // Bytes in the window. For a source of unknown length, this is kUnknownLength until a read reaches the end.
+    std::atomic<uint32_t> mLength = 0;
     uint32_t mFileSize = 0;                 // bytes in the source
     uint32_t mStartOffset = 0;              // position in the source where the window starts
     Relaxed<uint64_t> mCurrentPosition = 0; // the reader's position in the source
