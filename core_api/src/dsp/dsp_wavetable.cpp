@@ -70,8 +70,8 @@ struct DSPWaveTable::SoundLimits
         return loops ? std::min(end * kOneFrame, soundEnd) : soundEnd;
     }
     // Returns the frame that interpolation reads for `frame`, which may lie outside the sound or loop. Before the start
-    // of the sound that is the first frame, after the end the last one. If interpolation read silence there, splines
-    // would overshoot where one sound follows another.
+    // of the sound, this is the first frame. After the end, it is the last frame. If interpolation read silence there,
+    // splines would overshoot where one sound follows another.
     int64_t frameToRead(int64_t frame) const
     {
         frame = std::max(std::min(frame, silenceStart() - 1), ringStart);

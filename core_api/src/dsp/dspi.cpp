@@ -204,9 +204,9 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
 
-// Called when the host resets the unit while a sound is playing. The last output fades out, and the input fades in. If
-// the input started abruptly, an echo would repeat the click. A sound that begins in the next block does not fade in,
-// so its attack stays unchanged.
+// Prepares a reset by the host while a sound is playing: the last output fades out, and the input fades in. If the
+// input started abruptly, an echo would repeat the click. A sound that begins in the next block does not fade in, so
+// its attack stays unchanged.
 ZIRK_RESULT DSPI::resetMidSound()
 {
     if (std::exchange(mMustCrossfadeOutput, true))

@@ -54,7 +54,7 @@ enum DSPFlag : uint32_t
     DSP_OUTSIDE_GRAPH = 0x100,      // not in a running graph: changes apply immediately, without a command
     DSP_OWNER_FREES = 0x200,        // a pool or port owns the unit's memory
     DSP_RELEASING = 0x400,          // released by the host: its handle is invalid, but the mixer may still use the unit
-    DSP_POSITION_QUEUED = 0x800,    // a seek is queued: getPosition returns its target
+    DSP_POSITION_QUEUED = 0x800,    // a seek is queued: getPosition returns the target of the seek
     DSP_DISCONNECT_QUEUED = 0x1000, // a command to disconnect the unit is queued
     DSP_REPLACE_QUEUED = 0x2000,    // a command to replace another source with this one is queued
     DSP_ACTIVE = 0x4000,            // the mixer runs only active units
@@ -155,7 +155,7 @@ struct DSPClock
     // it is the increment of the clock on which the end was planned: mDelayEnd of this unit or of a unit above.
     uint32_t mDelayEndIncrement = 0;
     uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
-    uint32_t mBlockLength = 0; // number of frames from there; 0 while the unit is not heard
+    uint32_t mBlockLength = 0; // number of frames in which the unit is heard; 0 while it is not heard
     Relaxed<uint32_t> mTick;   // the last mixer block in which the unit ran
     // The last block before mTick in which the unit ran, usually mTick - 1. While the clock of a group is stopped, or a
     // unit has pitch 0, none of the units below run, not even effects. Later they resume as if no time had passed: in
@@ -186,7 +186,7 @@ struct DSPClock
     bool isClockStopped() const { return mPreviousTick == mTick; }
     // Is this the first block of the unit after its clock was stopped?
     bool isResuming() const { return mPreviousTick + 1 != mTick; }
-    // Called when the unit runs in the block `tick`. `resumes`: its clock was stopped before.
+    // Called when the unit runs in the block `tick`. `resumes`: the unit's clock was stopped before this block.
     void enterBlock(uint32_t tick, bool resumes)
     {
         mPreviousTick = resumes ? uint32_t(mTick) : tick - 1;
@@ -439,8 +439,8 @@ public:
     DSPRegistration mRegistration = {}; // copy of the registration from which the unit was created
     Relaxed<int> mChannels; // channel count that the host has set for input and output; 0: as many as the input has
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null: the output is the input
-    void *mMemory = nullptr;                // the allocated memory that contains the unit; null: it starts at the unit
-    const uint64_t mSerial = ++gLastSerial; // identifies the object: see WeakRef
+    void *mMemory = nullptr;                      // the allocated memory that contains the unit; null: the unit itself
+    const uint64_t mSerial = ++gLastSerial;       // identifies the object: see WeakRef
 
     // At the start of a block, this contains the mixed inputs; after the unit has run, its output.
     DSPBufferHandle mOutputBuffer;
@@ -490,8 +490,8 @@ public:
     WetDry mWetDryUser;                       // as the host last set it; guarded by the API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds that the unit took for its last block; only while profiling
-    Relaxed<uint32_t> mCPUInclusive; // the same, for the unit and all units below
-    uint32_t mCPUTick = 0;           // the block in which both were measured
+    Relaxed<uint32_t> mCPUInclusive; // microseconds for the unit and all units below
+    uint32_t mCPUTick = 0;           // the block in which these two times were measured
     Relaxed<void *> mUserData;
     Relaxed<ZIRK_DSP_CALLBACK> mCallback;
 
@@ -516,7 +516,7 @@ public:
 protected:
     bool mMustCrossfadeOutput = false; // the next output does not continue the last one: the two must be crossfaded
 
-    // Call this between two sounds: the next one then starts without a crossfade from the last output.
+    // Call this between two sounds: the next sound then starts without a crossfade from the last output.
     void clearSoundHistory()
     {
         mLastOutput.mTick = LastFrames::kNever;
@@ -660,7 +660,7 @@ private:
     static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
-    // The part of a block in which the unit has an output. For effects that is the whole block; a source has none
+    // The part of a block in which the unit has an output. For effects, this is the whole block. A source has no output
     // outside its delay window (from the start to the end that setDelay sets).
     struct Window
     {
@@ -701,7 +701,7 @@ private:
     struct LevelRamp;
     LevelRamp advanceLevels(uint32_t frames);
 
-    // A block of the unit, in the order of its steps.
+    // The steps in which a unit processes a block, in their order.
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processResult);
     ZIRK_RESULT smoothGraphChanges(uint32_t length, uint32_t tick);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processResult);
@@ -714,11 +714,11 @@ private:
     void applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     void dropLongSilence(uint32_t length, bool inputsIdle);
-    // Called instead of process() when the unit does not process this block.
+    // Replaces process() when the unit does not process this block.
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isUnchanged);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
 
-    // The last step: mixes the output into the units that this one feeds.
+    // The last step of a block: mixes the output into the units that this one feeds.
     ZIRK_RESULT mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                DSPBufferHandle *headOutput);
     ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);

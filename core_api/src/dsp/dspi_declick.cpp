@@ -98,8 +98,8 @@ ZIRK_RESULT DSPI::widenInputForDeclick(int channels, uint32_t length, uint32_t t
            !(connection.mFlags & CONNECTION_SIDECHAIN) && endedAudiblyBefore(tick);
 }
 
-// Did this unit's sound fade out when the unit's clock was stopped? There is one exception: the sound has moved to
-// `unit` meanwhile, whose clock was stopped, too. Then `unit` fades the sound out only now.
+// Did this unit's sound fade out when the unit's clock was stopped? There is one exception: meanwhile, the sound has
+// moved to `unit`, and the clock of `unit` was stopped, too. Then `unit` fades the sound out only now.
 bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
 {
     return isResuming() && !(unit.isResuming() && unit.hasDeclickAfter(unit.previousTick(tick)));
@@ -254,10 +254,10 @@ void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
     mSystem->mDSPJobList->mLostInputUnits.pushBack(this);
 }
 
-// Called when a sound was disconnected from this unit. If the unit does not run in this block, it can't fade the sound
-// out, although the sound already fades in at its new place. So the first running unit above takes over the declick
-// frames. If the clock of a group on the path is stopped, the frames are not moved, because the group's whole last
-// output fades out anyway.
+// Moves the fade-out of a sound that was disconnected from this unit. If the unit does not run in this block, it can't
+// fade the sound out, although the sound already fades in at its new place. So the first running unit above takes over
+// the declick frames. If the clock of a group on the path is stopped, the frames are not moved, because the group's
+// whole last output fades out anyway.
 ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
 {
     if (mJob.mTick == tick || !hasDeclickAfter(tick - 1))
@@ -299,10 +299,10 @@ bool DSPI::hadOnlyTail(uint32_t lastTick) const
     return unit && unit != this;
 }
 
-// Called when the unit has no output, so its sound has ended with the last block. A sound must end on its exact sample.
-// But if the unit was moved after that block, its last output will fade out in the unit that it fed before the move. So
-// the same fade-out is subtracted in the unit that it feeds now. The two cancel each other where both paths meet in the
-// mix.
+// Keeps a sound that has ended with the last block from fading out after its end. Called when the unit has no output. A
+// sound must end on its exact sample. But if the unit was moved after that block, its last output will fade out in the
+// unit that it fed before the move. So the same fade-out is subtracted in the unit that it feeds now. The two cancel
+// each other where both paths meet in the mix.
 ZIRK_RESULT DSPI::cancelFadeOutOfEndedSound(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
@@ -431,9 +431,9 @@ ZIRK_RESULT DSPI::rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOut
     return ZIRK_OK;
 }
 
-// Called when the connection still carries the sound, but the number of channels at one of its ends has changed.
-// Crossfades from the old conversion of the channels to the new one. Faders smooth such changes for their own chain,
-// but not for their sends to reverbs.
+// Crossfades from the old conversion of the channels to the new one. Called when the connection still carries the
+// sound, but the number of channels at one of its ends has changed. Faders smooth such changes for their own chain, but
+// not for their sends to reverbs.
 ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
                                    uint32_t length)
 {
@@ -452,8 +452,8 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
 }
 
 // Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
-// head of the graph, `headDeclickFrames` gets the frames that do the same for the output of read(). Otherwise it is
-// null.
+// head of the graph, `headDeclickFrames` gets the declick frames with which read() crossfades its output in the same
+// way. For all other units, `headDeclickFrames` is null.
 ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames)
 {
     mMustCrossfadeOutput = false;

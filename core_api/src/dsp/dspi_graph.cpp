@@ -166,8 +166,7 @@ static void moveBusFlag(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
-// Called when another unit becomes the head of a chain. If the chain's clock is stopped at the old head (`from`), stops
-// it at the new head (`to`) instead.
+// If the clock of a chain is stopped at the old head (`from`), stops it at the new head (`to`) instead.
 static void moveClockStop(DSPClock &from, DSPClock &to)
 {
     to.mIsClockStoppedHere |= std::exchange(from.mIsClockStoppedHere, false);

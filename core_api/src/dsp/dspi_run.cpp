@@ -1,8 +1,8 @@
 // One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
-// in its buffer, turns them into its output (runUnit), and mixes that into the buffers of the units that it feeds
-// (mixIntoOutputs). Where a connection does not change the signal, the units at its two ends share one buffer. When the
-// graph changes between two blocks, no click is heard: see dspi_declick.cpp. The words head, bus, chain, above and
-// below are explained in dspi.h.
+// in its buffer, turns them into its output (runUnit), and mixes this output into the buffers of the units that it
+// feeds (mixIntoOutputs). Where a connection does not change the signal, the units at its two ends share one buffer.
+// When the graph changes between two blocks, no click is heard: see dspi_declick.cpp. The words head, bus, chain, above
+// and below are explained in dspi.h.
 //
 // Functions that run for each voice in each block are marked with [[gnu::hot]]. The linker puts all of them side by
 // side, so that they fit into the instruction cache together.
@@ -76,16 +76,16 @@ static bool processesChannelsSeparately(const DSPRegistration &registration)
            registration.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
 }
 
-// Releases a unit's input if it is two or more blocks old, because the unit has not run since. An input from the last
-// block is still valid: it may come from a send whose source runs after the unit. An input from another graph, whose
-// block numbers may be higher, is released as well.
+// Releases a unit's input if it is two or more blocks old. This happens when the unit has not run for some blocks. An
+// input from the last block is still valid: it may come from a send whose source runs after the unit. An input from
+// another graph, whose block numbers may be higher, is released as well.
 static void releaseOldInput(DSPBufferHandle &input, uint32_t tick)
 {
     if (!input.isEmpty() && tick - input.mTick >= 2)
         input.release();
 }
 
-// Stores the time that the unit has taken for the block `tick`. Its inputs must have run before.
+// Stores the time that the unit has taken for the block `tick`. The unit's inputs must already have run in this block.
 static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
 {
     unit.mCPUExclusive = microseconds;
@@ -246,10 +246,10 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
 
 // --- Bypass, wet and dry.
 
-// Called when the host has changed the bypass, and in the first block of the unit. A unit that gets bypassed crossfades
-// to its input, and then does not process any more. When the bypass ends, the unit is reset, because its state comes
-// from an older sound. Then the input crossfades to the unit's output. If the sound starts in this very block, there is
-// no crossfade.
+// Applies the bypass that the host has set. Called when the host has changed it, and in the first block of the unit. A
+// unit that gets bypassed crossfades to its input, and then does not process any more. When the bypass ends, the unit
+// is reset, because its state comes from an older sound. Then the input crossfades to the unit's output. If the sound
+// starts in this very block, there is no crossfade.
 void DSPI::updateBypass()
 {
     // Had the bypass faded out the unit's own output? The dry level may still be ramping.
@@ -272,8 +272,8 @@ void DSPI::updateBypass()
         description->reset(&mState);
 }
 
-// Called when the unit starts while a sound is playing. The dry signal fades out, and the unit's input fades in. If the
-// input started abruptly, an echo would repeat the click.
+// Starts the unit while a sound is playing: the dry signal fades out, and the unit's input fades in. If the input
+// started abruptly, an echo would repeat the click.
 void DSPI::startMidSound()
 {
     mWetDryCurrent = {0.0f, mWetDry.mPostWet, 1.0f};
@@ -372,8 +372,8 @@ DSPI::Format DSPI::findGroup3DFormat() const
     return {};
 }
 
-// Returns the format in which the unit works, whatever its input is. Most units have none: then the result has 0
-// channels.
+// Returns the format in which the unit works, whatever its input is. Most units have no such format: then the result
+// has 0 channels.
 DSPI::Format DSPI::fixedFormat() const
 {
     const Format own = ownFormat();
@@ -618,7 +618,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-// Called when the unit has more channels than before. It has no state for the new channels, so their output ramps up.
+// Ramps up the output of the channels that the unit did not have before. The unit has no state for these channels yet.
 ZIRK_RESULT DSPI::smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output)
 {
     // The ramp begins with a mix of the old channels to all channels.
@@ -650,8 +650,8 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
     }
 }
 
-// Called instead of process() when the unit does not process this block: only the wet and dry levels are applied.
-// `silent`: the unit has reported silence. `isUnchanged` is set if the output equals the input.
+// Applies only the wet and dry levels. Called instead of process() when the unit does not process this block. `silent`:
+// the unit has reported silence. `isUnchanged` is set if the output equals the input.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isUnchanged)
 {
     mMustCrossfadeOutput |= startsInOtherChannels(mOutputBuffer.mNumChannels);
@@ -836,7 +836,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     return input->alloc(mSystem, tick, format.channels, format.mode, *mixMode == MixMode::ADD);
 }
 
-// Returns the format of the buffer into which the connection mixes `output`, if `output` is the first one in this
+// Returns the format of the buffer into which the connection mixes `output`, if `output` is the first signal in this
 // buffer.
 [[gnu::hot]] DSPI::Format DSPI::inputFormatAt(const DSPConnectionI &connection, const DSPBufferHandle &output,
                                               ZIRK_SPEAKERMODE speakermode) const

@@ -124,7 +124,7 @@ struct Predictor
         }
 
         // For other sounds, takes the weights that predict c and d, and also b and a backwards in time, with the
-        // smallest squared error. They solve these two equations:
+        // smallest squared error. The weights solve these two equations:
         //     lastLast * lastWeight + lastBefore * beforeWeight = lastNext
         //     lastBefore * lastWeight + beforeBefore * beforeWeight = beforeNext
         // For instance, lastNext is the sum of the products last * next in these four predictions.

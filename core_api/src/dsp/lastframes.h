@@ -65,7 +65,7 @@ struct LastFrames
     // Adds the same fade-out as fadeOut(), converted to the number of channels of `buffer`.
     ZIRK_RESULT fadeInto(DSPBufferHandle &buffer, uint32_t length) const;
 
-    // The number of stored frames: several for all speaker modes, one for formats with more channels.
+    // The number of stored frames: kMaxFrames for all speaker modes, one for formats with more channels.
     int frames() const { return mNumChannels <= kMaxSpeakers ? kMaxFrames : 1; }
     // The number of stored samples.
     int size() const { return frames() * mNumChannels; }

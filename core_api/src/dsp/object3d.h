@@ -53,7 +53,7 @@ public:
     float mRank = 0;            // sort key with which the output chooses the voices to position
     bool mWasHeard = false;     // the voice was heard in the last read, so its gains ramp from mLastPlace
     LastFrames mLastFrames;     // the last frames of the last slot that the output has read
-    Object3DPlace mLastPlace;   // position and level in the same slot
+    Object3DPlace mLastPlace;   // position and level of the voice in that slot
     DSPConnectionI mConnection; // mixes the voice to the speakers
 
 private:

@@ -68,7 +68,7 @@ struct Overlap
     {
         const float otherFrom = clockwiseWidth(start, otherStart);
         add(otherFrom, std::min(width, otherFrom + otherWidth));
-        // If the other arc is so wide that it reaches `start` again, it also covers a part from there on.
+        // If the other arc is so wide that it reaches `start` again, it also covers a part that begins at `start`.
         add(0, std::min(width, otherFrom - 360 + otherWidth));
     }
     void add(float from, float to)
@@ -456,10 +456,10 @@ void Pan::sumStereoToSurround(int rowStride, float *matrix, float direction, flo
     }
     else
     {
-        // All angles are relative to the source's direction. First, each channel covers a half circle: the left channel
-        // the one that ends at `leftEnd`, the right channel the one that starts there. Then `scale` narrows the whole
-        // circle to the extent of the source. This moves angles just before 180 degrees to one end of the source, and
-        // angles just after it to the other end. So a half circle that contains 180 degrees is split there into two
+        // All angles are relative to the source's direction. First, each channel covers a half circle: the half circle
+        // of the left channel ends at `leftEnd`, and that of the right channel starts there. Then `scale` narrows the
+        // whole circle to the extent of the source. This moves angles just before 180 degrees to one end of the source,
+        // and angles just after it to the other end. So a half circle that contains 180 degrees is split there into two
         // parts.
         const float leftEnd = wrapAngle(rotation - direction);
         const float scale = extent / 360;

@@ -134,7 +134,8 @@ private:
     // from the second virtual one to the second real one.
     Arc mGapHalves[2] = {};
     bool mHasGap = false; // the ring has such a gap
-    // The channels of these kinds. The left and the right channel of a stereo pair have the same index.
+    // The channels of ChannelKind::Mono, StereoLeft and StereoRight. The left and the right channel of a stereo pair
+    // have the same index.
     List<int> mMono;
     List<int> mStereoLeft;
     List<int> mStereoRight;

@@ -159,7 +159,7 @@ public:
         mLastFrames.mNumChannels = 0;
     }
 
-    // Builds the new response while the old one plays: the mixer only has to wait while they are swapped.
+    // Builds the new response while the old one plays: the mixer only has to wait while the two responses are swapped.
     ZIRK_RESULT setData(int, const void *data, uint32_t length)
     {
         Owned<Convolution> newConvolution = make<Convolution>();
