@@ -21,7 +21,7 @@ std::string makeBank(uint32_t number, uint32_t sharedEventCount)
     {
         if (i == sharedEventCount)
             bank.section("only in " + std::to_string(number));
-        // An event, its timeline and its master track have consecutive numbers.
+        // An event, its timeline and its master track have consecutive numbers, so two events are 4 numbers apart.
         EventItem event{.number = 1'000'000 + 4 * i + (i < sharedEventCount ? 0 : number * 100'000)};
         event.triggered = {{bank.instrument(tone, event)}};
         event.parameters = {bank.parameter({.name = "Power"})};

@@ -38,8 +38,8 @@ static void replaceInPool(benchmark::State &state)
         state, [](size_t size) { return MemPool::global().alloc(size); },
         [](void *block) { MemPool::global().free(block); });
 }
-// Measures a pool in a fixed piece of memory, as the host can give it to the engine. Nine tenths of this memory are in
-// use.
+// Measures a pool in a fixed block of memory, which the host has passed to the engine. Nine tenths of this memory are
+// in use.
 static void replaceInFixedMemory(benchmark::State &state)
 {
     constexpr uint32_t kSize = 4 << 20;

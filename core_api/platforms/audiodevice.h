@@ -111,9 +111,8 @@ public:
         return count;
     }
 
-    // For a reader that needs no copy of the frames: it reads the frames from memory(), which returns the start of the
-    // buffer, and then calls skip(). writePosition() is the index in that buffer of the frame that will be written
-    // next.
+    // A reader that needs no copy of the frames reads them directly from the buffer, and then calls skip(). memory()
+    // returns the start of the buffer, and writePosition() the index of the frame that will be written next.
     float *memory() const { return mFrames.get(); }
     uint32_t writePosition() const { return mFramesWritten.load(std::memory_order_acquire) % mLength; }
     void skip(uint32_t frames) { mFramesRead.fetch_add(frames, std::memory_order_release); }
@@ -145,7 +144,7 @@ public:
     virtual ~AudioStream() = default;
     // Ends the stream and deletes this object. Returns soon, even if the device hangs.
     virtual void close() = 0;
-    // For streams that play: must be called after new frames were written to `ring`.
+    // Wakes the device thread of a stream that plays. Must be called after new frames were written to `ring`.
     virtual void notifyWritten() {}
 
     // Number of frames that the engine has written, but that have not been played yet.

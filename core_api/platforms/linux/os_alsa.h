@@ -55,7 +55,8 @@ public:
         mIsAbandoned = !mHasEnded;
         return !mIsAbandoned;
     }
-    // Must be the owner's last call: this object may be deleted afterwards.
+    // Waits like waitForEnd(), and then releases the thread, which may still run. This must be the owner's last call,
+    // because it may delete this object.
     void joinOrAbandon()
     {
         if (waitForEnd())

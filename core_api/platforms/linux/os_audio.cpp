@@ -95,7 +95,7 @@ private:
     }
 
     const bool mIsForRecording;
-    std::optional<Configuration> mConfiguration; // created in work(), because even this may call the sound server
+    std::optional<Configuration> mConfiguration; // created in work(): reading the configuration may call the server
 };
 
 // ---- streams ----
@@ -457,10 +457,10 @@ private:
         return 0;
     }
 
-    // Returns whether the device has accepted frames for more than one second ahead of real time. Without this limit,
-    // the game's music would run far too fast on devices that discard the sound or write it to a file, because they
-    // accept frames as fast as they get them. Real time is counted 5 % too fast, because the clocks of some real
-    // devices are a little fast.
+    // Returns whether the device has accepted frames so fast that it is more than one second ahead of real time.
+    // Without this limit, the game's music would run far too fast on devices that discard the sound or write it to a
+    // file, because they accept frames as fast as they get them. Real time is counted 5 % too fast, because the clocks
+    // of some real devices are a little fast.
     bool isTooFast()
     {
         const uint32_t now = nowMs();
@@ -469,7 +469,7 @@ private:
         return mFramesAhead > targetFrames + uint32_t(mFormat.rate);
     }
 
-    // After an underrun, continues with the remaining frames.
+    // Writes all frames. After an underrun, continues with the remaining ones.
     int write(const float *frames, uint32_t count) override
     {
         for (uint32_t framesDone = 0; framesDone < count && !mCloseRequest.isTimeUp();)

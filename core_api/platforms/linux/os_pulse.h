@@ -83,10 +83,10 @@ public:
         uint8_t channels;
         int map[32];
     };
-    // Sizes in bytes. `maxlength`: the largest size of the buffer; `tlength`: its size for playing; `prebuf`: the
-    // device starts to play when the buffer contains so many bytes; `minreq`: the server requests at least so many
-    // bytes at a time; `fragsize`: the server delivers so many bytes at a time when it records. uint32_t(-1): the
-    // server chooses the size.
+    // Sizes in bytes. `maxlength`: the largest size of the buffer; `tlength`: how many bytes the server tries to keep
+    // in the buffer while it plays; `prebuf`: how many bytes the device needs to start; `minreq`: how many bytes the
+    // server requests at a time, at least; `fragsize`: how many bytes the server delivers at a time while it records.
+    // uint32_t(-1): the server chooses the size.
     struct BufferAttributes
     {
         uint32_t maxlength, tlength, prebuf, minreq, fragsize;

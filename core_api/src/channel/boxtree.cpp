@@ -76,7 +76,7 @@ void BoxTree::update(const Box *boxes, int count)
 }
 
 // Builds the subtree for the boxes mOrder[firstBox] to mOrder[endBox - 1]: splits them into two halves along the
-// longest axis, until there are few enough for a leaf.
+// longest axis, until each part has few enough boxes for a leaf.
 void BoxTree::build(const Box *boxes, int firstBox, int endBox)
 {
     const int nodeIndex = mNodes.count();

@@ -245,8 +245,8 @@ public:
     float reverbWet(int instance) const { return mReverbWet[instance]; }
     // The parent's clock at the start of the next block. Delays and fade points are given on this clock.
     uint64_t parentClock() const;
-    // True outside the delay window. It is already false kVoiceLeadMs (100 ms) before the start, so that the channel
-    // gets a voice in time.
+    // True outside the delay window. But in the last 100 ms before the window (kVoiceLeadMs), the result is already
+    // false, so that the channel gets a voice in time.
     bool isOutsideDelayWindow() const;
     // True while the start or end of the delay window lies ahead, so that isOutsideDelayWindow() will change by itself.
     bool hasPendingDelay() const;

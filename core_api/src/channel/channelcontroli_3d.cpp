@@ -115,7 +115,7 @@ void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirect
 
 // Like panInPlane(), but the closer a source is to straight above or below the listener, the more it is heard from all
 // speakers, with the same total power. So a source that passes overhead doesn't jump from one side to the other. With
-// less than three speakers, does the same as panInPlane().
+// fewer than three speakers, does the same as panInPlane().
 void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
 {
     // The source begins to spread to all speakers 60 degrees above or below the horizon. There, the horizontal part of
