@@ -10,7 +10,7 @@
 constexpr uint32_t kBankSamplesPerBlock = 64;
 constexpr uint32_t kBankBytesPerBlock = 36; // for each channel
 
-constexpr uint32_t kBackCentreMask = 0x70F; // the speakers of kOrderBackCentre, a bit for each
+constexpr uint32_t kBackCentreMask = 0x70F; // one bit for each speaker of kOrderBackCentre
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, __VA_ARGS__)
 
@@ -83,8 +83,8 @@ ZIRK_RESULT CodecWav::chooseFormat(bool staysCompressed)
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     const uint64_t storedFrames = uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock,
                    statedFrames = mWave.mFactSamples;
-    // The last block can have padding after the end of the sound. The length from the "fact" chunk tells where the
-    // sound ends, and is only used if this is in the last block.
+    // The last block can have padding after the end of the sound. The "fact" chunk states the length without this
+    // padding. A length that doesn't end in the last block is wrong, and is not used.
     const bool endsInLastBlock = statedFrames < storedFrames && storedFrames - statedFrames < mSamplesPerBlock;
     mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(endsInLastBlock ? statedFrames : storedFrames, UINT32_MAX - 1));
     if (staysCompressed)
@@ -131,7 +131,8 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t frames, uint32_t *fram
     return ZIRK_OK;
 }
 
-// In ADPCM, seeks to the start of the block with the wanted frame. Codec::setPosition then skips the frames before it.
+// Seeks to `position`. An ADPCM block can only be decoded from its start, so the codec seeks to the start of the block
+// that contains `position`. Codec::setPosition then skips the block's frames before `position`.
 ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool isInBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;
@@ -178,7 +179,7 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 {
     const CodecWav *const codec = static_cast<CodecWav *>(state);
     info->size = 0;
-    if (!codec) // any data of this kind: a pool of decoders is created
+    if (!codec) // the engine creates decoders before it has a sound: assumes a sound from a sample bank
         info->blockLength = kBankSamplesPerBlock;
     else if (codec->isCompressed())
         info->blockLength = codec->mSamplesPerBlock;
@@ -190,7 +191,7 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 ZIRK_RESULT CodecWav::bindInternal(int channels, int, int, void *, Codec *source)
 {
     if (source == this)
-        return ZIRK_OK; // the codec plays its own file
+        return ZIRK_OK; // the codec decodes the file that it has opened itself
     mBlockBytes = mSamplesPerBlock = mPosition = 0;
     if (source->mType == ZIRK_SOUND_TYPE_QPK && source->mDescription.mKind == CODEC_KIND_ADPCM)
     {

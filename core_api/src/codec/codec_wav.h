@@ -20,16 +20,17 @@ public:
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
 
 private:
-    // Sets the sample format and the length of the sound. With `staysCompressed`, the blocks of an ADPCM file are not
-    // decoded before the sound plays.
+    // Sets the sample format and the length of the sound. `staysCompressed`: the blocks of an ADPCM file are only
+    // decoded while the sound plays.
     ZIRK_RESULT chooseFormat(bool staysCompressed);
     bool isCompressed() const { return mBlockBytes != 0; }
-    // Reads the next ADPCM block, and decodes its first `frames` frames. The next call reads the block after this one.
+    // Reads the next ADPCM block, and decodes its first `frames` frames. The next call starts with the next block, even
+    // if `frames` was less than a whole block.
     ZIRK_RESULT readBlock(int16_t *buffer, uint32_t frames, uint32_t *framesRead);
 
     RiffWave mWave;
     uint32_t mBlockBytes = 0; // bytes of an ADPCM block; 0 for uncompressed samples
     uint32_t mSamplesPerBlock = 0;
     OwnedArray<uint8_t> mBlock; // an ADPCM block from the file; null if the blocks are read directly from memory
-    uint32_t mPosition = 0;     // frames: the position of the next read
+    uint32_t mPosition = 0;     // the frame at which the next read begins
 };

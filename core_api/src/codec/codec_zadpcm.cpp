@@ -37,8 +37,8 @@ struct History
 static void decodeGroup(const uint8_t *codes, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
                         int channelCount)
 {
-    // Weights of the last sample and of the sample before it, in 64ths. The weighted last sample is added, the other
-    // one is subtracted.
+    // The prediction is the last sample times its weight, minus the second-last sample times its weight. The weights
+    // are in 64ths.
     static constexpr uint8_t kLastWeights[] = {0, 60, 122, 115, 98, 0, 0, 0};
     static constexpr uint8_t kSecondLastWeights[] = {0, 0, 60, 52, 55, 0, 0, 0};
     const int32_t lastWeight = kLastWeights[predictor];
@@ -83,7 +83,7 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
         if (!block)
         {
             const ZIRK_RESULT result = mFile->read(blockCopy, 1, kBlockBytes, nullptr);
-            if (result == ZIRK_ERR_MEDIA_EJECTED) // when the medium is inserted again, all channels must be read again
+            if (result == ZIRK_ERR_MEDIA_EJECTED) // the next read must begin with the first channel again
                 ZIRK_TRY(mFile->seek(startPosition, SEEK_FROM_START));
             ZIRK_REQUIRE(result == ZIRK_OK, result);
             block = blockCopy;

@@ -11,7 +11,7 @@ constexpr int16_t kSteps[89] = {
     544,  598,   658,   724,   796,   876,   963,   1060,  1166,  1282,  1411,  1552,  1707,  1878, 2066,
     2272, 2499,  2749,  3024,  3327,  3660,  4026,  4428,  4871,  5358,  5894,  6484,  7132,  7845, 8630,
     9493, 10442, 11487, 12635, 13899, 15289, 16818, 18500, 20350, 22385, 24623, 27086, 29794, 32767};
-// For the lower three bits of each code: how the index in kSteps changes after the sample.
+// How much the index in kSteps changes after a sample. The lower three bits of the sample's code select the entry.
 constexpr int8_t kIndexChange[8] = {-1, -1, -1, -1, 2, 4, 6, 8};
 
 ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t frames, int16_t *out)

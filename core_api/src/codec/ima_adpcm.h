@@ -10,7 +10,7 @@
 // ZIRK_ERR_FILE_LOAD when a header is damaged.
 ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t frames, int16_t *out);
 
-// How many frames a block of this size can have; 0 when the block is too short for its headers.
+// Returns how many frames a block of this size can have, or 0 if the block is too short for its headers.
 constexpr uint32_t imaSamplesPerBlock(uint32_t blockBytes, uint32_t channels)
 {
     if (!channels || blockBytes < 4 * channels)

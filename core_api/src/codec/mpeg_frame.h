@@ -1,4 +1,5 @@
-// Reads the header of an MPEG audio frame, and the bits after it. The header has 32 bits, with these numbers of bits:
+// Reads the header of an MPEG audio frame, and the bits after the header. The header has 32 bits. Its fields, with
+// their numbers of bits:
 //
 //     sync (11), version (2), layer (2), no CRC (1), bit rate (4), sampling rate (2), padding (1), private (1),
 //     mode (2), mode extension (2), copyright (1), original (1), emphasis (2)
@@ -21,9 +22,9 @@ struct MPEGHeader
         MONO
     };
 
-    // False when the bytes are no frame header, or when the frame is not supported: layer I or free format. With
-    // `isBankData`, also accepts combinations of bit rate and channels that the standard forbids in layer II, because
-    // sample banks contain them.
+    // Reads the fields from 4 bytes. Returns false if the bytes are no frame header, or if the frame has layer I or
+    // free format, which the decoder doesn't support. The standard forbids some combinations of bit rate and channels
+    // in layer II. They are only accepted if `isBankData` is true, because sample banks contain them.
     bool read(const uint8_t *bytes, bool isBankData);
 
     bool isLowSampleRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
@@ -37,7 +38,8 @@ struct MPEGHeader
         const uint32_t side = isLowSampleRate() ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
         return std::min(side + (hasCRC ? 2 : 0), bodyBytes);
     }
-    // The size of `count` frames together at this bit rate. A single frame can be one byte longer.
+    // Returns how many bytes `count` successive frames have together at this bit rate. A single frame can be one byte
+    // longer, because each frame has a whole number of bytes.
     uint64_t bytesOfFrames(uint64_t count) const
     {
         return count * uint32_t(kbps) * (samples() * 125) / uint32_t(frequency);
@@ -122,9 +124,9 @@ public:
 
 private:
     const uint8_t *mData;
-    const uint8_t *mNext; // the first byte that mCount doesn't include
+    const uint8_t *mNext; // the first byte whose bits mCount doesn't count
     uint64_t mWord = 0;
-    // How many bits of mWord are loaded. The bits after them can already be those of the next byte: refill() then sets
-    // them to the same values again.
+    // How many bits of mWord count as loaded. The bits after these can already contain a part of the byte at mNext.
+    // refill() then writes the same bits there again, so this does no harm.
     uint32_t mCount = 0;
 };

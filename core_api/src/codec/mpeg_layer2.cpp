@@ -3,9 +3,9 @@
 //
 //     CRC (16), only if the header says so
 //     for each subband and channel: a code for its number of quantisation levels (2 to 4)
-//     for each subband and channel with samples: how many scale factors it has (2)
+//     for each subband and channel with samples: a code for its number of scale factors (2)
 //     the scale factors (6 each)
-//     12 groups of three samples for each subband and channel; with 3, 5 or 9 levels, one code is for three samples
+//     12 groups of three samples for each subband and channel; with 3, 5 or 9 levels, one code has three samples
 #include "codec/mpeg_decoder.h"
 
 #include <bit>
@@ -17,7 +17,7 @@ struct Quantiser
 {
     uint32_t levels = 0; // quantisation levels; 0: no samples are stored
     int codeBits = 0;
-    uint32_t reciprocal = 0;  // 65536 / levels + 1, to divide with a multiplication; 0 when a code is a single sample
+    uint32_t reciprocal = 0;  // 65536 / levels + 1, to divide with a multiplication; 0 if each sample has its own code
     uint8_t scaleSharing = 0; // code that says which thirds of the frame have the same scale factor
     float scale[3] = {};      // for each third of the frame: the scale factor / levels
 
@@ -55,7 +55,7 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
     const Layer2Allocation &allocation = layer2Allocation(header.rateIndex, header.kbps / header.channels);
     const int channels = header.channels;
     const int subbands = allocation.subbands;
-    // Intensity stereo: from this subband on, both channels use the same samples.
+    // From this subband on, both channels use the same samples with different scale factors (intensity stereo).
     const int firstSharedSubband =
         header.mode == MPEGHeader::JOINT_STEREO ? std::min(4 * (header.modeExtension + 1), subbands) : subbands;
     BitReader bits(frameBody(), header.bodyBytes);
@@ -113,7 +113,7 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
         if (group % 6 == 5)
         {
             synthesise(block, channels, out, stride);
-            // synthesise() has written 18 * 32 frames. This is also the value of kSpectrumLines.
+            // synthesise() has written 18 * 32 samples of each channel. kSpectrumLines has the same value.
             out = out ? out + kSpectrumLines * stride : nullptr;
         }
     }

@@ -13,7 +13,7 @@
 #include <numbers>
 
 constexpr int kShortWindows = 3;
-constexpr int kNoIntensity = 7; // instead of a position between the speakers: this band is not in intensity stereo
+constexpr int kNoIntensity = 7; // a band with this value instead of a speaker position is not in intensity stereo
 
 void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEGTables &tables)
 {
@@ -38,8 +38,8 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
         table[2] = 0;
         for (uint8_t &gain : subblockGain)
             gain = uint8_t(reader.get(3));
-        // The frame doesn't say where the regions of such a block end: the first one ends at a fixed band, and the
-        // third one is empty.
+        // For blocks that are not normal, the frame doesn't say where the regions end: the first region ends at a fixed
+        // band, and the third region is empty.
         fullRegionEnds[0] = blockType == SHORT && (!isMixed || rateIndex < 6)
                                 ? kShortWindows * kShortBands[rateIndex][3]
                                 : longBandStarts[8];
@@ -64,7 +64,8 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
 
 // --- Scale factors
 
-// The last band has no scale factor; in short blocks, the last band of each of the three windows has none.
+// Returns how many scale factors a granule stores for these bands. The last band has none. In short blocks, the last
+// band of each of the three windows has none.
 static int numScaleFactors(const ScaleFactorBands &bands)
 {
     return bands.count - (bands.count == bands.numLong ? 1 : kShortWindows);
@@ -96,15 +97,16 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
             readFactors(bits, lengths[group / 2], factors + kGroupStarts[group], factors + kGroupStarts[group + 1]);
 }
 
-// At low sampling rates, the scale factors form four groups, and scaleFactorCode gives the bit lengths of all groups.
-// In intensity stereo, the right channel has positions between the speakers instead of scale factors: `readsPositions`
-// is true. The groups then have other sizes.
+// Reads the scale factors of a frame with a low sampling rate. They form four groups, and scaleFactorCode gives the bit
+// lengths of all groups. In intensity stereo, the right channel has positions between the speakers instead of scale
+// factors. `readsPositions` is true for this channel, because its groups have other sizes.
 static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, bool readsPositions, uint8_t *factors)
 {
     struct Row
     {
         uint16_t end; // the row applies to codes below this number, from the `end` of the previous row on
-        // The code is a number with four digits, the bit lengths of the groups. Digit i is less than radix[i].
+        // The code minus the previous row's `end` is a number with four digits: the bit lengths of the groups. Digit i
+        // is less than radix[i].
         uint8_t radix[4];
         uint8_t count[3][4]; // scale factors in each group, for long, short and mixed blocks
     };
@@ -246,9 +248,9 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
 // --- Stereo
 
 // Converts joint stereo to left and right. With mid/side stereo, `lines` has the sum and the difference of the
-// channels. With intensity stereo, the right channel has no lines of its own above a certain frequency: there both
-// channels use the lines of the left one. Instead of scale factors, the right channel then has positions between the
-// speakers, from which the gains of both channels follow.
+// channels. With intensity stereo, the right channel has no lines of its own above a certain frequency: in these bands,
+// both channels use the lines of the left channel. For each of these bands, the right channel has a position between
+// the speakers instead of a scale factor. This position determines the gains of both channels.
 void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines])
 {
     float *const left = lines[0], *const right = lines[1];
@@ -257,7 +259,7 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
     const bool isIntensity = header.modeExtension & 1;
 
     bool hasOwnLines[39]; // flag for each band: the right channel has lines in this band or in a higher one
-    // For each window: the right channel has lines in the present band or in a higher one.
+    // For each window: the right channel has lines in the current band or in a higher one.
     bool hasLinesAbove[kShortWindows] = {};
     int line = kSpectrumLines;
     for (int band = bands.count - 1; band >= 0 && isIntensity; --band)
@@ -294,7 +296,8 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
             float leftGain, rightGain;
             if (header.isLowSampleRate())
             {
-                // One channel has a gain of 1. The position lowers the gain of the quieter channel in steps.
+                // The louder channel has a gain of 1. The position says which channel is quieter, and by how many
+                // steps.
                 const int step = granules[1].scaleFactorCode % 2 ? 2 : 1;
                 const float quietSideGain = mTables->gain(-step * ((speakerPosition + 1) / 2));
                 leftGain = speakerPosition % 2 ? quietSideGain : 1;
@@ -305,8 +308,8 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
                 leftGain = mTables->intensityLeftGains[speakerPosition];
                 rightGain = 1 - leftGain;
             }
-            // readGranule() has lowered the gain of all bands for mid/side stereo. This band is not in mid/side stereo:
-            // undo that.
+            // For mid/side stereo, readGranule() has divided the lines of all bands by sqrt(2). This band is in
+            // intensity stereo, so its lines are multiplied by sqrt(2) again.
             const float undoMidSideGain = isMidSide ? std::numbers::sqrt2_v<float> : 1;
             for (int i = line; i < end; ++i)
             {
@@ -370,7 +373,8 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
     uint32_t dataBytes = 0;
     const uint8_t *const data = joinMainData(header, &dataBytes);
     BitReader bits(data, dataBytes);
-    // In bits from `data`. Below 0 if the reservoir doesn't contain all the data that the frame needs, as after a seek.
+    // In bits from `data`. Below 0 if the reservoir doesn't contain all the data that the frame needs, for example
+    // after a seek.
     int32_t granuleStart = 8 * (int32_t(mReservoirBytes) - int32_t(neededReservoirBytes));
     for (int i = 0; i < numGranules; ++i)
     {

@@ -1,5 +1,5 @@
-// A granule is a part of a layer III frame: 576 frequency lines of one channel. Layer3Granule is the side information
-// of a granule, which says how the lines are stored. Only the decoder uses this file.
+// A granule is a part of a layer III frame: 576 frequency lines for each channel. Layer3Granule is the side information
+// for one channel of a granule, which says how the lines are stored. Only the decoder uses this file.
 #pragma once
 #include "codec/mpeg_decoder.h"
 
@@ -15,9 +15,10 @@ struct Layer3Granule
 
     void read(BitReader &reader, const MPEGHeader &header, const MPEGTables &tables);
 
-    bool isValid;             // if false, the side information is damaged, and the granule is silent
-    uint32_t bits;            // number of bits that the scale factors and lines have together
-    uint16_t regionEnd[3];    // the lines that are coded in pairs form three regions: the line at which each one ends
+    bool isValid;  // if false, the side information is damaged, and the granule is silent
+    uint32_t bits; // number of bits that the scale factors and lines have together
+    // The lines that are coded in pairs form three regions. This is the index after the last line of each region.
+    uint16_t regionEnd[3];
     uint8_t table[3];         // for each region, the index of its Huffman table in MPEGTables::pairs
     uint8_t globalGain;       // in steps of 2 ^ (1 / 4); 210 is a gain of 1
     uint16_t scaleFactorCode; // code for the number of bits in each scale factor

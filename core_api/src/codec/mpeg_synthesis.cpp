@@ -8,9 +8,9 @@
 
 #include <algorithm>
 
-// A fast cosine transform: out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1. The even results are
-// those of a transform of half the size. The odd results come from a second transform of half the size: each is the sum
-// of two neighbouring results of this transform.
+// A fast cosine transform: out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1. The even results are those of
+// a transform of half the size. The odd results come from a second transform of half the size: each is the sum of two
+// neighbouring results of this second transform.
 template <int N, class Floats> static inline void cosineSums(const Floats *in, Floats *out, const float *halfSecants)
 {
     if constexpr (N == 1)
@@ -48,7 +48,8 @@ static inline void calculateCosineSums(const SubbandBlock &block, int firstSpect
         spectrum[subband] = loadLanes<Floats>(block.values[subband] + firstSpectrum);
     cosineSums<kSubbands>(spectrum, sums, halfSecants);
     sums[kSubbands] = Floats{};
-    // Stores four results as sum[i] to sum[i + 3]. They begin at sums[firstSum], and `step` is 1 or -1.
+    // Stores four elements of `sums` as sum[i] to sum[i + 3]. The first one is sums[firstSum]. The next three follow it
+    // if `step` is 1, or precede it if `step` is -1.
     const auto storeSums = [&](int i, int firstSum, int step)
     {
         Floats fourSums[4] = {sums[firstSum], sums[firstSum + step], sums[firstSum + 2 * step],
@@ -101,7 +102,7 @@ inline void MPEGDecoder::synthesiseWithLanes(const SubbandBlock &block, int chan
     if (!out)
         return;
 
-    // Each spectrum gives 32 samples for each channel. Returns those from sample `i` on, one in each lane.
+    // Returns some of the 32 samples that a spectrum gives for a channel: those from sample `i` on, one in each lane.
     const auto calculateSamples = [&](int channel, int spectrum, int i)
     {
         Floats sum = {};

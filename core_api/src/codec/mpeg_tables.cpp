@@ -4,9 +4,9 @@
 #include <cmath>
 #include <numbers>
 
-// --- Layer II: the numbers of quantisation levels from which a frame selects, for groups of subbands. At normal bit
-// rates, the "Wide" tables are used: kWideLow for the lowest subbands, kWideTop for the highest ones. The tables with
-// "Narrow" in their names are for low bit rates, and those with "LowRate" for low sampling rates.
+// --- Layer II: the numbers of quantisation levels from which a frame selects, for groups of subbands. The "Wide"
+// tables are for normal bit rates: kWideLow for the lowest subbands, kWideTop for the highest ones. kNarrow is for low
+// bit rates. At low sampling rates, the lowest subbands use kLowRate, and the others use kNarrow.
 
 static constexpr uint16_t kWideLow[] = {0,   3,    7,    15,   31,   63,    127,   255,
                                         511, 1023, 2047, 4095, 8191, 16383, 32767, 65535};
@@ -60,8 +60,8 @@ const uint8_t kShortBands[9][14] = {
 };
 const uint8_t kHighBandEmphasis[22] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 3, 3, 3, 2, 0};
 
-// --- Huffman codes: the high byte is the length of a code, the low byte has its values x and y. The bits of the codes
-// follow from their lengths, because each set is complete and sorted.
+// --- Huffman codes: the high byte is the length of a code, the low byte has the two values of a pair, or the four bits
+// of a quadruple. The bits of the codes follow from their lengths, because each set is complete and sorted.
 
 static const uint16_t kHuffmanCodes[] = {
     // pairs, set 1
@@ -288,13 +288,13 @@ MPEGTables::MPEGTables()
     }
 }
 
-// Builds the tables for MPEGDecoder::transform. Before the window is applied, the 36 samples of a block are 18 cosine
-// sums in this order: y[9] to y[17], -y[17] to -y[9], -y[8] to -y[0], -y[0] to -y[8]. transform() calculates y[j] * 2
-// cos((2j + 1) pi / 72), so the windows are divided by this factor.
+// Builds the tables for MPEGDecoder::transform. Before the window is applied, the 36 samples of a block consist of 18
+// cosine sums y in this order: y[9] to y[17], -y[17] to -y[9], -y[8] to -y[0], -y[0] to -y[8]. longSums() returns y[j]
+// multiplied by 2 cos((2j + 1) pi / 72), so the windows are divided by this factor.
 void MPEGTables::buildTransforms()
 {
     constexpr double pi = std::numbers::pi;
-    // The slopes with which the windows of long and short blocks rise. They fall in the same way.
+    // The slopes with which the windows of long and short blocks rise. Falling slopes are their mirror images.
     const auto longSlope = [](int i) { return std::sin(pi / 36 * (i + 0.5)); };
     const auto shortSlope = [](int i) { return std::sin(pi / 12 * (i + 0.5)); };
     const auto missingFactor = [](int sum) { return 2 * std::cos(pi / 72 * (2 * sum + 1)); };
@@ -347,7 +347,7 @@ void MPEGTables::buildPairTables()
                 position += 1u << (kLongestCodeBits - length);
                 continue;
             }
-            // A second table for all codes that begin with the same kFirstBits bits.
+            // The code is longer: adds a second table for all codes that begin with the same kFirstBits bits.
             const uint32_t groupEnd = (firstIndex + 1) << (kLongestCodeBits - kFirstBits);
             const uint16_t *groupEndCode = code;
             int longestBits = 0;

@@ -12,11 +12,11 @@ constexpr int kSpectrumLines = kSubbands * kValuesPerSubband;
 // Neighbouring subbands that can have the same numbers of quantisation levels.
 struct Layer2Band
 {
-    uint8_t end;            // the entry applies to the subbands below this number
+    uint8_t end;            // the band ends before the subband with this index
     uint8_t codeBits;       // length of the code that selects an entry of `levels`
     const uint16_t *levels; // numbers of quantisation levels; 0: no samples
 };
-// The subbands of a frame. Which of these records applies follows from the sampling rate and the bit rate.
+// The subbands that a frame contains. They depend on the sampling rate and the bit rate.
 struct Layer2Allocation
 {
     uint8_t subbands; // number of subbands that a frame contains
@@ -26,9 +26,9 @@ const Layer2Allocation &layer2Allocation(int rateIndex, int kbpsPerChannel);
 
 // --- Layer III
 
-// All lines in a band have the same scale factor. The bands are listed in the order in which a frame stores them. Short
-// blocks have three windows, so each of their bands occurs three times, once for each window. Mixed blocks begin with
-// long bands.
+// The bands of a granule. All lines in a band have the same scale factor. The bands are in the order in which a frame
+// stores them. Short blocks have three windows, so each of their bands occurs three times, once for each window. Mixed
+// blocks begin with long bands.
 struct ScaleFactorBands
 {
     uint8_t count;     // number of all bands
@@ -42,9 +42,10 @@ struct MPEGTables
     static const MPEGTables &get();
 
     // Huffman tables for pairs of values. The index is the next kFirstBits bits of the data. An entry has the length of
-    // the code in its high byte, and the two values in its low byte. Longer codes continue in a second table. Then the
-    // entry consists of the flag kNeedsSecondTable, the number of further bits, and half of the index where the second
-    // table begins.
+    // the code in its high byte, and the two values in its low byte. A code with more than kFirstBits bits needs a
+    // second table. Its entry in the first table then has the flag kNeedsSecondTable. Bits 0 to 10 of this entry are
+    // half of the index in `entries` where the second table begins: this index is always even. Bits 11 to 14 say how
+    // many further bits of the data are the index in the second table.
     static constexpr int kFirstBits = 9;
     static constexpr uint16_t kNeedsSecondTable = 0x8000;
     struct PairCode
@@ -53,8 +54,8 @@ struct MPEGTables
         int extraBits;           // bits that follow a value of 15 and are added to it
     };
     PairCode pairs[32];
-    // Huffman tables for four values, 0 or 1 each. The index is the next six bits of the data. The upper half of an
-    // entry is the length of the code, the lower half the four values.
+    // Huffman tables for four values, 0 or 1 each. The index is the next six bits of the data. The upper four bits of
+    // an entry are the length of the code, the lower four bits are the values.
     uint8_t quadruples[2][64];
 
     static constexpr int kLargestValue = 15 + 8191;
@@ -76,15 +77,16 @@ struct MPEGTables
 
     float layer2ScaleFactors[64]; // gain for each code of a scale factor
 
-    // For MPEGDecoder::transform, for each block type: the two halves of the window. They include constant factors of
-    // the transform, which its cosine sums omit. Short blocks use shortTransform instead: the whole transform of one
-    // short window.
+    // For MPEGDecoder::transform: the two halves of the window for each block type, except for short blocks. longSums()
+    // returns cosine sums that are multiplied by constant factors. The window is divided by these factors.
     float firstHalf[4][kValuesPerSubband];
     float secondHalf[4][kValuesPerSubband];
+    // The transform of one short window: the factor of each of the 6 lines for each of the 12 samples.
     float shortTransform[12][6];
-    float oddSumScales[9]; // factors for the cosine sums of the odd lines
+    float oddSumScales[9]; // 1 / (2 cos((2j + 1) pi / 36)), j = 0 to 8, for longSums()
 
-    float halfSecants[31]; // 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2
+    // For cosineSums(): 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2.
+    float halfSecants[31];
     // The window of the synthesis filter, scaled to 16-bit samples. Its signs also correct the signs of the cosine
     // sums.
     float synthesisWindow[512];

@@ -32,8 +32,8 @@ template <class Floats> inline void nineSums(const Floats *in, Floats *out)
     out[4] = b - c;
 }
 
-// The inverse transform of 18 lines: y[j] = sum of x[k] cos((2j + 1) (2k + 1) pi / 72). The windows include a factor
-// that this function omits.
+// The inverse transform of 18 lines. Each result y[j] is the sum of x[k] cos((2j + 1) (2k + 1) pi / 72), multiplied by
+// 2 cos((2j + 1) pi / 72). The windows are divided by this last factor.
 template <class Floats> inline void longSums(const float *oddSumScales, const Floats *x, Floats *y)
 {
     Floats even[9], odd[9], evenSums[9], oddSums[9];
@@ -92,8 +92,8 @@ template <class Floats> void transformShort(const MPEGTables &tables, const Floa
     std::copy_n(sums + kValuesPerSubband, kValuesPerSubband, block.secondHalf);
 }
 
-// In each band, a frame stores the lines of the three windows one after the other. This function interleaves them for
-// transformShort(). Returns the new number of active lines.
+// Interleaves the lines of the three short windows for transformShort(). In a frame, each band has first all lines of
+// the first window, then those of the second and third. Returns the new number of active lines.
 int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lines)
 {
     float interleaved[kSpectrumLines];
@@ -113,8 +113,8 @@ int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lin
     return std::max(start, activeLines);
 }
 
-// Neighbouring subbands overlap a little, which causes aliasing. This function removes the aliasing at the border of
-// two subbands: it mixes the eight lines below the border with the eight lines above it.
+// Removes the aliasing between two subbands, which overlap a little. For this, mixes the eight lines below the border
+// with the eight lines above it. `border` points to the first line of the upper subband.
 void reduceAliases(float *border)
 {
     struct Rotation
@@ -142,8 +142,8 @@ inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int ac
     if (isShort)
         activeLines = interleaveWindows(*granule.bands, activeLines, lines);
     int subbands = (activeLines + kValuesPerSubband - 1) / kValuesPerSubband;
-    // The borders between neighbouring long blocks. Short blocks have no such border, or if they are mixed, only the
-    // one between the two lowest subbands.
+    // The number of borders between two subbands with long blocks. If the blocks are short, this is 0. If they are
+    // mixed, it is 1, because only the two lowest subbands have long blocks.
     const int borderCount = isShort ? granule.isMixed : std::min(subbands, kSubbands - 1);
     for (int border = 1; border <= borderCount; ++border)
         reduceAliases(lines + border * kValuesPerSubband);
