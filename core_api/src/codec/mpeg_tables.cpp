@@ -297,7 +297,7 @@ void MPEGTables::buildTransforms()
     // The slopes with which the windows of long and short blocks rise. Falling slopes are their mirror images.
     const auto longSlope = [](int i) { return std::sin(pi / 36 * (i + 0.5)); };
     const auto shortSlope = [](int i) { return std::sin(pi / 12 * (i + 0.5)); };
-    const auto missingFactor = [](int sum) { return 2 * std::cos(pi / 72 * (2 * sum + 1)); };
+    const auto factorInSum = [](int sum) { return 2 * std::cos(pi / 72 * (2 * sum + 1)); };
     for (int i = 0; i < kValuesPerSubband; ++i)
     {
         const int fromEnd = kValuesPerSubband - 1 - i;
@@ -310,8 +310,8 @@ void MPEGTables::buildTransforms()
         for (int type = 0; type < 4; ++type)
         {
             firstHalf[type][i] =
-                float(i < 9 ? firstWindows[type] / missingFactor(9 + i) : -firstWindows[type] / missingFactor(26 - i));
-            secondHalf[type][i] = float(-secondWindows[type] / (i < 9 ? missingFactor(8 - i) : missingFactor(i - 9)));
+                float(i < 9 ? firstWindows[type] / factorInSum(9 + i) : -firstWindows[type] / factorInSum(26 - i));
+            secondHalf[type][i] = float(-secondWindows[type] / (i < 9 ? factorInSum(8 - i) : factorInSum(i - 9)));
         }
     }
     for (int i = 0; i < 12; ++i)
