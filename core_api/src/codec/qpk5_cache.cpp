@@ -12,7 +12,7 @@
 namespace
 {
 // What a chunk contains. The four types with CODEC or VORBIS in their names contain the setup data for the sound's
-// decoder. getCodecData() returns the first of them.
+// decoder. getCodecData() returns the data of the first chunk with one of these types.
 enum ChunkType : uint32_t
 {
     CHUNK_LENGTH = 0,             // frames (u32)
@@ -86,7 +86,7 @@ uint64_t getOffsetInData(uint64_t sampleHeader)
     return (sampleHeader >> 7 & 0x7FFFFFF) * kDataAlignment;
 }
 
-// True when the type of the chunk is known and its length is valid.
+// Returns whether the type of the chunk is known and its data are valid. Logs the reason if not.
 bool checkChunk(const Chunk &chunk, const uint8_t *data)
 {
     const ChunkRule *const rule = std::find_if(std::begin(kChunkRules), std::end(kChunkRules),
@@ -173,7 +173,7 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
 
 ZIRK_RESULT QPK5CacheEntry::readNamesChunk(File *file, uint32_t size)
 {
-    // One more byte, so that the last name always ends with 0.
+    // One byte more than in the file, so that the last name always ends with 0.
     OwnedArray<char> names = makeArray<char>(uint64_t(size) + 1);
     ZIRK_REQUIRE(names, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(file->read(names.get(), 1, size, nullptr));
@@ -309,7 +309,8 @@ ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subs
         for (const uint8_t *end = data + length; (isNamed || type == CHUNK_SYNC_POINTS) && data < end;
              data += pointBytes)
         {
-            char name[sizeof(NamedSyncPoint::name) + 1] = ""; // a name of 256 bytes has no terminator
+            // One byte more than in the file, where a name of 256 bytes has no terminating 0.
+            char name[sizeof(NamedSyncPoint::name) + 1] = "";
             if (isNamed)
                 std::memcpy(name, data + 4, sizeof(NamedSyncPoint::name));
             result = owner->addSyncPoint(load<uint32_t>(data), ZIRK_TIMEUNIT_PCM, isNamed ? name : nullptr, nullptr,

@@ -1,5 +1,5 @@
-// The headers of a sample bank. They are read once, and shared by all sounds that are opened from this bank. The layout
-// of the file:
+// The headers of a sample bank. They are read once. All sounds that are opened from the bank share them. The layout of
+// the file:
 //
 //     header of the bank   QPK5Header, 60 bytes
 //     sample headers       for each sound 8 bytes, then its chunks if bit 0 is set
@@ -49,7 +49,7 @@ enum QPK5Format : uint32_t
     QPK5_FORMAT_ZADPCM = 16
 };
 
-// The headers of one bank. They are an entry in the system's list of open banks, mQPK5CacheList.
+// The headers of one open bank. The system has a list of these entries, mQPK5CacheList.
 class QPK5CacheEntry : public ListNode<QPK5CacheEntry>
 {
 public:
@@ -60,14 +60,14 @@ public:
 
     // In all functions, `index` is the index of a sound in the bank.
 
-    // Returns the format of the sound. It contains a pointer to the sound's name, which this object owns.
+    // Returns the format of the sound. Its field `name` points into this object.
     ZIRK_CODEC_WAVEFORMAT getWaveFormat(int index) const;
-    // The position of the sound's data, in bytes from the start of the bank.
+    // Returns where the sound's data begin, in bytes from the start of the bank.
     uint64_t getDataOffset(int index) const;
-    // The setup data for the sound's decoder; empty if the bank has none.
+    // Returns the setup data for the sound's decoder. Empty if the bank has none for this sound.
     std::span<const uint8_t> getCodecData(int index) const;
-    // Adds the sound's sync points to `sound`. `subsound` is the index that the host uses for this sound. It differs
-    // from `index` when the host has opened only some sounds of the bank.
+    // Adds the sound's sync points to `sound`. `subsound` is the index that the host uses for this sound. The two
+    // indices differ if the host has opened only some sounds of the bank.
     ZIRK_RESULT addSyncPoints(int index, ZIRK_SOUND *sound, int subsound) const;
 
     ZIRK_GUID mGUID = {};

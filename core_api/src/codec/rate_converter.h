@@ -1,5 +1,5 @@
-// Converts the sample rate, for sounds that consist of parts with different rates. Each value is interpolated between
-// four frames with a cubic curve.
+// Converts the sample rate, for sounds that consist of parts with different rates. Each output frame is interpolated
+// from four input frames, with a cubic curve.
 #pragma once
 #include "core/position.h"
 #include "runtime/memory.h"
@@ -20,7 +20,8 @@ public:
     int fromRate() const { return mFromRate; }
 
     // Adds up to kMaxFrames frames of input. For each channel, addInput() calls `fill(channel, to)`, which has to write
-    // the samples to `to`. Call this only after readOutput() has returned 0: addInput() overwrites all older input.
+    // the samples to `to`. Call addInput() only after readOutput() has returned 0, because the new input overwrites the
+    // old input.
     template <class Fill> void addInput(uint32_t frames, Fill fill)
     {
         for (int channel = 0; channel < mChannels; ++channel)
@@ -33,7 +34,8 @@ public:
         mNumNewFrames = frames;
     }
     // Calculates up to `frames` frames of output, as many as the input allows, and returns their number. For each
-    // sample, readOutput() calls `store(channel, frame, value)`, with a value from -1 to 1.
+    // sample, readOutput() calls `store(channel, frame, value)`. The value can be slightly above the highest input
+    // sample, because the curve can overshoot.
     template <class Store> uint32_t readOutput(uint32_t frames, Store store)
     {
         uint32_t framesDone = 0;
@@ -48,7 +50,7 @@ public:
     }
 
 private:
-    // Earlier frames that addInput() keeps, because each output frame needs four.
+    // addInput() keeps so many earlier input frames, because each output frame is calculated from four input frames.
     static constexpr uint32_t kHistory = 3;
     static constexpr uint32_t kCapacity = kHistory + kMaxFrames;
 
@@ -61,7 +63,7 @@ private:
         return ((a * fraction + b) * fraction + slope) * fraction + y[1];
     }
 
-    // For each channel, the last kHistory samples of the previous input, then the new samples.
+    // For each channel: the last kHistory samples of the previous input, and then the new samples.
     OwnedArray<float> mFrames;
     int mChannels = 0;
     int mFromRate = 0;

@@ -9,7 +9,8 @@ constexpr uint32_t kCueBytes = 24;  // size of a cue point in the file
 constexpr uint32_t kNameSize = 256; // longest name of a cue point, with its terminating 0
 
 // Returns the format's tag: the number that says how the samples are stored. In an extensible format, the tag is the
-// start of the subtype, whose other bytes are always the same. Returns 0 for other subtypes.
+// start of the subtype, whose other bytes are always the same. Returns 0 if these bytes differ, because the format is
+// then unknown.
 static uint16_t formatTag(const WaveFormat &format)
 {
     constexpr ZIRK_GUID commonSubFormat = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
@@ -74,8 +75,8 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
                  chunk.id[2], chunk.id[3], int(chunk.size));
 
         const uint64_t bodyStart = position + kChunkHeaderBytes;
-        // A chunk can't be longer than the list that contains it, or than the file. The size in the RIFF header is not
-        // checked, because some files have too small a number there.
+        // A chunk can't be longer than the list that contains it, or than the file. The size in the RIFF header doesn't
+        // limit the chunks, because in some files it is too small.
         const uint64_t containerEnd = depth ? end : fileSize;
         const uint32_t size =
             uint32_t(std::min<uint64_t>(chunk.size, containerEnd - std::min(bodyStart, containerEnd)));
@@ -93,7 +94,7 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
             mDataOffset = uint32_t(bodyStart);
             mDataBytes = chunk.size == kUnknownLength && fileSize == kUnknownLength ? kUnknownLength : size;
             if (!file->has(File::SEEKABLE))
-                return ZIRK_OK; // an unseekable file can't return to its samples after the later chunks
+                return ZIRK_OK; // an unseekable file can't go back to the samples after it has read later chunks
         }
         else if (chunk.is("LIST") && depth < kMaxListDepth)
             result = parseChunk(file, bodyStart + 4, bodyStart + size, depth + 1);
@@ -168,8 +169,8 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
-// The end of the loop should be the position of its last frame. Some programs store the position after the last frame,
-// so an end that equals the length of the sound is also valid.
+// Also accepts a loop whose end equals the length of the sound. The end should be the position of the loop's last
+// frame, but some programs store the position after it.
 void RiffWave::applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const
 {
     if (mLoopEnd <= mLoopStart || mLoopEnd > format->lengthpcm)

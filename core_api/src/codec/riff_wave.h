@@ -6,7 +6,7 @@
 //     "data"  the sound
 //     "fact"  the number of samples (4 bytes)
 //     "smpl"  number of loops at byte 28; from byte 36 on loops of 24 bytes: start at byte 8, end at byte 12
-//     "cue "  number of cue points (4 bytes), then 24 bytes for each: identifier at byte 0, sample at byte 20
+//     "cue "  number of cue points (4 bytes), then 24 bytes for each: identifier at byte 0, frame at byte 20
 //     "LIST"  a type (4 bytes), then chunks; among them "labl": identifier of a cue point (4 bytes), its name
 #pragma once
 #include "codec/bytes.h"
@@ -47,8 +47,8 @@ struct WaveFormat
     uint16_t bits;            // bits of a sample
     uint16_t extraSize;       // number of bytes that follow this field in the chunk
     uint16_t samplesPerBlock; // frames in a compressed block
-    uint32_t channelMask;     // a bit for each speaker; only in extensible formats, like the next field
-    ZIRK_GUID subFormat;      // its first two bytes are the format's tag
+    uint32_t channelMask;     // one bit for each speaker. Only extensible formats have this field and `subFormat`
+    ZIRK_GUID subFormat;      // the first two bytes are the real tag
 };
 static_assert(sizeof(WaveFormat) == 40);
 
@@ -61,8 +61,8 @@ public:
     // Reads all chunks. Returns ZIRK_ERR_FORMAT when the file is no RIFF/WAVE file. A file that ends too early is
     // accepted.
     ZIRK_RESULT read(File *file);
-    // Copies the loop from the "smpl" chunk to `format`, if it lies inside the sound. `format` must already have its
-    // length.
+    // Copies the loop from the "smpl" chunk to `format`, if it lies inside the sound. `format->lengthpcm` must already
+    // be set.
     void applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const;
     // Adds the cue points to the sound as sync points, and removes them from this object.
     ZIRK_RESULT moveCuePoints(ZIRK_SOUND *sound, int subsound);
@@ -70,7 +70,7 @@ public:
     bool mHasFormat = false;
     bool mHasData = false;
     WaveFormat mFormat = {};
-    uint32_t mDataOffset = 0;  // position of the sound data in the file's window
+    uint32_t mDataOffset = 0;  // where the sound data begin in the file, in bytes
     uint32_t mDataBytes = 0;   // bytes of sound data that the file really has; kUnknownLength for an endless stream
     uint32_t mFactSamples = 0; // length of the sound in frames, from the "fact" chunk; 0 without this chunk
 
@@ -82,8 +82,8 @@ private:
         OwnedArray<char> name;
     };
 
-    // Reads the chunks between two positions of the file's window, and those inside lists. `depth` is the number of
-    // lists that contain these chunks.
+    // Reads the chunks between two positions in the file. For a list, calls itself with the chunks inside the list.
+    // `depth` is the number of lists around the chunks.
     ZIRK_RESULT parseChunk(File *file, uint64_t position, uint64_t end, int depth);
     ZIRK_RESULT readCuePoints(File *file, uint32_t size);
     ZIRK_RESULT readLabel(File *file, uint32_t size);

@@ -15,12 +15,14 @@ struct ZIRK_SYNCPOINT
     int mIndex = 0; // index among the subsound's sync points, which are sorted by offset
 };
 
-// The part of a sound that codecs use: the ZIRK_SOUND passed to soundcreate is a SyncPointOwner.
+// The part of a sound that codecs use. The ZIRK_SOUND that a codec gets in its callback `soundcreate` is a
+// SyncPointOwner.
 class SyncPointOwner
 {
 public:
-    // Adds a sync point. `point` gets its handle, and may be null. `subsound` -1 is the current subsound. Codecs pass
-    // false for `shouldSort`: the engine sorts the points once, after all were added.
+    // Adds a sync point. `point` gets its handle, and may be null. If `subsound` is -1, adds the point to the current
+    // subsound. Codecs pass false for `shouldSort`, because the engine sorts the points after the codec has added all
+    // of them.
     virtual ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
                                      int subsound, bool shouldSort) = 0;
 

@@ -1,5 +1,5 @@
-// Reads the bits of a Vorbis packet, the lowest bit of each byte first. A read beyond the end of the packet gives 0
-// bits, and isPastEnd() is true afterwards.
+// Reads the bits of a Vorbis packet, the lowest bit of each byte first. Bits beyond the end of the packet are read as
+// 0. After such a read, isPastEnd() is true.
 #pragma once
 #include <cstdint>
 #include <cstring>

@@ -4,6 +4,6 @@
 
 #include <string_view>
 
-// Adds a comment to the codec's tags. With `isUnique`, the comment replaces the tag with the same name. Does nothing
-// for a comment without a name. A terminating 0 must follow the last character of `comment`.
+// Adds a comment to the codec's tags. If `isUnique` is true, the comment replaces the tag with the same name. A comment
+// without a name is ignored. A terminating 0 must follow the last character of `comment`.
 ZIRK_RESULT addVorbisComment(Codec &codec, std::string_view comment, bool isUnique);

@@ -15,9 +15,9 @@ static int levelOnLine(int x0, int y0, int x1, int y1, int x)
 }
 
 // Reads the levels of the posts into `y`. Posts are the points between which the floor curve is a straight line. For
-// each post, the packet has the distance from the line between the post's neighbours. A post with the distance 0 is not
-// needed for the curve: `y` gets the bitwise complement of its level, which is negative. Returns false when the channel
-// is silent.
+// each post, the packet has the distance of its level from the line between the post's neighbours. A post with the
+// distance 0 is not needed for the curve: `y` gets the bitwise complement of its level, which is negative. Returns
+// false if the channel is silent in this block, or if the packet ends too early.
 static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, VorbisBitReader &reader, int16_t *y)
 {
     static constexpr int kLevelCounts[] = {256, 128, 86, 64}; // the number of levels for each multiplier
@@ -81,8 +81,9 @@ static const std::array<float, 256> kLevels = []
     return levels;
 }();
 
-// Multiplies the values from x0 to x1 by one line of the floor curve. Calculates the same levels as levelOnLine, but
-// faster, in fixed point. The fraction has enough bits for lines of up to 2048 values.
+// Multiplies the values from x0 to x1 by one line of the floor curve. The levels are the same as those from
+// levelOnLine(), but are calculated faster, in fixed point. The fraction has enough bits for lines of up to 2048
+// values.
 static void applyLine(int x0, int y0, int x1, int y1, float *spectrum, int size)
 {
     constexpr int kFractionBits = 22;
@@ -115,7 +116,8 @@ static void applyFloor(const VorbisFloor1 &floor, const int16_t *y, float *spect
 
 // --- Residues: the fine structure of a spectrum, as sums of vectors
 
-// Reads the codewords of a partition, and calls add(index, packed values) for each. False when the packet ends first.
+// Reads the codewords of a partition, and calls add(index, packed values) for each. Returns false if the packet ends
+// too early.
 template <class Add>
 static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, uint32_t valueCount, Add add)
 {
@@ -174,12 +176,13 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
                          });
 }
 
-// Reads the residues of `channelCount` channels into `spectra`, which have `size` values each. The packet may end
-// anywhere in them: the missing values are 0.
+// Reads the residues of `channelCount` channels into `spectra`, which have `size` values each. If the packet ends too
+// early, the missing values are 0.
 static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup, VorbisBitReader &reader,
                           float *const *spectra, const bool *channelHasResidue, int channelCount, uint32_t size)
 {
     const bool isInterleaved = residue.type == 2;
+    // A vector contains the values of one channel, or if they are interleaved, the values of all channels.
     const int vectors = isInterleaved ? 1 : channelCount;
     const bool anyHasResidue =
         std::find(channelHasResidue, channelHasResidue + channelCount, true) != channelHasResidue + channelCount;
@@ -189,7 +192,8 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
     if (!anyHasResidue || !partitions)
         return;
 
-    uint8_t classes[kVorbisMaxPartitions]; // the class of each partition, for one vector after the other
+    // The classes of all partitions of the first vector, then those of the next vector, and so on.
+    uint8_t classes[kVorbisMaxPartitions];
     const VorbisCodebook &classBook = setup.codebooks[residue.classBook];
     for (int stage = 0; stage < residue.stages; ++stage)
         for (uint32_t firstPartition = 0; firstPartition < partitions; firstPartition += classBook.dimensions)
@@ -221,7 +225,8 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
         }
 }
 
-// Converts two coupled channels back to their own values. They are stored as the larger value and the difference.
+// Converts the stored values of two coupled channels to the values of each channel. `magnitudes` has the larger of the
+// two values, and `angles` their difference.
 static void uncouple(float *magnitudes, float *angles, int size)
 {
     for (int i = 0; i < size; i += 4)
@@ -251,7 +256,7 @@ void VorbisDecoder::restart()
     mAvailable = mFramesRead = 0;
 }
 
-// Reads the mode at the start of an audio packet. Null for other packets.
+// Reads the mode at the start of an audio packet. Returns null for other packets.
 static const VorbisMode *readMode(const VorbisSetup &setup, VorbisBitReader &reader)
 {
     const bool isAudio = reader.read(1) == 0;
@@ -266,8 +271,8 @@ uint32_t VorbisDecoder::blockSize(const VorbisSetup &setup, const void *packet, 
     return mode ? 2 * valuesIn(mode->isLong) : 0;
 }
 
-// Each packet after the first one gives the samples from the middle of the previous block to the middle of its own
-// block.
+// Sets the block sizes and the number of available samples. Each packet after the first one gives the samples from the
+// middle of the previous block to the middle of its own block.
 void VorbisDecoder::beginBlock(bool isLong)
 {
     mIsPreviousLong = mIsCurrentLong;
@@ -345,9 +350,9 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 
 // --- From blocks to samples
 
-// Crossfades from the end of the previous block to the start of the current one. Of both parts, only one half is
-// stored, because the other half is its mirror image. So one value from each block gives two samples. These two samples
-// replace the two values, in reverse order.
+// Crossfades from the end of the previous block to the start of the current one. Only one half of each part is stored,
+// because the other half is its mirror image. So one value of the previous block and one value of the current block
+// together give two samples. The samples replace these two values, in reverse order.
 void VorbisDecoder::overlapBlocks(int channel)
 {
     const int overlapLength = std::min(valuesIn(mIsPreviousLong), valuesIn(mIsCurrentLong));

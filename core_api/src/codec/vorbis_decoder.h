@@ -1,5 +1,5 @@
-// Decodes the Vorbis packets of sample banks. These have no Ogg container, and always blocks of 256 and 2048 samples.
-// Many decoders share one setup. The caller provides all memory in one block.
+// Decodes the Vorbis packets of sample banks. These packets are not in an Ogg container, and their blocks always have
+// 256 or 2048 samples. Many decoders share one setup. The caller provides all memory in one block.
 //
 //     VorbisDecoder decoder;
 //     decoder.init(setup, channels, memory);     // VorbisDecoder::memorySize(channels) bytes
@@ -23,8 +23,9 @@ public:
 
     // Decodes the next packet. Returns false when the packet contains no audio.
     bool decode(const void *packet, uint32_t length);
-    // Skips a packet with this block size, without decoding it. Afterwards available() counts as if the packet was
-    // decoded, but the samples of this packet and of the next one are not valid: the caller must drop them.
+    // Skips a packet with this block size, without decoding it. Afterwards, available() returns the same number as
+    // after decode(), but the samples of the skipped packet and of the next packet are not valid. The caller must drop
+    // them.
     void skip(uint32_t blockSize);
     // Returns the number of samples in the packet's block, or 0 when the packet contains no audio. The first 4 bytes of
     // the packet are enough.
@@ -32,7 +33,7 @@ public:
 
     // The number of decoded frames that were not read yet.
     uint32_t available() const { return mAvailable - mFramesRead; }
-    // Reads at most `count` decoded frames. A null buffer skips them.
+    // Reads at most `count` decoded frames. If `frames` is null, skips them.
     void readFrames(float *frames, uint32_t count);
 
 private:
@@ -56,5 +57,5 @@ private:
     bool mIsPreviousLong; // true when the previous block was long; mIsCurrentLong is the same for the current block
     bool mIsCurrentLong;
     uint32_t mAvailable;  // number of frames that the last packet has completed
-    uint32_t mFramesRead; // number of these frames that were read
+    uint32_t mFramesRead; // how many of these frames were read
 };

@@ -41,7 +41,7 @@ void VorbisFloorProbe::feed(const void *bytes, size_t size)
     }
 }
 
-// Skips a codebook. False when it is damaged.
+// Skips a codebook in the setup header. Returns false if the codebook is damaged.
 static bool skipCodebook(oggpack_buffer &bits)
 {
     if (oggpack_read(&bits, 24) != kVorbisCodebookSync)
@@ -80,7 +80,8 @@ static bool skipCodebook(oggpack_buffer &bits)
     return true;
 }
 
-// Reads the type of the first floor, after the codebooks and time transforms. No encoder mixes the two types.
+// Returns whether the first floor in the setup header has type 0. The other floors have the same type, because no
+// encoder mixes the two types. Skips the codebooks and time transforms, which are stored before the floors.
 static bool usesFloor0(const ogg_packet &setup)
 {
     oggpack_buffer bits;

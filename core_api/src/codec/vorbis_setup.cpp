@@ -12,7 +12,7 @@ constexpr uint32_t kLongestCodeword = 32; // bits
 
 namespace
 {
-// Allocates arrays inside a memory block. With a null block, it only counts the bytes that would be needed.
+// Allocates arrays inside a memory block. If `block` is null, only counts the bytes that the arrays need.
 class SetupMemory
 {
 public:
@@ -32,7 +32,7 @@ private:
 };
 
 // Reads the setup. This happens twice: the first pass has no memory block, and only counts the bytes that are needed.
-// The first pass can't check anything that depends on stored data. The read functions return false when the data are
+// The first pass stores nothing, so it can't check everything. The read functions return false when the data are
 // damaged or not supported.
 class SetupReader
 {
@@ -130,8 +130,9 @@ bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
 }
 
 // Calculates the codewords from their lengths. The codewords are the leaves of a binary tree, which is filled from the
-// left. All free nodes are right of the last leaf, at most one at each depth: freeNodes has their codewords.
-// `sortedCodewords` gets one number for each codeword: the codeword in the upper half, its entry in the lower half.
+// left. All free nodes are right of the newest leaf, at most one at each depth. freeNodes has the codeword of each free
+// node. `sortedCodewords` gets one number for each codeword: the upper half is the codeword, the lower half is the
+// index of its entry. Returns false if the codewords don't fill the tree exactly, unless there is only one codeword.
 static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t usedEntries, uint64_t *sortedCodewords)
 {
     uint32_t freeNodes[kLongestCodeword + 1] = {};
@@ -159,7 +160,7 @@ static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t u
     return !freeDepths || usedEntries == 1;
 }
 
-// Packs the values of an entry into one number, valueBits for each.
+// Packs the values of an entry into one number, with valueBits bits for each value.
 static uint16_t packValues(const VorbisCodebook &book, uint32_t entry, const uint16_t *multiplicands,
                            uint32_t valuesPerDimension)
 {
@@ -392,7 +393,8 @@ bool SetupReader::readMapping(VorbisMapping &mapping)
         if (mapping.subMap[i].floor >= mSetup->numFloors || mapping.subMap[i].residue >= mSetup->numResidues)
             return false;
     }
-    // Such a mapping refers to single channels, so the setup fits only this number of channels.
+    // A mapping with several submaps or with coupling contains indices of channels. So the setup fits only this number
+    // of channels.
     if (mapping.subMaps > 1 || mapping.couplingSteps)
         mSetup->channels = mChannels;
     return true;
@@ -401,7 +403,7 @@ bool SetupReader::readMapping(VorbisMapping &mapping)
 bool SetupReader::readMode(VorbisMode &mode)
 {
     mode.isLong = uint8_t(mBits.read(1));
-    const bool isKnown = mBits.read(32) == 0; // types of window and transform
+    const bool isKnown = mBits.read(32) == 0; // the types of the window and of the transform: only 0 is known
     mode.mapping = uint8_t(mBits.read(8));
     return isKnown && mode.mapping < mSetup->numMappings;
 }

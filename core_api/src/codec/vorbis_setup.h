@@ -11,13 +11,13 @@
 
 #include <bit>
 
-constexpr int kVorbisNoCodebook = 255; // instead of the index of a codebook
+constexpr int kVorbisNoCodebook = 255; // stands for "no codebook" where the index of a codebook is expected
 constexpr uint32_t kVorbisCodebookSync = 0x564342;
 constexpr uint32_t kVorbisPrefixBytes = 7; // each header packet begins with its type and "vorbis"
-constexpr int kVorbisMaxPosts = 127;       // points of a floor's curve
+constexpr int kVorbisMaxPosts = 127;       // limit for the posts of a floor: see VorbisFloor1
 constexpr uint32_t kVorbisLargestBlock = 2048;
 constexpr uint32_t kVorbisMaxChannels = 32;
-constexpr uint32_t kVorbisMaxPartitions = 4096;   // limit for one residue, over all channels
+constexpr uint32_t kVorbisMaxPartitions = 4096;   // limit for the partitions of a residue, in all channels together
 constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF; // result of VorbisCodebook::decode after the end of the packet
 
 // The number of bits that `value` needs.
@@ -26,8 +26,8 @@ constexpr uint32_t vorbisBitWidth(uint32_t value)
     return uint32_t(std::bit_width(value));
 }
 
-// A codebook can contain all combinations of n values as its vectors: then it stores only these n values. Returns n:
-// the largest number for which n ^ `dimensions` is not above `entries`.
+// Returns the number of values that a codebook stores, if its vectors are all combinations of these values: the largest
+// n for which n ^ `dimensions` is not above `entries`.
 uint32_t vorbisValuesPerDimension(uint32_t entries, uint32_t dimensions);
 
 // A Huffman codebook. The codewords are sorted by their bits: the first bit that is read counts most. The rank of a
@@ -43,7 +43,7 @@ struct VorbisCodebook
     };
 
     // Reads a codeword. Returns the number of its entry, or in a codebook of vectors the packed values of the entry.
-    // Returns kVorbisPacketEnd when the packet ends first.
+    // Returns kVorbisPacketEnd if the packet ends too early.
     uint32_t decode(VorbisBitReader &reader) const
     {
         const uint32_t bits = reader.peek();
@@ -53,7 +53,8 @@ struct VorbisCodebook
         reader.skip(slot.length);
         return reader.isPastEnd() ? kVorbisPacketEnd : payload[slot.rank];
     }
-    // Finds a codeword that is too long for the table, from `rank` on. `bits` are the next bits of the packet.
+    // Finds a codeword that is too long for the table `fast`. The search begins at `rank`. `bits` are the next bits of
+    // the packet.
     Slot search(uint32_t bits, uint32_t rank) const;
 
     // Unpacks one value from the result of decode().
@@ -85,8 +86,8 @@ struct VorbisFloor1
     struct Class
     {
         uint8_t dimensions;   // number of posts in a partition
-        uint8_t subclassBits; // for each post, so many bits select one of `books`
-        uint8_t masterBook;   // codebook for these bits of all posts together
+        uint8_t subclassBits; // number of bits that select one of `books` for a post
+        uint8_t masterBook;   // codebook that gives these bits for all posts of the partition
         uint8_t books[8]; // codebooks for the level of a post; kVorbisNoCodebook: the packet doesn't store the level
     };
 
@@ -95,7 +96,7 @@ struct VorbisFloor1
     Class classes[16];
     uint8_t multiplier;              // 1 to 4: the levels in a packet are multiplied by this number
     uint8_t posts;                   // number of posts
-    uint16_t x[kVorbisMaxPosts];     // for each post, its index in the spectrum
+    uint16_t x[kVorbisMaxPosts];     // for each post, the index of its value in the spectrum
     uint8_t sorted[kVorbisMaxPosts]; // indices of the posts, sorted by x
     // For each post from the third on: its nearest neighbours on both sides, among the posts with lower indices.
     uint8_t low[kVorbisMaxPosts];
@@ -165,8 +166,8 @@ struct VorbisSetup
     VorbisMode *modes;
 };
 
-// Gets the size of the unpacked setup. `packet` is the whole setup header, from its packet type on. ZIRK_ERR_FILE_LOAD
-// when the header is damaged or not supported.
+// Gets the size of the unpacked setup. `packet` is the whole setup header, from its packet type on. Returns
+// ZIRK_ERR_FILE_LOAD if the header is damaged or not supported.
 ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, uint64_t *bytes);
 // Unpacks the setup into `block`, which must be zeroed, aligned to 16 bytes, and have the size from vorbisSetupSize().
 ZIRK_RESULT vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block, VorbisSetup **setup);

@@ -9,7 +9,7 @@ struct PackedCodecSetup
     const void *data; // the whole setup, or only the bytes that differ from `base`
     uint32_t length;  // bytes of the whole setup
     uint32_t hash;
-    const void *base;     // another setup, which is the same except for the bytes in `data`; null for a whole setup
+    const void *base;     // another setup, which differs only in the bytes of `data`; null if `data` is the whole setup
     uint32_t patchOffset; // position of `data` in the setup
     uint32_t patchLength; // bytes in `data`
 };

@@ -24,8 +24,8 @@ int ArrayMemory::nextCapacity(int capacity, int count, size_t elementSize)
     return std::max({int(float(capacity) * 1.5f), count, int(64 / elementSize)});
 }
 
-// All threads share this element. A thread-local one would use up scarce memory (static TLS), and correct code never
-// needs it.
+// Returns an element whose bytes are all 0. All threads share this element. Each thread could have its own one, but
+// this would use up scarce memory (static TLS), and only faulty code needs the element.
 static void *zeroElement()
 {
     alignas(16) static unsigned char element[ArrayMemory::kLargestElement];

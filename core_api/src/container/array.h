@@ -1,4 +1,4 @@
-// The growable array behind every list of variable length. Its memory comes from the global memory pool. A call that
+// A growable array, for all lists whose length can change. Its memory comes from the global memory pool. A call that
 // fails returns an error and doesn't change the array.
 //
 //     DynamicArray<SoundI *> sounds;
@@ -17,8 +17,8 @@
 // `Tracked`: whether memory tracking counts the memory of the elements (runtime/memory_tracking.h).
 template <class T, bool Tracked = true> class DynamicArray;
 
-// Whether elements can be moved in memory by copying their bytes, without calling a constructor or destructor. That is
-// true for plain data. Other classes may declare it if all their members are plain data or DynamicArrays:
+// Whether elements can be moved in memory by copying their bytes, without calling a constructor or destructor. True for
+// plain data. A class whose members are all plain data or DynamicArrays may declare the same for itself:
 //     template <> inline constexpr bool isBitwiseMovable<Layer> = true;
 template <class T> inline constexpr bool isBitwiseMovable = std::is_trivially_copyable_v<T>;
 template <class T, bool Tracked> inline constexpr bool isBitwiseMovable<DynamicArray<T, Tracked>> = true;
@@ -27,14 +27,14 @@ template <class T> inline constexpr bool isBitwiseMovable<Owned<T>> = true;
 // Memory functions that all element types share.
 struct ArrayMemory
 {
-    // Allocates memory for `count` elements. Returns ZIRK_ERR_NO_MEMORY also if `count` is 0, or if they need 1 GB or
-    // more.
+    // Allocates memory for `count` elements. Also returns ZIRK_ERR_NO_MEMORY if `count` is 0, or if the elements need 1
+    // GB or more.
     static ZIRK_RESULT checkedAlloc(void **out, int count, size_t elementSize, bool tracked);
     static void free(void *buffer, bool tracked);
     // Returns the new capacity of a full array that must hold `count` elements: one and a half times the old capacity,
     // but at least `count`, and at least 64 bytes.
     static int nextCapacity(int capacity, int count, size_t elementSize);
-    // Logs an access outside the array, and returns an element of zeros in its place.
+    // Logs an access outside the array, and returns an element of zeros for the caller to use instead.
     static void *outOfBounds(int index, int size, const void *data);
     // Logs that `function`, such as "first", was called for an empty array, and returns an element of zeros.
     static void *emptyAccess(const char *function);
@@ -286,7 +286,8 @@ public:
     }
 
 protected:
-    // For a LocalArray: begins with its buffer, which has room for `capacity` elements.
+    // Used by LocalArray: the array starts with `buffer`, which is part of the object and has room for `capacity`
+    // elements.
     DynamicArray(T *buffer, int capacity) : mData(buffer), mCapacity(-capacity) {}
 
 private:
