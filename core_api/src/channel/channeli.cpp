@@ -69,8 +69,9 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
             return ZIRK_OK;
         }
         ZIRK_REQUIRE(handleBits >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // no such handle exists yet
-        // If the slot has had one new handle since this one, the play has ended and the slot is free. If it has had
-        // more, another play has used the slot. Handles from an earlier system are always just invalid.
+        // The handle is an old one. If the slot has had one new handle since then, the play has ended and the slot is
+        // free. If it has had more, another play has used the slot. For a handle from an earlier system, the result is
+        // always ZIRK_ERR_BAD_HANDLE.
         const uint64_t handleNumber = handleNumberOf(handleBits);
         return handleNumberOf(slot.mHandle) - handleNumber >= 2 && handleNumber > slot.mNumberBeforeFirstHandle
                    ? ZIRK_ERR_CHANNEL_REUSED
@@ -248,8 +249,8 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
     bindVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
     ZIRK_REQUIRE(sound && !stream == !streamVoice, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->mNumSubSounds == 0, ZIRK_ERR_SUBSOUND_MISMATCH);
-    // To make room for this play, a channel may have been stopped. Its end callback may have played the same stream,
-    // and started a seek.
+    // If a channel was stopped to make room for this play, its end callback may have played the same stream, and
+    // started a seek.
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_TRY(prepareChain(group));
 
@@ -604,7 +605,7 @@ ZIRK_RESULT ChannelI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
     mCallback = callback;
     if (mSystem->mPlaying.isQueued(int(mIndex)))
         return ZIRK_OK;
-    ZIRK_TRY(updateSyncPoints(true)); // ignores points passed while no update visited the channel
+    ZIRK_TRY(updateSyncPoints(true)); // ignores the sync points that were passed while updates skipped the channel
     return queueForUpdate();
 }
 

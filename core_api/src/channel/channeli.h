@@ -33,7 +33,7 @@ enum StopOption : uint32_t
 // important first, and each channel adds the units and voices that it takes.
 struct VoiceUse
 {
-    int mSourceUnits[9] = {}; // by their pool: one pool for uncompressed samples, and one for each codec
+    int mSourceUnits[9] = {}; // taken from each pool: uncompressed samples have one pool, and each codec has one
     int mVoices = 0;
 };
 
@@ -138,13 +138,14 @@ public:
     }
     // True for a virtual channel without pending changes, fades or callbacks: updates skip it until something changes.
     bool canSkipUpdates() const;
-    // A shorter update for channels that are not queued, when only a listener has moved.
+    // A shorter update, for channels that have no changes of their own when a listener has moved.
     ZIRK_RESULT updateForListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
     // Whether the channel still waits for the start of its delay window: the time span that setDelay() has set.
     bool isStartPending() const { return mDelayStart > parentClock(); }
-    bool countsForLimit() const override; // for the sound group's limit of audible channels
+    // Whether the channel counts for the sound group's limit of audible channels.
+    bool countsForLimit() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
     // Sends the level and the mix matrix to the fader. Called when the channel becomes real, because a virtual channel
@@ -190,7 +191,8 @@ private:
     // Moves the channel to the list of another group; null only removes the channel from its present group's list. The
     // connections in the mixer's graph don't change.
     void joinGroup(ChannelGroupI *group);
-    ZIRK_RESULT prepareChain(ChannelGroupI *group); // the second step: connects the chain to the group
+    // The second step of playSound() and playDSP(): connects the chain to the group.
+    ZIRK_RESULT prepareChain(ChannelGroupI *group);
     ZIRK_RESULT connectTo(ChannelGroupI &group);
     // The last step of playSound() and playDSP(): starts the voice, paused. `frequency` is in Hz, `position` in frames.
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
@@ -198,7 +200,7 @@ private:
     // that mPlayCount had before the callbacks.
     bool hasPlayEnded(uint32_t playNumber) const { return mPlayCount != playNumber || isStopped(); }
 
-    struct TimeConverter; // between the host's time units and samples
+    struct TimeConverter; // converts between the host's time units and samples
     TimeConverter timeConverter() const;
     // The play position in the sound: the next sample, and the direction.
     struct Playhead
@@ -217,14 +219,14 @@ private:
     // to true if none is left, or if the channel is too soft.
     ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
     int poolType() const; // number of the pool from which the channel gets its source unit
-    // Updates the sort keys of all playing channels whose audibility has changed, so that they can be compared.
+    // Updates the outdated sort keys of other playing channels, so that this channel can be compared with them.
     ZIRK_RESULT updateOtherSortKeys();
     bool wouldGetVoice() const; // whether the next update would give the channel a real voice
     ZIRK_RESULT claimVoice();   // makes the channel's voice real now
     // Whether the channel has a real voice that is not fading out to become virtual.
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT reportVirtual(bool isVirtual); // tells the host's callback that the channel became virtual or real
-    // If the group's levels have changed, copies them and sets the reverb sends.
+    // If the group's levels have changed, copies them, and sets the levels of the reverb sends, which depend on them.
     ZIRK_RESULT applyGroupLevels();
     // The channel's own clock at the start of the next block: 0 before its first sample. While a virtual voice sleeps
     // (see dsp/dsp_emulated.h), mVirtualDSP has the clock. But mVirtualDSP may stay asleep after the end of a play. In
@@ -248,7 +250,7 @@ private:
     bool isHeardIndirectly() const; // through a reverb, a send or a sidechain, though no speaker plays it directly
     bool feedsReverb() const;
 
-    uint32_t mIndex = 0;                   // of the slot, in SystemCore::mChannel
+    uint32_t mIndex = 0;                   // index of the slot in SystemCore::mChannel
     uint64_t mNumberBeforeFirstHandle = 0; // the slot's first handle has the number after this one: see handleNumberOf
     uint64_t mHandleAtStart = 0;           // the handle that the last play got when it started
     uint32_t mPlayCount = 0;               // number of plays started on this slot

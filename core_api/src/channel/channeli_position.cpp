@@ -147,7 +147,7 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
     const uint32_t loopStart = loop.start, loopEnd = uint32_t(loop.end());
     // Whether playback gets from `from` to `to` without reaching an end of the loop.
     const auto isToAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
-    // Playback began after the loop's end, and has jumped into the loop: move `from` into the loop, too.
+    // If playback began after the loop's end and has jumped into the loop, move `from` into the loop, too.
     if (!from.backwards && from.sample >= loopEnd && (to.backwards || !isToAhead()))
         from = isBidirectional ? Playhead{std::max(loopStart, loopEnd - std::min(from.sample - loopEnd, loopEnd)), true}
                                : Playhead{uint32_t(loop.wrap(from.sample)), false};
@@ -187,7 +187,7 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
     if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel: `oldPlayhead` is too old
         return ZIRK_OK;
 
-    // Finds all points before the first callback, because callbacks may delete sync points.
+    // Find all sync points first, and invoke the callbacks afterwards, because a callback may delete sync points.
     LocalArray<int, 32> passed;
     {
         SystemCrit lock(mSystem, CRIT_SOUND);

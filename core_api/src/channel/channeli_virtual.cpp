@@ -157,8 +157,9 @@ ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)
     return mRealChannel ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
 }
 
-// The number of the pool from which the channel takes its source unit. A unit of System::playDSP needs none, and counts
-// like a sample: pool 0 has a source unit for each voice, and so never runs out.
+// The number of the pool from which the channel takes its source unit. A channel that plays a unit of the host
+// (System::playDSP) takes none, and counts like a sample: pool 0 has a source unit for each voice, and so never runs
+// out.
 int ChannelI::poolType() const
 {
     const SoundI *sound = mRealChannel->mSound;

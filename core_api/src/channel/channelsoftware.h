@@ -26,8 +26,8 @@ public:
     ZIRK_RESULT start() override;
     ZIRK_RESULT stop() override;
 
-    // Before the voice becomes virtual, it fades out for kFadeOutBlocks mixer blocks. So call this again in each
-    // update.
+    // Before the voice becomes virtual, it fades out for kFadeOutBlocks mixer blocks. So call this function again in
+    // each update.
     ZIRK_RESULT setVirtual(bool makeVirtual) override;
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
@@ -70,7 +70,7 @@ private:
     uint32_t sourceMode() const;
     ZIRK_RESULT takeSource(DSPSource **source);
     ZIRK_RESULT replaceSource(DSPSource *newSource);
-    // Puts the units of a virtual voice to sleep if the mixer can skip them now, or wakes them.
+    // Puts the units of a virtual voice to sleep if the mixer can skip them now. Otherwise wakes them.
     ZIRK_RESULT updateSleep();
     ZIRK_RESULT connectSource();
     ZIRK_RESULT connectSends();

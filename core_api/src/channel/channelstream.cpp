@@ -281,7 +281,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
         *hasMoved = true;
         return mRingVoice->setPosition(0);
     }
-    // Whether playback may begin later in the ring.
+    // Whether playback may begin at a later frame of the ring.
     const bool canSkipFrames = hasUnplayedRing && (hasHalfRingAhead(stream, frameOf(mPosition)) || !stream.canSeek());
     const uint32_t ringLength = stream.mRing->mLength;
     *hasMoved = position >= firstFrame && position - firstFrame < (mFitsIntoRing   ? ringLength
@@ -395,7 +395,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
                                stream.setPosition(oldPosition, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)
         result = stream.flush(target.loop);
-    // Unless the ring now contains the beginning, the next play must seek.
+    // Unless the ring now contains the beginning of the stream, the next play must seek.
     if (stream.canSeek() && (result != ZIRK_OK || newPosition != stream.startPosition()))
         stream.setFlags(SOUND_NEEDS_SEEK);
 

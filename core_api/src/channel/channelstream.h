@@ -7,8 +7,9 @@
 // filled up to another (mFilledTo), which is at most one ring length ahead. On an underrun the ring voice plays
 // silence, and its place still moves on, except for streams that must wait for the data (Stream::waitsOnUnderrun).
 //
-// Host threads hold the API lock. CRIT_STREAM_CHANNEL guards what the stream thread and the background threads use too;
-// CRIT_STREAM_UPDATE, which is taken first, guards the ring and the stream's codec.
+// Host threads call this class under the API lock. CRIT_STREAM_CHANNEL guards the fields that the stream thread and the
+// background threads also use. CRIT_STREAM_UPDATE guards the ring and the stream's codec. A thread that needs both
+// locks enters CRIT_STREAM_UPDATE first.
 #pragma once
 #include "channel/channelreal.h"
 #include "channel/streamposition.h"
@@ -108,7 +109,8 @@ private:
     ZIRK_RESULT updatePosition(const Stream &stream);
     // Like updatePosition(), but also ends the play if the stream has reached its end.
     ZIRK_RESULT updateProgress();
-    // Called when the whole ring has been filled: the next sample to be played is at `place` and at `position`.
+    // Called when the whole ring has been filled: stores where playback begins. The next sample to be played is at
+    // `place` in the ring, and at `position` in the stream.
     void restartRing(const Stream &stream, uint64_t place, uint32_t position);
     // Sets mRingState, unless the present state is already worse.
     void degradeRing(RingState state);
@@ -123,7 +125,7 @@ private:
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT refillAfterChange(Stream &stream); // called when the loop or speed has changed
     ZIRK_RESULT overwritePlayedSamples(Stream &stream, SystemCrit &lock);
-    ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position); // fits into the ring
+    ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position); // for a stream that fits into the ring
     // If the host has changed the loop on the sound instead of the channel, copies this loop to the channel and returns
     // true.
     bool adoptSoundLoop(const Stream &stream);

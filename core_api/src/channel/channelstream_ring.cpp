@@ -10,7 +10,7 @@
 //     Underrun, Stale -> Valid     the ring has been filled again from the present position on
 //     any state       -> Off       the system's update makes the voice virtual: nothing is decoded
 //     Off             -> Stale     an update wants the voice to be real again, but the ring must be filled first
-//     Off             -> Valid     the same, but after so short a time that the ring still contains the next samples
+//     Off             -> Valid     an update wants the voice to be real again, and the ring still has the next samples
 //
 // After an underrun, the stream thread fills the ring again when it next calls updateStream(). A stale ring is filled
 // by the stream thread if the stream is blocking, and by a background thread if the stream is non-blocking. In two
@@ -49,8 +49,8 @@ StreamPosition ChannelStream::lastPosition() const
     return {mRingPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
 
-// Converts a place in the ring to the position in the stream. For a stream that waits for data on an underrun, this is
-// at most the position up to which the ring is filled.
+// Converts a place in the ring to the position in the stream. For a stream that waits for data on an underrun, the
+// result is at most the position up to which the ring is filled.
 StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlace) const
 {
     if (waitsForData(stream))
@@ -202,8 +202,8 @@ ZIRK_RESULT ChannelStream::setVirtual(bool makeVirtual)
 
 // --- Refills.
 
-// Whether a background thread refills a stale ring. False if System::update also mixes: it may run faster than real
-// time, and the background thread would be too late.
+// Whether a background thread refills a stale ring. False if System::update also mixes: the game may then mix faster
+// than real time, and the background thread would be too late.
 bool ChannelStream::refillsInBackground(const Stream &stream) const
 {
     return stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !mSystem->mMixesInUpdate;
@@ -418,8 +418,8 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
     return ZIRK_OK;
 }
 
-// The update for a stream that fits into its ring, which needs no refills: only passes changes of the loop to the ring
-// voice.
+// The update for a stream that fits into its ring. Such a stream needs no refills, so this function only passes changes
+// of the loop to the ring voice.
 ZIRK_RESULT ChannelStream::updateStreamThatFits(const Stream &stream, uint64_t position)
 {
     mPosition = position;
@@ -463,7 +463,8 @@ bool ChannelStream::hasReachedEnd(const Stream &stream) const
     const uint64_t filledTo = stream.mRing->mFilledTo;
     // A stream that still has to loop can only end if the host generates its data. The host's callback may have ended
     // the data while playback was still in an earlier repeat of the loop. So compare places in the ring, not positions
-    // in the stream. The data end at the last filled place that is at frame mRingEnd of the ring.
+    // in the stream. The data end where the ring voice reaches frame mRingEnd of the ring for the last time before
+    // `filledTo`.
     if (hasCodecEnded && lastPosition().loop.willLoop())
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t endFrame = hasCodecEnded ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;

@@ -113,8 +113,8 @@ private:
     ZIRK_VECTOR mForward = {0, 0, 1};
     ZIRK_VECTOR mUp = {0, 1, 0};
     // The directions of the object's x, y and z axes in the world. They are computed from mForward and mUp, but are
-    // exactly 1 long and perpendicular to each other. The host's vectors are only nearly so, and this small error would
-    // shift walls that are far from the object's origin.
+    // exactly 1 long and perpendicular to each other. For the host's vectors, this is only nearly true, and such a
+    // small error would shift walls that are far from the object's origin.
     ZIRK_VECTOR mAxes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mScale = {1, 1, 1};

@@ -18,8 +18,8 @@ public:
     // Ends the thread, and frees all geometry objects and the manager. The host's handles become invalid.
     ZIRK_RESULT release();
 
-    // Creates a geometry object. If `data` is given, loads it from there (see GeometryI::save), and ignores the first
-    // two parameters.
+    // Creates a geometry object. If `data` isn't null, loads the object from there (see GeometryI::save), and ignores
+    // the first two parameters.
     ZIRK_RESULT create(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
     // Called before an object is freed. Also runs an update of the system, so that the change is heard immediately.
     void remove(GeometryI *geometry);

@@ -145,8 +145,8 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     while (totalRead < samples && result == ZIRK_OK)
     {
         if (mFile)
-            // Reads from an endless source fail when one step of the decoder reads too many bytes without a result. The
-            // next step begins here.
+            // Tells the file that the next step of the decoder begins. In an endless source, reads fail when one step
+            // reads too many bytes without a result.
             mFile->extendUnplayableLimit();
         const uint32_t framesLeft = samples - totalRead;
         uint8_t *const destination = out ? out + uint64_t(totalRead) * frameBytes : nullptr;

@@ -1,9 +1,10 @@
 // A codec reads one file format. It consists of a record of callbacks (ZIRK_CODEC_DESCRIPTION), built in or from a
 // plugin, and of an object with the codec's state. The engine tries the registered codecs in turn until one can open
-// the file. Then the engine calls the methods of Codec. They call the callbacks, and do what all codecs need: decode in
-// blocks, convert time units, collect tags.
+// the file. Then the engine calls the methods of Codec. These methods call the callbacks, and do what all codecs need:
+// decode in blocks, convert time units, collect tags.
 //
-// A codec for a container, a file with several subsounds, has a second codec that decodes them: mDecoder.
+// A container is a file with several subsounds. The codec for a container has a second codec, mDecoder, which decodes
+// the subsounds.
 //
 //     class CodecWav : public Codec { ... };   // its callbacks are methods: see describeCodec below
 #pragma once
@@ -93,8 +94,8 @@ public:
     static Codec *construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system);
     static uint32_t objectSize(const ZIRK_CODEC_DESCRIPTION_EX &description);
 
-    // Reads `samples` frames in the format that getWaveFormat gives; a null buffer skips them. ZIRK_ERR_FILE_EOF at the
-    // end.
+    // Reads `samples` frames in the format that getWaveFormat gives; a null buffer skips them. Returns
+    // ZIRK_ERR_FILE_EOF at the end of the sound.
     ZIRK_RESULT read(void *buffer, uint32_t samples, uint32_t *samplesRead);
     // Seeks. A `subsound` below 0 stands for the current subsound.
     ZIRK_RESULT setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit);
@@ -119,7 +120,7 @@ public:
                          ZIRK_TAGDATATYPE dataType, bool isUnique);
     // Adds the tags that the file has received since the last call, such as the song titles of a radio station.
     ZIRK_RESULT getMetadataFromFile();
-    // The getwaveformat callback of codecs that have none: returns an element of `waveformat`.
+    // The getwaveformat callback for codecs that don't set one: returns an element of `waveformat`.
     static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);
 
     // Logs that the file has another format: "'RIFF' ID check failed [....]", with the four bytes that were found

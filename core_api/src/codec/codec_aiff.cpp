@@ -24,8 +24,8 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecAIFF::getDescription()
     return &description;
 }
 
-// Converts the sample rate to an integer. It is stored as an 80-bit float: sign and exponent in 16 bits, then a
-// mantissa of 64 bits. Returns 0 when the number can't be a sample rate.
+// Converts the sample rate to an integer. The file stores the rate as an 80-bit float: sign and exponent in 16 bits,
+// then a mantissa of 64 bits. Returns 0 when the number can't be a sample rate.
 static int readSampleRate(const uint8_t *bytes)
 {
     const uint32_t exponent = uint32_t(bigEndian<2>(bytes));

@@ -77,8 +77,8 @@ ZIRK_RESULT CodecMPEG::findDataInWave()
     return ZIRK_OK;
 }
 
-// Finds the first frame, which must begin within `maxBytes` bytes. A header is accepted only if another frame with the
-// same sample rate and number of channels follows, or the end of the file.
+// Finds the first frame, which must begin within `maxBytes` bytes. After a valid header, there must be the end of the
+// file, or another frame with the same sample rate and number of channels.
 ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
 {
     for (uint32_t position = 0;; ++position)
@@ -376,7 +376,8 @@ ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *sa
     return readFrames(buffer, true, samplesRead);
 }
 
-// Reads one frame for each pair of channels. Without `shouldDecode`, their data are only stored in the bit reservoir.
+// Reads one frame for each pair of channels. Without `shouldDecode`, the data of the frames are only stored in the bit
+// reservoir.
 ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *samplesRead)
 {
     *samplesRead = 0;
@@ -503,8 +504,8 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
     return ZIRK_OK;
 }
 
-// Returns the position of a seek table entry, and restores the stored size of the last frame of each pair there. Entry
-// 0 is the start of the data, which is not in the table.
+// Returns the position of a seek table entry, and restores the stored size that the frame before this position has in
+// each pair. Entry 0 is the start of the data, which is not in the table.
 CodecMPEG::FrameCursor CodecMPEG::cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry)
 {
     const uint32_t *const values = entry ? table.data() + size_t(entry - 1) * seekEntrySize() : nullptr;

@@ -59,7 +59,7 @@ private:
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 
     // A position in the sequence of frames, for functions that read only the headers. With several pairs of channels,
-    // one frame of each pair together count as one frame.
+    // the frames of all pairs for the same moment count as one frame.
     struct FrameCursor
     {
         uint32_t frame = 0;    // index of the next frame
@@ -90,7 +90,7 @@ private:
     uint8_t mTableOfContents[100] = {};
     // The seek table has an entry for each 16th frame except frame 0. An entry consists of the frame's position, the
     // number of bytes of audio data in the 16 frames before it, and the stored size of the last frame of each pair of
-    // channels, on which the size of the next one depends: see storedBytes().
+    // channels. The size of the next frame can depend on this stored size: see storedBytes().
     DynamicArray<uint32_t> mOwnSeekTable;
     bool mIsSeekTableComplete = false;
     // The seek table in use: mOwnSeekTable, or the table of the codec that has opened the file.

@@ -36,7 +36,7 @@ private:
     // Converts a number of frames from the sample rate of a link to the rate of the sound, which is the rate of the
     // first link.
     uint64_t toSoundRate(int link, uint64_t frames);
-    // Returns 0, or an error of libvorbisfile.
+    // Seeks to a frame of the sound. Returns 0, or an error of libvorbisfile.
     int seekToFrame(uint64_t position);
 
     RiffWave mWave;           // the chunks of a RIFF/WAVE file; empty if the Ogg pages are not inside one

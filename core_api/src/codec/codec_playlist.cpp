@@ -239,7 +239,7 @@ ZIRK_RESULT CodecPlaylist::addLength(const char *secondsText)
 
 // --- Formats with one name or value in each line
 
-// "#EXTINF:seconds,title" describes the file whose name is in the next line. Many radio stations omit this line.
+// "#EXTINF:seconds,title" describes the file whose name is in the next line. Many radio stations only write the name.
 ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
 {
     char line[kLineSize];

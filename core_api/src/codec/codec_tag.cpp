@@ -13,7 +13,7 @@ constexpr uint8_t kHasExtendedHeader = 0x40; // only in versions 3 and 4
 constexpr uint8_t kIsUnsynchronised = 0x80;  // zeros were inserted: see removeInsertedZeros()
 
 constexpr uint32_t kMaxFrameBytes = 0xFFFFF; // larger frames are skipped
-constexpr uint32_t kProbeBytes = 16;         // number of bytes that are read to see whether a tag begins here
+constexpr uint32_t kProbeBytes = 16;         // number of bytes that are read to see whether a tag begins at a position
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
 {

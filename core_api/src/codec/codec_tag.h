@@ -41,7 +41,7 @@ private:
     // Adds a frame to the tags of the sound.
     ZIRK_RESULT addFrame(const char *name, const uint8_t *data, uint32_t size);
 
-    // Both functions fail when the file has fewer than `size` bytes left.
+    // Read exactly `size` bytes. Both functions fail when the file has fewer bytes left.
     ZIRK_RESULT readAt(uint32_t position, void *buffer, uint32_t size);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size); // at the current position
 };
