@@ -27,7 +27,7 @@ ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 {
     {
         std::optional<SystemCrit> queue;
-        if (mSystem) // the mixer may still be executing a seek for the unit's last sound
+        if (mSystem) // the mixer may still be executing a seek for the last sound, which sets the same fields
             queue.emplace(mSystem, CRIT_DSP_QUEUE);
         resetForSeek();
     }

@@ -371,7 +371,8 @@ public:
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output);
     // The output levels themselves, not a copy; null when the output is not metered. The caller holds CRIT_METERING.
     const ZIRK_DSP_METERING_INFO *outputLevels() const;
-    // Called by each update for each meter that is on. The caller holds CRIT_METERING.
+    // Calculates the levels that getMeteringInfo() returns from what the meter has measured since the last update, and
+    // starts a new measurement. Called by each update for each meter that is on. The caller holds CRIT_METERING.
     static void cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick);
 
     // --- Running the graph, on the thread that mixes.
@@ -620,7 +621,7 @@ private:
         void startRamp(DSPConnectionI &connection, uint32_t tick) const;
 
         Kind kind = DIRECT;
-        float levelRatio = 1;      // CROSSFADE_AND_RISE: the level in the last block, relative to the level here
+        float levelRatio = 1;      // CROSSFADE_AND_RISE: the level in the last block, divided by the new level
         uint32_t silentFrames = 0; // FADE_IN: frames of silence before the ramp
     };
     Entry chooseEntry(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;

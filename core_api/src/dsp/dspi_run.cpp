@@ -846,7 +846,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     const Format connectionFormat = {connection.outChannels(output.mNumChannels),
                                      connection.hasMatrix() ? modeAfterMatrix() : output.mSpeakerMode};
     // If a sidechain has a matrix, only the matrix decides the number of channels. Otherwise the number would depend on
-    // whether the unit's normal input was mixed before.
+    // whether the unit's normal input is mixed before the sidechain.
     if (isSidechain && connection.hasMatrix() && !unit.fixedFormat().channels)
         return connectionFormat;
     const int inputs = isSidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;

@@ -70,7 +70,7 @@ public:
         Custom // the host applies its own curve, so the gain is 1
     };
     // Returns the gain at a distance. `mode` is a Rolloff. `rolloffScale` makes the gain fall faster (above 1) or more
-    // slowly.
+    // slowly (below 1).
     static ZIRK_RESULT calculateRolloff(int mode, float *gain, float distance, float minDistance, float maxDistance,
                                         float rolloffScale);
 
@@ -133,7 +133,7 @@ private:
     // The two parts of the gap beside the virtual speakers: from the first real speaker to the first virtual one, and
     // from the second virtual one to the second real one.
     Arc mGapHalves[2] = {};
-    bool mHasGap = false; // the ring has such a gap
+    bool mHasGap = false; // the ring has a gap of more than 180 degrees
     // The channels of ChannelKind::Mono, StereoLeft and StereoRight. The left and the right channel of a stereo pair
     // have the same index.
     List<int> mMono;

@@ -145,7 +145,7 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
         const Floats f = __builtin_convertvector((Ints)(fractions >> 1), Floats) * 0x1p-31f;
         if constexpr (!std::is_same_v<Format, PCMFloat>)
         {
-            // The size of a sample in bits, and the rest of a 32-bit integer.
+            // The size of a sample in bits, and the number of the other bits in a 32-bit integer.
             constexpr int kBits = 8 * Format::kBytes, kUnusedBits = 32 - kBits;
             Ints samplePairs;
             for (int i = 0; i < N; i += 4, current += 4 * step)
@@ -225,7 +225,7 @@ ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const vo
     return framesWritten;
 }
 
-// For processors with eight lanes.
+// Like resampleMonoLinear(), for processors whose vectors have eight lanes.
 template <class Format>
 [[gnu::hot]] ZIRK_WIDE void resampleMonoLinearWide(float *out, uint32_t frames, const void *source, uint64_t *position,
                                                    uint64_t step, int)

@@ -90,7 +90,7 @@ public:
                             mCurveRamp.advance();
                         }
                     });
-        if (isLinked) // so that the envelopes continue if the channels are unlinked later
+        if (isLinked) // if the channels are unlinked later, each one continues with this envelope
             std::fill_n(mEnvelope + 1, channels - 1, mEnvelope[0]);
         return ZIRK_OK;
     }
