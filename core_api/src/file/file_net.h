@@ -16,8 +16,8 @@ public:
     FileNet();
     ~FileNet() override { close(); }
 
-    // For a sound that is loaded completely; call this before open(). The file then stores all received data in memory.
-    // So the file can seek even if the server does not support ranges, and requests nothing twice.
+    // Makes the file store all received data in memory. So the file can seek even if the server does not support
+    // ranges, and never requests the same data twice. For sounds that are loaded completely; call this before open().
     void keepAllData() { mKeepsAllData = true; }
     ZIRK_RESULT getMetadata(Metadata **tags) override;
 

@@ -53,8 +53,8 @@ void CodecIT::skipMarkers()
         onListRestart();
 }
 
-// Unlike in MusicSong::update, the song doesn't stop when a row is played again. Only the first tick of that row is
-// skipped, and the voices continue.
+// Plays one tick. If the song repeats a row, only the first tick of this row is skipped, and the voices continue.
+// MusicSong::update would stop the song, unless mLoopsAtEnd is set.
 void CodecIT::update(bool isAudible)
 {
     if (!mIsPlaying)

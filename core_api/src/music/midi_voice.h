@@ -1,5 +1,5 @@
-// Plays a note of a MIDI song: a wave of the DLS bank. The envelopes and LFO of the instrument and the controllers of
-// the channel set its volume, pitch and pan. CodecMIDI updates them at regular steps.
+// Plays a note of a MIDI song: a wave of the DLS bank. The volume, pitch and pan of the note depend on the instrument's
+// envelopes and LFO, and on the channel's controllers. CodecMIDI updates them at regular steps.
 #pragma once
 #include "music/midi_channel.h"
 #include "music/music_source.h"

@@ -80,7 +80,7 @@ public:
         mFramesLeft = kFrames;
         return mFrames;
     }
-    // Must be called before each seek of the host. A seek without this call comes from a loop of the song.
+    // Tells that the next seek comes from the host. Without this call, discardAtSeek() assumes that the song loops.
     void announceSeek() { mIsHostSeek = true; }
     // Called at each seek. Discards the last fade-out. Returns true if the song loops, and false if the host seeks.
     bool discardAtSeek()
