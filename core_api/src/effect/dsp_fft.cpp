@@ -171,7 +171,8 @@ public:
         setValue(ZIRK_DSP_FFT_CENTROID, 0.0f);
     }
 
-    // The unit is idle as soon as its inputs are, because its output has no tail.
+    // The unit has no tail, so it becomes idle together with its inputs. While it is idle, this function measures
+    // silence.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
@@ -207,10 +208,10 @@ private:
     // Whether the mixer has not run the unit for so long that the last results are out of date.
     bool isStale() const { return mRunTracker.hasNotRunFor(*this, tailFrames(mSystem->mDSPBlockSize)); }
 
-    // Handles the first blocks after a pause. The window still contains the sound from before the pause. If the input
-    // is not silent, this sound continues, and so does the measurement. If the input is silent, the sound ended during
-    // the pause, and the measurement starts with an empty window. At first, the input may still contain fade-outs and
-    // ramps of other units: see settlingFrames(). These frames don't count.
+    // Handles the first blocks after a pause, when the window still contains the sound from before the pause. If the
+    // input is not silent, that sound continues, and so does the measurement. If the input is silent, the sound has
+    // ended during the pause, and the measurement starts with an empty window. The first frames after the pause are
+    // ignored, because they may contain fade-outs and ramps of other units: see settlingFrames().
     ZIRK_RESULT resumeAfterPause(const float *in, uint32_t frames, int channels)
     {
         const uint32_t framesToSettle = settlingFrames(frames);

@@ -267,7 +267,8 @@ public:
         return ZIRK_OK;
     }
 
-    // The unit is idle as soon as its inputs are, because its output has no tail.
+    // The unit has no tail, so it becomes idle together with its inputs. While it is idle, this function measures
+    // silence.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query

@@ -408,10 +408,10 @@ private:
         mCompressesUp[band] = newSettings.mode == COMPRESS_UP ? -1 : 0;
     }
 
-    // Band A is empty if the lower crossover is at the lowest frequency, band C if the upper crossover is at the
-    // highest frequency, and band B if both crossovers have the same frequency. If the lower crossover is set above the
-    // upper one, the lower one gets the frequency of the upper one. While all bands are disabled, band A contains the
-    // whole input.
+    // Calculates the crossover filters for mCrossoverSettings. Band A is empty if the lower crossover is at the lowest
+    // frequency, band C if the upper crossover is at the highest frequency, and band B if both crossovers have the same
+    // frequency. If the lower crossover is set above the upper one, the lower one gets the frequency of the upper one.
+    // While all bands are disabled, band A contains the whole input.
     void updateCrossovers()
     {
         const float upperHz = mCrossoverSettings.upper, lowerHz = std::min(mCrossoverSettings.lower, upperHz);

@@ -138,7 +138,7 @@ void filter(Chain &chain, int groupIndex, const float *in, float *out, uint32_t 
                      out[frame * stride + i] = x[i];
              });
 }
-// The functions for 1 to 4 channels.
+// The versions of filter() for 1, 2, 3 and 4 channels.
 template <int kFilterCount>
 constexpr auto kFilterFunctions =
     std::array{filter<kFilterCount, 1>, filter<kFilterCount, 2>, filter<kFilterCount, 3>, filter<kFilterCount, 4>};

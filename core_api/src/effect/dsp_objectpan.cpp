@@ -90,7 +90,7 @@ private:
     Relaxed<float> mDownstreamGain = 1;
 
     // Used by the mixer.
-    uint32_t mLatestVersion = 0;       // version of mParameters, for mLatest
+    uint32_t mLatestVersion = 0;       // version of mLatest that the mixer has read
     ObjectParameters mParameters = {}; // the copy that the mixer has read from mLatest
     const Pan *mLayout = nullptr;      // the speaker positions of the mixer's format
     ActiveSpeakers mActiveSpeakers;    // the active speakers of mLayout

@@ -157,8 +157,8 @@ public:
     }
 
 private:
-    // How many frames the unit runs after its input has ended. A sample waits for up to one step, and stays in the
-    // input window for one window length, and in overlapSum for another.
+    // How many frames the unit runs after its input has ended. A sample waits for up to one step, stays in the input
+    // window for one window length, and then in overlapSum for one more window length.
     static constexpr uint32_t tailFrames(int windowSize) { return 2 * windowSize + windowSize / kOverlap; }
 
     ZIRK_RESULT allocateChannels()

@@ -90,7 +90,7 @@ struct EffectInfo
     int inputs = 1;                // 0 for a generator
     uint16_t events = 0;           // DSPEvent bits that the unit handles
     bool hasValueTexts = true;     // parameter values can be read as text
-    bool runsUntilSilent = false;  // no fixed tail length, as in a filter: the unit runs until its output is silent
+    bool runsUntilSilent = false;  // for units such as filters, whose tail has no fixed length: they run until silent
 };
 
 // Returns false if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from
@@ -99,7 +99,7 @@ struct EffectInfo
 inline bool isValidSignal(const float *samples, uint32_t count)
 {
     constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
-    int32_t isTooLoud = 0; // -1 if any sample is; no early exit, so that the compiler can vectorise the loop
+    int32_t isTooLoud = 0; // -1 if any sample is too loud. The loop has no early exit, so that it can be vectorised
     for (uint32_t i = 0; i < count; ++i)
         isTooLoud |= -((std::bit_cast<int32_t>(samples[i]) & kNoSign) >= kLoudest);
     return isTooLoud == 0;
@@ -123,8 +123,8 @@ public:
     }
 
     // --- Idle detection, called by the mixer.
-    // The processQuery() of all units with EffectInfo::runsUntilSilent: returns ZIRK_OK while the input or the output
-    // is audible, then ZIRK_ERR_DSP_SILENCE.
+    // The default processQuery() of units with EffectInfo::runsUntilSilent. Returns ZIRK_OK while the input or the
+    // output is audible, then ZIRK_ERR_DSP_SILENCE.
     ZIRK_RESULT queryUntilSilent(bool inputsIdle)
     {
         mInputsIdle = inputsIdle;

@@ -20,8 +20,9 @@ public:
     ZIRK_RESULT init(int size);
     int size() const { return mSize; }
 
-    // spectrum[k] is the sum of signal[n] * exp(+2 pi i k n / size), for all `size` values of k. `stride` is the
-    // distance between two samples of the signal in memory. `window` has a factor for each sample, or is null.
+    // Computes the spectrum of a signal: spectrum[k] is the sum of signal[n] * exp(+2 pi i k n / size), for all `size`
+    // values of k. `stride` is the distance between two samples of the signal in memory. `window` has a factor for each
+    // sample, or is null.
     ZIRK_RESULT realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int stride,
                             float *work = nullptr) const;
     // The inverse transform. It only reads spectrum[0] to spectrum[size / 2]. The result is not scaled: it is `size`

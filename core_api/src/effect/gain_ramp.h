@@ -52,8 +52,8 @@ private:
 template <class Curve> class CurveRamp
 {
 public:
-    // Call this before each block. If the curve changes during a crossfade, the next crossfade starts when this one has
-    // ended.
+    // Call this before each block. Starts a crossfade if the curve has changed. During a crossfade, a new curve has to
+    // wait until the crossfade has ended.
     void rampTo(const Curve &curve)
     {
         if (!mSkipsNextRamp && (mFramesLeft > 0 || curve == mCurve))

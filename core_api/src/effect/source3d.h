@@ -11,8 +11,8 @@
 #include <cmath>
 #include <span>
 
-// The horizontal direction of a vector in degrees. 0 is straight ahead, positive angles are to the right. Returns 0 for
-// a vector that has no horizontal direction.
+// Returns the horizontal direction of a vector as an angle in degrees. 0 is straight ahead, positive angles are to the
+// right. Returns 0 for a vector that has no horizontal direction.
 inline float azimuthOf(const ZIRK_VECTOR &vector)
 {
     return vector.x == 0 && vector.z == 0 ? 0 : std::atan2(vector.x, vector.z) * kDegreesPerRadian;

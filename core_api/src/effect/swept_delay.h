@@ -101,8 +101,8 @@ public:
         }
     }
 
-    // The position in the ring to read for the current phase plus `phaseOffset` cycles. The sample there was written up
-    // to mDepth frames ago.
+    // Returns the position of the delayed sample in the ring, for the current phase plus `phaseOffset` cycles. This
+    // sample was written up to mDepth frames ago.
     float tapPosition(float phaseOffset) const
     {
         const float negativeDelay = (mCosine(mPhase + phaseOffset) * 0.5f - 0.5f) * mDepth;

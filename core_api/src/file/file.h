@@ -168,8 +168,9 @@ public:
     SystemCore *mSystem = nullptr;
 
 protected:
-    // Each kind of source implements these functions. Positions here count from the start of the source, not of the
-    // window.
+    // --- Each kind of source implements these functions. Their positions count from the start of the source, not of
+    // the window.
+
     // Opens the source. At the call, `size` is the size of the source in bytes as far as the arguments of open() tell
     // it. A source that knows its true size stores the true size in `size`.
     virtual ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) = 0;
@@ -244,7 +245,8 @@ private:
         const uint32_t length = mLength;
         return length == kUnknownLength ? UINT64_MAX : uint64_t(mStartOffset) + length;
     }
-    // The highest position that is ever read. A source without a length, such as a radio station, may play for days.
+    // The highest position that is ever read. It is higher for a source without a length, such as a radio station,
+    // because such a source may play for days.
     uint64_t lastPosition() const { return mLength == kUnknownLength ? uint64_t(INT64_MAX) : kLastPosition; }
 
     // The steps of a read: see file.cpp. checkBufferedStatus() waits for the next byte, flip() does a fill.
@@ -280,7 +282,8 @@ private:
     Relaxed<uint32_t> mBufferSize = 0;
     Slot mSlot[2];
 
-    // While mPendingFills is not 0, only the background fill may use these fields and the slot that it fills.
+    // While mPendingFills is not 0, only the background fill may use the fields from here to mIsRequestPending, and the
+    // slot that it fills.
     Relaxed<uint64_t> mFilePosition = 0; // where the next read from the source begins
     uint32_t mFillSlot = 0;
     uint64_t mFillBegin = 0;            // position in the source of the first byte in the slot that is being filled

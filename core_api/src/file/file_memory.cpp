@@ -30,7 +30,7 @@ ZIRK_RESULT MemoryFile::getMemoryPointer(const void **pointer, uint32_t size)
 {
     *pointer = nullptr;
     if (isEncrypted())
-        return ZIRK_OK; // the caller must read
+        return ZIRK_OK; // the caller must use read()
     ZIRK_REQUIRE(size <= bytesLeft() && mCurrentPosition >= mMemoryStart, ZIRK_ERR_FILE_EOF);
     *pointer = mMemory + (mCurrentPosition - mMemoryStart);
     return seek(int(size), SEEK_FROM_HERE);

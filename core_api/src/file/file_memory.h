@@ -21,7 +21,8 @@ protected:
 
 private:
     const uint8_t *mMemory = nullptr;
-    // Position in the source of the first byte at mMemory; not always 0 after copyHostMemory().
+    // Position in the source of the first byte at mMemory. Can be above 0 after copyHostMemory(), which copies only a
+    // part.
     uint32_t mMemoryStart = 0;
     OwnedArray<uint8_t> mOwnCopy; // the file's own copy after copyHostMemory(); null while it reads the host's memory
     uint32_t mPosition = 0;       // where the next reallyRead() begins, in bytes from the start of the source
