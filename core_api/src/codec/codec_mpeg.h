@@ -30,9 +30,9 @@ public:
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
     ZIRK_RESULT resetInternal();
-    // For decoders of compressed samples and of sample banks: getContextInfo() returns how much memory a decoder needs.
-    // bindInternal() gives this codec the memory, and makes it the decoder for the data of `source`, the codec that has
-    // opened the file.
+    // getContextInfo() returns how much memory decoding needs. bindInternal() gives this codec the memory, and prepares
+    // it to decode the data of `source`, the codec that has opened the file. `source` is this codec itself, or, for
+    // compressed samples and sample banks, another one.
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
     ZIRK_RESULT unbindInternal();
