@@ -61,7 +61,8 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
 }
 
 // Advances a unit's clock and calculates the unit's window, the part of the block in which the unit is heard. `parent`
-// belongs to the unit that this unit feeds. The window is that of the parent, shortened by the unit's own delay.
+// is the DSPClock of the unit that this unit feeds. The unit's window is the parent's window, shortened by the unit's
+// own delay.
 //
 // The head of the graph feeds no unit and is its own parent. The clock of the head also advances outside the window:
 // otherwise the delay of the head would never end.
@@ -86,7 +87,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         unit.mClockIncrement = parent.incrementBelow(unit.mPitch);
         if (!unit.mClockIncrement && unit.mPitch)
             // The pitch is so low that the clock increment is rounded to 0, which stops the clocks of the units below.
-            // If a unit above gets a higher pitch, they must run again. So the list is built again for each block.
+            // If a unit above gets a higher pitch, the units below must run again. So the list is built again for each
+            // block.
             jobs.markChanged();
         const uint64_t parentEnd = parentNow + uint64_t(heardFrames) * parentIncrement;
         uint32_t framesBeforeStart = 0;
@@ -120,8 +122,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
             const uint64_t timeSinceStart =
                 parentNow + uint64_t(framesBeforeStart) * parentIncrement - unit.mDelayStart;
             // The start was planned on a whole sample of the parent's clock. This moment may lie between two mixer
-            // samples. If the parent's clock is slow, it may even lie several mixer samples before this one. The unit
-            // then starts later than planned. To make up for that, the unit skips the start of its sound.
+            // samples. If the parent's clock is slow, the moment may even lie several mixer samples before the first
+            // frame that the unit plays. To make up for this delay, the unit skips the start of its sound.
             const bool beginsLate = unit.is(DSP_SUBSAMPLE_START) && !wasHeardInLastBlock &&
                                     timeSinceStart < std::max(parentIncrement, DSPClock::kUnity);
             if (const uint64_t lateness = beginsLate ? timeSinceStart : parent.mSubsampleOffset;
@@ -137,7 +139,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     unit.mBlockLength = heardFrames;
 }
 
-// Calls the unit's clock event. If that fails, the unit still runs.
+// Calls the unit's clock event. If the event fails, the unit still runs.
 void DSPI::runClockEvent()
 {
     if (!(mRegistration.mEventMask & DSP_EVENT_CLOCK))
@@ -160,8 +162,8 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }
 
-// Does the unit feed the head through branches of the tree? Then only these branches decide on whose clock the unit
-// runs.
+// Does the unit feed the head through branches of the tree? In that case, only these branches decide on whose clock the
+// unit runs.
 static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
 {
     TreeWalk walk(unit);
@@ -171,8 +173,8 @@ static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
     return false;
 }
 
-// Walks the graph depth first from the head, so that every unit is listed after its inputs. The path back is kept in
-// the units, since a long chain could overflow the mixer's stack.
+// Builds the list. Walks the graph depth first from the head, so that every unit is listed after its inputs. Each unit
+// stores to which unit the walk returns. Recursion would be simpler, but a long chain could overflow the mixer's stack.
 //
 // A send does not make its source run. The walk still lists the source and its inputs, so that they come before the
 // unit that receives the send. At the end, units that were reached only through sends are removed. If a host connects a
@@ -203,7 +205,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             runClock(unit, unitAbove, jobs);
             unit.mUnit->runClockEvent();
-            // The unit's clock does not advance in this block.
+            // Marks the unit if its clock does not advance in this block.
             if (unit.mIsClockStoppedHere || !unitAbove.mClockIncrement)
                 unit.markClockStopped();
             if (!unit.mBlockLength && !unit.mEnded)

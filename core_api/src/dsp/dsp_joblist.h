@@ -1,5 +1,5 @@
-// A list of all units that are needed for the output of one head unit, ordered so that each comes after its inputs. The
-// mixer's list is kept from block to block, and built again only after a change of the graph.
+// A list of all units that are needed for the output of one head unit, in an order in which each unit comes after its
+// inputs. The mixer's list is kept from block to block, and built again only after a change of the graph.
 //
 //     jobs.prepare(head, blockLength, tick);                                   advances the units' clocks
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  runs the units
@@ -21,7 +21,7 @@ struct DSPJobList
     // Makes room for `capacity` units. A full list grows by `growBy` units; 0: never.
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 
-    // If the graph has changed, builds the list again. Otherwise only advances the clocks of its units. Only the
+    // If the graph has changed, builds the list again. Otherwise only advances the clocks of the listed units. Only the
     // mixer's own list is kept between blocks: other lists are built each time.
     void prepare(DSPI *head, uint32_t length, uint32_t tick);
     // Makes prepare() build the list again. Any thread may call this.
@@ -30,7 +30,7 @@ struct DSPJobList
     ZIRK_RESULT addJob(DSPClock *job);
     // Makes another unit the head of the graph, with a crossfade in the next block.
     ZIRK_RESULT setHead(const DSPI *head);
-    // Prefetches the first `bytes` bytes of a unit into the cache. `job` is its index in the list.
+    // Prefetches the first `bytes` bytes of a unit into the cache. `job` is the index of the unit in the list.
     void prefetch(int job, size_t bytes) const
     {
         if (uint32_t(job) < uint32_t(mNumJobs))

@@ -14,10 +14,10 @@
 
 // --- The levels of one block.
 
-// Measures most of the interleaved samples, several at once in each vector. `kPeriod` vectors contain a whole number of
-// frames, so each lane always gets samples of the same channel. There are several vectors of sums: so the processor can
-// add to one while the addition to another is not finished. Returns the number of samples measured; the caller measures
-// the rest.
+// Measures most of the interleaved samples, with several samples in each vector. `kPeriod` vectors contain a whole
+// number of frames, so each lane always gets samples of the same channel. The sums are spread over several vectors, so
+// that the processor can begin an addition before the previous one is finished. Returns the number of measured samples.
+// The caller measures the rest.
 template <class Vector, int kPeriod>
 static uint32_t measureVectors(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
@@ -55,7 +55,8 @@ static uint32_t measureVectors(const float *samples, int channels, uint32_t coun
     return measured;
 }
 
-// Calls measureVectors() with the smallest kPeriod that fits the number of channels. Returns 0 if none fits.
+// Calls measureVectors() with the smallest kPeriod that fits the number of channels. Returns 0, and measures nothing,
+// if no kPeriod fits.
 template <class Vector>
 static uint32_t measureWithVectors(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
@@ -128,8 +129,8 @@ void DSPI::measure(uint32_t frames, BlockLevels *levels) const
     levels->measure(samples ? samples + settling * channels : nullptr, channels, frames - settling);
 }
 
-// `meters`: METERS_* bits. Called before the unit processes the block; meterOutput() then adds the levels of the input
-// to the meter.
+// Measures the unit's input, before the unit processes the block. Later, meterOutput() adds these levels to the meter.
+// `meters`: METERS_* bits.
 void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
 {
     if (!mOutputBuffer.isEmpty())
@@ -138,9 +139,9 @@ void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
         measure(frames, input);
 }
 
-// `isUnchanged`: the output equals the input, apart from the gains that mixIntoOutputs() applies later
-// (mDeferredLevels). After a few silent blocks in a row, this function does nothing for the unit. That saves much time,
-// since most units are silent.
+// Measures the unit's output, and adds the levels of input and output to the meters. `isUnchanged`: the output equals
+// the input, apart from the gains that mixIntoOutputs() applies later (mDeferredLevels). After a few silent blocks in a
+// row, this function does nothing for the unit. This saves much time, because most units are silent.
 void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged)
 {
     if (!mOutputBuffer.isEmpty())
@@ -158,7 +159,8 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     DSPMeteringContext *context = mMetering;
     if (!context)
         return;
-    // Not the unit's own tick, since units in other graphs have different ticks.
+    // The number of the mixer block. The unit's own tick can't be used, because units in other graphs have different
+    // ticks.
     const uint32_t tick = uint32_t(mSystem->mMixerBlockNumber - 1);
     if (meters & METERS_INPUT && context->mInput.mEnabled)
         addBlock(context->mInput, input, 1.0f, frames, tick);
@@ -181,7 +183,8 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
     for (int channel = 0; channel < channels; ++channel)
     {
         const auto [sum, peak] = meter.mLevels[channel];
-        // If a sample was NaN, so is the sum. The peak is not, since std::max ignores NaN.
+        // If a sample was NaN, the sum is NaN, but the peak is not, because std::max ignores NaN. So
+        // the peak level is set to NaN here.
         info.peaklevel[channel] = std::isnan(sum) ? sum : std::sqrt(peak);
         info.rmslevel[channel] = sum > 0.0f ? std::sqrt(sum / float(meter.mSamples)) : 0.0f;
     }

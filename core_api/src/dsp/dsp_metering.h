@@ -1,10 +1,10 @@
-// Measures how loud a unit's input and output are. The mixer adds the values of each block; each update converts the
+// Measures how loud a unit's input and output are. The mixer adds the values of each block. System::update converts the
 // sums to the levels that the host reads. CRIT_METERING guards all members.
 #pragma once
 #include "container/intrusivelist.h"
 #include "zirk_dsp.h"
 
-// Sum and peak of the squared samples of one channel. The update calculates the square roots, to save time in the
+// Sum and peak of the squared samples of one channel. System::update calculates the square roots, to save time in the
 // mixer.
 struct SquaredLevel
 {
@@ -17,10 +17,10 @@ struct DSPMeter
 {
     bool mEnabled = false;
     int16_t mChannels = 0;
-    uint32_t mTick = 0;   // the last block that was metered
+    uint32_t mTick = 0;   // number of the last mixer block that was metered
     int64_t mSamples = 0; // number of frames since the last update
     SquaredLevel mLevels[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    ZIRK_DSP_METERING_INFO mInfo = {}; // the levels that the host reads; set by each update
+    ZIRK_DSP_METERING_INFO mInfo = {}; // the levels that the host reads; set by each System::update
 };
 
 // The levels of one block.
@@ -33,7 +33,7 @@ struct BlockLevels
     void measure(const float *samples, int numChannels, uint32_t frames);
 };
 
-// The meters of one unit. They are in the system's list while at least one of the two is on.
+// The meters of one unit. This context is in the system's list while at least one of its two meters is on.
 struct DSPMeteringContext : ListNode<DSPMeteringContext>
 {
     DSPMeter mInput;

@@ -136,8 +136,8 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels,
     return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
-// Used when the input runs at the mixer's rate: copies its output block by block, without reading ahead. So the input
-// stays synchronous with the mixer's graph, where the same units may be heard, too.
+// Copies the output of the input unit block by block, without reading ahead. This is only possible if the input runs at
+// the mixer's rate. It keeps the input synchronous with the mixer's graph, in which the same units may be heard, too.
 ZIRK_RESULT DSPResampler::copyInput(float *out, uint32_t frames, int channels)
 {
     const ZIRK_RESULT result = readInput(out, frames, channels, true);
@@ -234,8 +234,8 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     return ZIRK_OK;
 }
 
-// Advances mPosition, the play position that hosts see, by `distance`. Follows the loops that the source has made while
-// it was read ahead.
+// Advances mPosition, the play position that hosts see, by `distance`. At each loop that is stored in mUnplayedLoops,
+// the position goes back to the start of the loop.
 void DSPResampler::advancePlayPosition(uint64_t distance)
 {
     uint64_t position = mPosition;

@@ -1,7 +1,7 @@
 // Resamples a source of any rate to the mixer's rate. The source is a callback, or another unit with all units below
 // it, which run at their own rate. The resampler reads frames from the source into a small buffer, and the resampling
-// kernels interpolate between them. The last frames of the old data stay in the buffer as history, since interpolation
-// also reads frames before the play position.
+// kernels interpolate between these frames. The last frames of the old data stay in the buffer as history, because
+// interpolation also reads frames before the play position.
 #pragma once
 #include "codec/codec.h"
 #include "dsp/dsp_joblist.h"
@@ -45,7 +45,8 @@ protected:
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // Allocates only if the old buffer is too small.
+    // Prepares an empty buffer for `frames` frames in this format. Allocates memory only if the old buffer is too
+    // small.
     ZIRK_RESULT allocateBuffer(uint32_t frames, int channels, ZIRK_SOUND_FORMAT format);
     void emptyBuffer();
     // Drops all frames that were read but not played yet: the source must deliver them again. Frames that were played
@@ -53,8 +54,8 @@ protected:
     void dropUnplayedFrames();
     bool hasReadEnd() const { return mEndFrame != kNoEnd; }
 
-    // The source is read ahead of the play position, and has looped there from frame `from` back to frame `to`. When
-    // the play position (mPosition) reaches `from`, it also goes back to `to`.
+    // Loops of the source that are not played yet, because the source is read ahead. Each loop goes from frame `from`
+    // back to frame `to`: when the play position (mPosition) reaches `from`, it continues at `to`.
     struct UnplayedLoops
     {
         uint32_t from;

@@ -1,6 +1,6 @@
 // A unit that plays a sound and has no inputs. This class has what all source units share: the sound, the play
 // position, the direction and the loops. It also stores whether the unit is in use: a channel takes a source from a
-// pool and later gives it back, perhaps while the mixer is still running it.
+// pool, and may return the source while the mixer is still running it.
 #pragma once
 #include "core/loop.h"
 #include "core/position.h"
@@ -29,8 +29,8 @@ struct SoundData
     uint32_t mDataBytes = 0;
     std::atomic<uint32_t> mDataWriteCount = 0; // number of changes of the samples, including those to silence
     // For a stream, mData is a ring buffer, and this is the number of frames written to it so far. The number does not
-    // restart when writing goes back to the start of the ring. After these frames, there is an underrun. UINT64_MAX for
-    // all sounds that are complete in memory.
+    // restart when writing goes back to the start of the ring. When all these frames have been played, there is an
+    // underrun. UINT64_MAX for all sounds that are complete in memory.
     std::atomic<uint64_t> mFilledTo = UINT64_MAX;
     // What happens in an underrun. true: the play position waits for more data. false: it advances, and silence is
     // played.
@@ -52,9 +52,9 @@ public:
 
     // Called by the pool before it deletes the unit.
     virtual void prepareRelease() {}
-    // Stops the unit and makes `sound` the one to play. The caller then activates the unit.
+    // Stops the unit, and prepares it to play `sound`. The caller must activate the unit afterwards.
     virtual ZIRK_RESULT setSound(SoundData *sound);
-    // Playback rate in Hz; negative plays backwards.
+    // Sets the playback rate in Hz. With a negative rate, the sound plays backwards.
     virtual void setFrequency(float hz);
     float getFrequency() const;
 
@@ -62,14 +62,15 @@ public:
     // Prepares the unit to play the output of another unit instead of a sound.
     ZIRK_RESULT clearSound(int channels);
 
-    // Marks the unit as free, so that the pool can use it again: markFreeAfterBlock() from the next block on, the other
-    // two immediately. markFree() takes the lock of the graph. The caller of markFreeLocked() already holds this lock.
+    // Each of these functions marks the unit as free, so that the pool can use the unit again. markFreeAfterBlock()
+    // does so from the next block on, markFree() and markFreeLocked() immediately. markFree() takes the lock of the
+    // graph. The caller of markFreeLocked() must hold this lock.
     void markFreeAfterBlock();
     void markFree();
     void markFreeLocked() { mFreeFromTick = 0; }
     // Is the unit free now, so that the next sound may use it?
     bool isAvailable() const;
-    // The unit is free, or will be free from a later block on.
+    // Is the unit free, or will it be free from a later block on?
     bool hasEnded() const { return mFreeFromTick >= 0; }
     // Gives the unit back to its pool.
     void releasePoolSlot();
@@ -135,8 +136,9 @@ public:
     // In 32.32 frames. Stored only after all frames before it have been read: the stream thread may overwrite the ring
     // up to this position.
     std::atomic<uint64_t> mPosition = 0;
-    // How often playback has gone back to the start of the loop. Stored after mPosition. If another thread reads
-    // mLoopsPlayed first and then a smaller mPosition than the last time, it knows that playback has just gone back.
+    // How often playback has gone back to the start of the loop. Stored after mPosition. Other threads must read
+    // mLoopsPlayed before mPosition. If mPosition is then smaller than at the last reading, although mLoopsPlayed is
+    // the same, playback has just gone back.
     std::atomic<uint32_t> mLoopsPlayed = 0;
 
     SoundData *mSound = nullptr;
@@ -148,5 +150,5 @@ public:
     std::atomic<int64_t> mFreeFromTick = -1;
 
 private:
-    void resetPlay(); // clears everything that belongs to the last sound
+    void resetPlay(); // clears everything that belongs to the previous sound
 };
