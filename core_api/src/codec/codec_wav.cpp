@@ -179,7 +179,7 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 {
     const CodecWav *const codec = static_cast<CodecWav *>(state);
     info->size = 0;
-    if (!codec) // the engine creates decoders before it has a sound: assumes a sound from a sample bank
+    if (!codec) // the engine has no sound yet: returns the block length of sample banks
         info->blockLength = kBankSamplesPerBlock;
     else if (codec->isCompressed())
         info->blockLength = codec->mSamplesPerBlock;

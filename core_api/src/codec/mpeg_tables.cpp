@@ -289,7 +289,7 @@ MPEGTables::MPEGTables()
 }
 
 // Builds the tables for MPEGDecoder::transform. Before the window is applied, the 36 samples of a block consist of 18
-// cosine sums y in this order: y[9] to y[17], -y[17] to -y[9], -y[8] to -y[0], -y[0] to -y[8]. longSums() returns y[j]
+// cosine sums s in this order: s[9] to s[17], -s[17] to -s[9], -s[8] to -s[0], -s[0] to -s[8]. longSums() returns s[j]
 // multiplied by 2 cos((2j + 1) pi / 72), so the windows are divided by this factor.
 void MPEGTables::buildTransforms()
 {
@@ -334,7 +334,7 @@ void MPEGTables::buildPairTables()
     for (int set = 0; set < kNumPairSets; ++set)
     {
         sets[set] = table;
-        uint32_t tableSize = 1 << kFirstBits; // number of entries, with those of the second tables
+        uint32_t tableSize = 1 << kFirstBits; // number of entries, including those of the second tables
         uint32_t position = 0;                // the bits of the code, followed by zeros up to kLongestCodeBits bits
         const uint16_t *const end = kHuffmanCodes + kPairSetStart[set + 1];
         for (const uint16_t *code = kHuffmanCodes + kPairSetStart[set]; code < end;)

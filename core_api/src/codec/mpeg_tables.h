@@ -13,7 +13,7 @@ constexpr int kSpectrumLines = kSubbands * kValuesPerSubband;
 struct Layer2Band
 {
     uint8_t end;            // the band ends before the subband with this index
-    uint8_t codeBits;       // length of the code that selects an entry of `levels`
+    uint8_t codeBits;       // number of bits in the code that selects an entry of `levels`
     const uint16_t *levels; // numbers of quantisation levels; 0: no samples
 };
 // The subbands that a frame contains. They depend on the sampling rate and the bit rate.
@@ -42,10 +42,10 @@ struct MPEGTables
     static const MPEGTables &get();
 
     // Huffman tables for pairs of values. The index is the next kFirstBits bits of the data. An entry has the length of
-    // the code in its high byte, and the two values in its low byte. A code with more than kFirstBits bits needs a
-    // second table. Its entry in the first table then has the flag kNeedsSecondTable. Bits 0 to 10 of this entry are
-    // half of the index in `entries` where the second table begins: this index is always even. Bits 11 to 14 say how
-    // many further bits of the data are the index in the second table.
+    // the code in its high byte, and the two values in its low byte. Codes with more than kFirstBits bits need a second
+    // table. For them, the entry of the first table has the flag kNeedsSecondTable. Bits 0 to 10 of the entry are half
+    // of the index in `entries` where the second table begins, which is always even. Bits 11 to 14 are the number of
+    // further data bits that form the index in the second table.
     static constexpr int kFirstBits = 9;
     static constexpr uint16_t kNeedsSecondTable = 0x8000;
     struct PairCode
@@ -87,8 +87,8 @@ struct MPEGTables
 
     // For cosineSums(): 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2.
     float halfSecants[31];
-    // The window of the synthesis filter, scaled to 16-bit samples. Its signs also correct the signs of the cosine
-    // sums.
+    // The window of the synthesis filter, scaled to 16-bit samples. Some cosine sums have the wrong sign. Opposite
+    // signs in the window correct this.
     float synthesisWindow[512];
 
 private:

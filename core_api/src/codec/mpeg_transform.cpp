@@ -32,8 +32,9 @@ template <class Floats> inline void nineSums(const Floats *in, Floats *out)
     out[4] = b - c;
 }
 
-// The inverse transform of 18 lines. Each result y[j] is the sum of x[k] cos((2j + 1) (2k + 1) pi / 72), multiplied by
-// 2 cos((2j + 1) pi / 72). The windows are divided by this last factor.
+// The inverse transform of 18 lines. The result should be s[j] = sum of x[k] cos((2j + 1) (2k + 1) pi / 72), k = 0 to
+// 17. This function returns y[j] = s[j] * 2 cos((2j + 1) pi / 72) instead, because y[j] is faster to calculate. The
+// windows are divided by this additional factor.
 template <class Floats> inline void longSums(const float *oddSumScales, const Floats *x, Floats *y)
 {
     Floats even[9], odd[9], evenSums[9], oddSums[9];
@@ -142,8 +143,8 @@ inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int ac
     if (isShort)
         activeLines = interleaveWindows(*granule.bands, activeLines, lines);
     int subbands = (activeLines + kValuesPerSubband - 1) / kValuesPerSubband;
-    // The number of borders between two subbands with long blocks. If the blocks are short, this is 0. If they are
-    // mixed, it is 1, because only the two lowest subbands have long blocks.
+    // The number of borders between two subbands with long blocks. This number is 0 if all blocks are short. In a mixed
+    // granule it is 1, because only the two lowest subbands have long blocks.
     const int borderCount = isShort ? granule.isMixed : std::min(subbands, kSubbands - 1);
     for (int border = 1; border <= borderCount; ++border)
         reduceAliases(lines + border * kValuesPerSubband);

@@ -78,10 +78,10 @@ public:
     uint32_t mDataOffset = 0; // where the data of the first sound begin, in bytes from the start of the bank
 
 private:
-    // Reads all sample headers, and checks the lengths of their chunks, so that later readers can trust them.
+    // Reads all sample headers, and checks the lengths of their chunks, so that other functions need no checks.
     ZIRK_RESULT readSubSoundChunk(File *file, uint32_t size);
     ZIRK_RESULT readNamesChunk(File *file, uint32_t size);
-    // Calls CodecVorbis::addCodecSetup() for each sound.
+    // Adds the Vorbis setup of each sound: see CodecVorbis::addCodecSetup().
     ZIRK_RESULT addCodecSetups();
     // Calls visit(type, data, length) for each chunk of a sound, until visit() returns false. If all chunks were
     // visited, returns the position of the next sample header in mSubSoundChunk.

@@ -5,7 +5,7 @@
 //     "fmt "  a WaveFormat
 //     "data"  the sound
 //     "fact"  the number of samples (4 bytes)
-//     "smpl"  number of loops at byte 28; from byte 36 on loops of 24 bytes: start at byte 8, end at byte 12
+//     "smpl"  number of loops at byte 28; from byte 36 on, 24 bytes for each: start at byte 8, end at byte 12
 //     "cue "  number of cue points (4 bytes), then 24 bytes for each: identifier at byte 0, frame at byte 20
 //     "LIST"  a type (4 bytes), then chunks; among them "labl": identifier of a cue point (4 bytes), its name
 #pragma once
@@ -34,7 +34,7 @@ struct WaveFormat
         IMA_ADPCM = 17,
         MPEG = 80,
         MPEG_LAYER3 = 85,
-        IMA_ADPCM_OLD = 105, // an older number for the same format
+        IMA_ADPCM_OLD = 105, // an older tag for IMA ADPCM
         OGG_VORBIS = 0x6750,
         EXTENSIBLE = 0xFFFE // `subFormat` contains the real tag
     };

@@ -16,8 +16,8 @@ static int levelOnLine(int x0, int y0, int x1, int y1, int x)
 
 // Reads the levels of the posts into `y`. Posts are the points between which the floor curve is a straight line. For
 // each post, the packet has the distance of its level from the line between the post's neighbours. A post with the
-// distance 0 is not needed for the curve: `y` gets the bitwise complement of its level, which is negative. Returns
-// false if the channel is silent in this block, or if the packet ends too early.
+// distance 0 lies on this line, so the curve doesn't need the post. `y` then gets the bitwise complement of the post's
+// level, which is negative. Returns false if the channel is silent in this block, or if the packet ends too early.
 static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, VorbisBitReader &reader, int16_t *y)
 {
     static constexpr int kLevelCounts[] = {256, 128, 86, 64}; // the number of levels for each multiplier

@@ -31,7 +31,7 @@ void VorbisFloorProbe::feed(const void *bytes, size_t size)
     for (int pageResult; !mIsDone && (pageResult = ogg_sync_pageout(&mSync, &page)) != 0;)
     {
         if (pageResult < 0)
-            continue; // bytes between pages
+            continue; // ogg_sync_pageout() has skipped bytes that belong to no page
         if (ogg_page_bos(&page) && !mIsVorbis)
             ogg_stream_reset_serialno(&mStream, ogg_page_serialno(&page));
         ogg_stream_pagein(&mStream, &page); // ignores pages of other streams

@@ -68,7 +68,9 @@ private:
     bool readMapping(VorbisMapping &mapping);
     bool readMode(VorbisMode &mode);
 
-    // hasNumbers() and hasVectorsFor() tell whether a codebook exists, and whether its entries are of the right kind.
+    // hasNumbers() returns whether a codebook exists and its entries are numbers. hasVectorsFor() returns whether it
+    // exists and its entries are vectors that fill a partition without a rest. The first pass only checks whether the
+    // codebook exists.
     bool hasBook(int book) const { return book < mSetup->numCodebooks; }
     bool hasNumbers(int book) const
     {

@@ -139,7 +139,7 @@ public:
             ZIRK_TRY(reallocate(ArrayMemory::nextCapacity(capacity(), n, sizeof(T))));
         return ZIRK_OK;
     }
-    // Makes room for exactly `n` elements.
+    // Makes room for at least `n` elements. If the array must grow, its new capacity is exactly `n`.
     ZIRK_RESULT reserve(int n)
     {
         if (n > capacity())
