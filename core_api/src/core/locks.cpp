@@ -154,7 +154,7 @@ void StreamCrit::leave()
 // Enters the API lock.
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
-    if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isReconfiguring())
+    if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isReconfigureThread())
         return reportRefusedLock();
     if (isMixing())
         return enterMainUpdateLockWhileMixing();
@@ -243,7 +243,7 @@ ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
         ZIRK_TRY(enterMainUpdateLock());
     callback = mustNotWait ? MUST_NOT_WAIT : MAY_WAIT;
     const ZIRK_RESULT result =
-        reportUserCallback(INTERNAL_ENTERUSERCALLBACK, reinterpret_cast<void *>(uintptr_t(mustNotWait)));
+        notifyRuntimeOfCallback(INTERNAL_ENTERUSERCALLBACK, reinterpret_cast<void *>(uintptr_t(mustNotWait)));
     if (result != ZIRK_OK)
         clearUserCallback();
     return result;
@@ -252,7 +252,7 @@ ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
 ZIRK_RESULT SystemCore::leaveUserCallback()
 {
     ZIRK_ASSERT_TEXT(isInUserCallback(), "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
-    const ZIRK_RESULT result = reportUserCallback(INTERNAL_LEAVEUSERCALLBACK, nullptr);
+    const ZIRK_RESULT result = notifyRuntimeOfCallback(INTERNAL_LEAVEUSERCALLBACK, nullptr);
     ZIRK_TRY(clearUserCallback());
     return result;
 }
@@ -263,7 +263,7 @@ ZIRK_RESULT SystemCore::clearUserCallback()
     return endedCallback == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::reportUserCallback(uint32_t type, void *mustNotWait)
+ZIRK_RESULT SystemCore::notifyRuntimeOfCallback(uint32_t type, void *mustNotWait)
 {
     uint64_t thread = 0;
     ZIRK_TRY(ZIRK_OS_Thread_GetCurrentID(&thread));
@@ -284,7 +284,7 @@ bool SystemCore::holdsAPILock() const
 
 bool SystemCore::isInsideCall() const
 {
-    return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isReconfiguring() ||
+    return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isReconfigureThread() ||
            UnlockedUseScope::isInside(this) || FileCallbackScope::isInside(this);
 }
 
@@ -342,7 +342,7 @@ bool SystemCore::isMixing() const
     return gMixingSystem == this;
 }
 
-bool SystemCore::isReconfiguring() const
+bool SystemCore::isReconfigureThread() const
 {
     const uint64_t reconfigureThread = mReconfigureThread;
     uint64_t thread = 0;

@@ -135,24 +135,24 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
     return ZIRK_OK;
 }
 
-int SpeakerPositions::slotOf(ZIRK_SPEAKER speaker) const
+int SpeakerPositions::channelOf(ZIRK_SPEAKER speaker) const
 {
     if (speaker < 0 || speaker >= ZIRK_SPEAKER_MAX)
         return -1;
-    int slot = speaker;
+    int channel = speaker;
     if (mMode == ZIRK_SPEAKERMODE_QUAD || mMode == ZIRK_SPEAKERMODE_SURROUND)
     {
         const auto &speakers = speakerConfiguration(mMode).speakers;
-        slot = int(std::find(speakers.begin(), speakers.end(), speaker) - speakers.begin());
+        channel = int(std::find(speakers.begin(), speakers.end(), speaker) - speakers.begin());
     }
-    return slot < mChannelCount ? slot : -1;
+    return channel < mChannelCount ? channel : -1;
 }
 
-void SpeakerPositions::setSpeaker(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active)
+void SpeakerPositions::setSpeaker(int channel, ZIRK_SPEAKER speaker, float x, float y, bool active)
 {
-    SpeakerPosition &position = mSpeakers[slot];
+    SpeakerPosition &position = mSpeakers[channel];
     position.speaker = speaker;
-    position.slot = slot;
+    position.slot = channel;
     position.position = {x, 0, y};
     position.active = active;
 }
@@ -160,35 +160,35 @@ void SpeakerPositions::setSpeaker(int slot, ZIRK_SPEAKER speaker, float x, float
 ZIRK_RESULT SpeakerPositions::setPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
 {
     ZIRK_REQUIRE(std::isfinite(x) && std::isfinite(y), ZIRK_ERR_BAD_FLOAT);
-    const int slot = slotOf(speaker);
-    ZIRK_REQUIRE(slot >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    setSpeaker(slot, speaker, x, y, active);
+    const int channel = channelOf(speaker);
+    ZIRK_REQUIRE(channel >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    setSpeaker(channel, speaker, x, y, active);
     sort();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SpeakerPositions::getPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active) const
 {
-    const int slot = slotOf(speaker);
-    ZIRK_REQUIRE(slot >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    give(x, mSpeakers[slot].position.x);
-    give(y, mSpeakers[slot].position.z);
-    give(active, mSpeakers[slot].active);
+    const int channel = channelOf(speaker);
+    ZIRK_REQUIRE(channel >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    give(x, mSpeakers[channel].position.x);
+    give(y, mSpeakers[channel].position.z);
+    give(active, mSpeakers[channel].active);
     return ZIRK_OK;
 }
 
 bool SpeakerPositions::isActive(ZIRK_SPEAKER speaker) const
 {
-    const int slot = slotOf(speaker);
-    return slot >= 0 && mSpeakers[slot].active;
+    const int channel = channelOf(speaker);
+    return channel >= 0 && mSpeakers[channel].active;
 }
 
 void SpeakerPositions::sort()
 {
     mSortedCount = 0;
     uint32_t switchedOffMask = 0;
-    const int slotCount = mMode == ZIRK_SPEAKERMODE_RAW ? 0 : std::min(mChannelCount, int(ZIRK_SPEAKER_MAX));
-    for (SpeakerPosition &speaker : std::span(mSpeakers, size_t(slotCount)))
+    const int channelCount = mMode == ZIRK_SPEAKERMODE_RAW ? 0 : std::min(mChannelCount, int(ZIRK_SPEAKER_MAX));
+    for (SpeakerPosition &speaker : std::span(mSpeakers, size_t(channelCount)))
     {
         if (!speaker.active)
         {

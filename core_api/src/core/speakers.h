@@ -87,9 +87,9 @@ public:
     std::span<const SpeakerPosition *const> sorted() const { return {mSorted, size_t(mSortedCount)}; }
 
 private:
-    // Returns the index of the speaker in mSpeakers; -1 if the mode has no such speaker.
-    int slotOf(ZIRK_SPEAKER speaker) const;
-    void setSpeaker(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active);
+    // Returns the speaker's output channel, which is its index in mSpeakers; -1 if the mode has no such speaker.
+    int channelOf(ZIRK_SPEAKER speaker) const;
+    void setSpeaker(int channel, ZIRK_SPEAKER speaker, float x, float y, bool active);
     // Updates mSorted, and everything that is derived from the positions.
     void sort();
     void preparePairs(); // sets `vectorPair` and `pairSign` of the sorted speakers

@@ -379,8 +379,8 @@ private:
     // Ends what enterUserCallback() has begun: clears this thread's mark, and leaves the API lock if it was entered.
     ZIRK_RESULT clearUserCallback();
     // Tells the event runtime that this thread enters or leaves a callback of the host.
-    ZIRK_RESULT reportUserCallback(uint32_t type, void *mustNotWait);
-    bool isReconfiguring() const; // true if the calling thread is mReconfigureThread
+    ZIRK_RESULT notifyRuntimeOfCallback(uint32_t type, void *mustNotWait);
+    bool isReconfigureThread() const; // true if the calling thread is mReconfigureThread
     // Logs that this thread can't get the API lock, and returns ZIRK_ERR_WRONG_THREAD.
     ZIRK_RESULT reportRefusedLock() const;
     ZIRK_RESULT enterMainUpdateLockWhileMixing(); // enterMainUpdateLock() for a thread that mixes

@@ -183,8 +183,8 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
     for (int channel = 0; channel < channels; ++channel)
     {
         const auto [sum, peak] = meter.mLevels[channel];
-        // If a sample was NaN, the sum is NaN, but the peak is not, because std::max ignores NaN. So
-        // the peak level is set to NaN here.
+        // If a sample was NaN, the sum is NaN, but the peak is not, because std::max ignores NaN. So the
+        // peak level is set to NaN here.
         info.peaklevel[channel] = std::isnan(sum) ? sum : std::sqrt(peak);
         info.rmslevel[channel] = sum > 0.0f ? std::sqrt(sum / float(meter.mSamples)) : 0.0f;
     }
