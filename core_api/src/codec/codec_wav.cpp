@@ -131,8 +131,9 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t frames, uint32_t *fram
     return ZIRK_OK;
 }
 
-// Seeks to `position`. An ADPCM block can only be decoded from its start, so the codec seeks to the start of the block
-// that contains `position`. Codec::setPosition then skips the block's frames before `position`.
+// Seeks to `position`. An ADPCM block can only be decoded from its start. So if `position` is a frame, seeks to the
+// start of its block, and Codec::setPosition skips the frames before `position`. A position in raw bytes should be the
+// start of a block.
 ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool isInBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;
