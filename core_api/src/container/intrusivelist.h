@@ -124,7 +124,7 @@ public:
         return link(element, current);
     }
 
-    // Removes the element from its list. Returns false if it was in no list.
+    // Removes the element from its list. Returns false if the element was in no list.
     static bool unlink(T *element)
     {
         const bool wasListed = isLinked(element);

@@ -265,7 +265,7 @@ private:
         return link;
     }
 
-    // Makes room for one more node. Must be called before findLink(), because it may move the links.
+    // Makes room for one more node. Must be called before findLink(), because making room may move the links.
     ZIRK_RESULT ensureCapacity()
     {
         ZIRK_ASSERT(mNodeCount != (int)INDEX_NONE, ZIRK_ERR_INTERNAL_FAULT);

@@ -35,7 +35,8 @@ struct AllocationList
     IntrusiveList<AllocationRecord> records;
 };
 
-// Guarded by gLock. A thread that needs gLock and the lock of a memory pool must enter gLock first.
+// All records and lists, guarded by gLock. A thread that needs gLock and the lock of a memory pool must enter gLock
+// first.
 struct Tables
 {
     // Runs when the program exits. If the host has not released its systems, the engine may still allocate memory

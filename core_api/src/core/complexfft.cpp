@@ -27,7 +27,7 @@ template <class T> inline void butterfly(Complex<T> (&x)[4])
     x[3] = evenDifference - oddDifference;
 }
 
-// Writes a matrix to `to`, row after row. Its columns are the four vectors.
+// Writes a matrix to `to`, row after row. The four vectors are the columns of the matrix.
 inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
 {
     Float4 vectors[] = {a, b, c, d};

@@ -26,8 +26,7 @@ public:
     void close(); // frees the pool's buffers, even those in use
 
     ZIRK_RESULT alloc(DSPBuffer **buffer);
-    // Allocates a single buffer of `samples` floats. Units need it for signals that have too many channels for the
-    // pool's buffers.
+    // Allocates a single buffer of `samples` floats, for a signal that has too many channels for the pool's buffers.
     ZIRK_RESULT allocAnySize(uint64_t samples, DSPBuffer **buffer);
     void free(DSPBuffer *buffer);
 

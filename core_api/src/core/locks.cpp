@@ -233,8 +233,9 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     return ZIRK_OK;
 }
 
-// If `mustNotWait` is false, the callback may call the API, so this function enters the API lock before the callback
-// begins. The callback itself might enter the lock too late: the API lock must be entered before all other locks.
+// If `mustNotWait` is false, the callback may call the API, which needs the API lock. This lock must be entered before
+// all others, but the callback may hold other locks when it makes the call. So this function enters the API lock before
+// the callback begins.
 ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
 {
     UserCallback &callback = gUserCallback[mSystemIndex];

@@ -6,11 +6,14 @@
 //
 // Order: API first, before anything else. Then DSP_USER, DSP_PREMIX, SOUND, STREAM_UPDATE, STREAM_CHANNEL, DSP_QUEUE,
 // DSP_GRAPH, DSP_RELEASE: a thread that holds one of them never enters an earlier one. The mixer holds DSP_USER and
-// DSP_GRAPH while it renders a block, so code that runs inside a block must not enter the API lock. It must not post a
-// command either, because posting enters DSP_QUEUE. System::update takes PENDING_PARAMETERS, METERING, RECORD,
-// DSP_RELEASE and SOUNDGROUP one at a time. A host's callback that holds the API lock may wait for the mixer or for a
-// background thread. If that thread waited for the API lock in order to call the host, both would wait for ever. So the
-// mixer and the background threads call the host without the API lock.
+// DSP_GRAPH while it renders a block, so code that runs inside a block must not enter the API lock. Such code must not
+// post a command either, because posting enters DSP_QUEUE, which comes before DSP_GRAPH.
+//
+// System::update takes PENDING_PARAMETERS, METERING, RECORD, DSP_RELEASE and SOUNDGROUP one at a time.
+//
+// A host's callback that holds the API lock may wait for the mixer or for a background thread. If that thread waited
+// for the API lock in order to call the host, both would wait for ever. So the mixer and the background threads call
+// the host without the API lock.
 //
 // CLOCKS, RANDOM and SETTINGS may be entered while any other lock is held.
 //

@@ -10,12 +10,12 @@ struct LoopPoints
     uint32_t start = 0;
     uint32_t length = 0;
 
-    // The frame after the last one of the loop.
+    // The frame after the last frame of the loop.
     uint64_t end() const { return uint64_t(start) + length; }
     // The last frame of the loop; `start` if the length is 0.
     uint32_t last() const { return length ? start + length - 1 : start; }
-    // `frame` counts all frames since the sound's start, and doesn't jump back at the end of the loop. Returns the
-    // frame of the sound that is played there.
+    // Returns which frame of the sound is played at `frame`. `frame` counts all frames since the sound's start, and
+    // continues to grow while the sound loops.
     uint64_t wrap(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
     bool operator==(const LoopPoints &) const = default;
 };

@@ -163,9 +163,9 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
 }
 
 // Fills the buffer with copies of the loop, until there is no room for another copy or the loop count is reached. The
-// buffer already contains `framesDone` frames, and the last `roundFrames` of them are one whole round of the loop,
-// which is copied. This is for short loops: seeking and decoding for each round would take the mixer longer than the
-// round lasts. Returns the new number of frames in the buffer.
+// buffer already contains `framesDone` frames. The last `roundFrames` of these frames are one whole round of the loop,
+// which this function copies. The function is needed for short loops: seeking and decoding for each round would take
+// the mixer longer than the round lasts. Returns the new number of frames in the buffer.
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames)
 {
     const size_t roundBytes = size_t(roundFrames) * frameBytes();

@@ -190,8 +190,8 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
     mEnvelopeRampCount = ramp;
 }
 
-// --- Matrix. A matrix has one row for each output channel, and one column for each input channel. It is allocated with
-// at least as many columns as rows, so that the input may have more channels later.
+// --- Matrix. A matrix has one row for each output channel, and one column for each input channel. Each matrix is
+// allocated with at least as many columns as rows, so that the input may have more channels later.
 
 ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
                                          uint32_t ramp, bool queued)

@@ -50,7 +50,7 @@ public:
     void advance(uint32_t tick);
 
     // Calls `action` for each voice that has woken, or whose sound has ended, since the last call of this function.
-    // Each System::update calls it.
+    // System::update calls this function.
     template <class Action> void takeWokenVoices(Action action)
     {
         for (DSPEmulated *voice = mWoken.exchange(nullptr); voice;)

@@ -398,7 +398,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     else if (length)
     {
         // This fader has to fade to silence, but a fader above was at 0, so nothing was heard. If the fader above ramps
-        // up in this block, it would make the fade-out audible. So this fader jumps to 0.
+        // up in this block, the fade-out would become audible. So this fader jumps to 0.
         const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || wasInputSilent());
     }

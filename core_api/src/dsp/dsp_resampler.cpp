@@ -137,7 +137,7 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels,
 }
 
 // Copies the output of the input unit block by block, without reading ahead. This is only possible if the input runs at
-// the mixer's rate. It keeps the input synchronous with the mixer's graph, in which the same units may be heard, too.
+// the mixer's rate. So the input stays synchronous with the mixer's graph, in which the same units may be heard, too.
 ZIRK_RESULT DSPResampler::copyInput(float *out, uint32_t frames, int channels)
 {
     const ZIRK_RESULT result = readInput(out, frames, channels, true);
