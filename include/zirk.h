@@ -58,8 +58,8 @@ ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MO
 ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmemory, int poolsize, ZIRK_MEMORY_ALLOC_CALLBACK useralloc,
                                             ZIRK_MEMORY_REALLOC_CALLBACK userrealloc,
                                             ZIRK_MEMORY_FREE_CALLBACK userfree, ZIRK_MEMORY_TYPE memorytypeflags);
-/* Returns how many bytes the engine uses now, and how many it used at most. `blocking`: whether to free objects first
-   that you have released, but that still wait for the mixer or the next update. */
+/* Returns how many bytes the engine uses now, and how many it used at most. `blocking`: whether to first free the
+   objects that you have released and that still wait for the mixer or the next update. */
 ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentallocated, int *maxallocated, ZIRK_BOOL blocking);
 
 /* Sets the processors, the priority and the stack size of one type of the engine's threads, for threads that start from

@@ -148,8 +148,8 @@ public:
        default. `filebuffersizetype`: ZIRK_TIMEUNIT_MS, _PCM, _PCMBYTES or _RAWBYTES. */
     ZIRK_RESULT setStreamBufferSize(unsigned int filebuffersize, ZIRK_TIMEUNIT filebuffersizetype);
     ZIRK_RESULT getStreamBufferSize(unsigned int *filebuffersize, ZIRK_TIMEUNIT *filebuffersizetype);
-    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. If a field is 0 and 0 is not valid there, the
-       current value stays and is written into the field. */
+    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. A field that is 0 keeps its current value if 0
+       is not a valid value for it; the call then writes the current value into the field. */
     ZIRK_RESULT setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
     ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
 
@@ -177,10 +177,11 @@ public:
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
 
     /* Sets the callback that tells you what happens in the engine. `callbackmask`: the types that you want,
-       ZIRK_SYSTEM_CALLBACK_* combined with |. Some reports name no system, for example those of failed calls. Only one
-       callback gets them: the one that was set last, if several systems have callbacks for this type.
-       The previous callback is no longer running when setCallback returns, unless you call setCallback inside a
-       callback. So while you call setCallback, don't hold a lock that the previous callback may wait for. */
+       ZIRK_SYSTEM_CALLBACK_* combined with |. Some reports, such as those of failed calls, belong to no system: their
+       `system` is null. If several systems have a callback for such a type, only the callback that was set last
+       receives the report.
+       If the previous callback is running, this function waits until it has returned, unless you are inside a callback
+       yourself. So don't hold a lock that the previous callback needs. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
     /* Sets a pointer of your own. The callback of setCallback receives it too. */
     ZIRK_RESULT setUserData(void *userdata);
@@ -246,7 +247,7 @@ public:
        decoded into memory. Radio stations, and modules and MIDI files of more than 20 minutes, can't be decoded into
        memory: then the call fails with ZIRK_ERR_NO_MEMORY.
        A playlist can't be played: its entries are tags with the names FILE, TITLE and LENGTH. "zirk:///remote/NAME"
-       opens a file of a connected tool. */
+       opens the file NAME on the computer of a tool that is connected to your program (ZIRK_INIT_PROFILE_ENABLE). */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* Opens a sound as a stream, like createSound with ZIRK_CREATESTREAM. A stream is decoded while it plays, and plays
        on one channel at a time. */
@@ -300,8 +301,8 @@ public:
     ZIRK_RESULT getMasterSoundGroup(SoundGroup **soundgroup);
     /* Sends a group to an additional output of the device (a port), such as the speaker of a controller. `portindex`:
        which port of this type; ZIRK_PORT_INDEX_NONE if the ports have no numbers. `passthru`: whether the group is also
-       heard in the main mix. Sounds that are playing move there with a crossfade. Fails with ZIRK_ERR_NOT_SUPPORTED if
-       the output has no ports, and with ZIRK_ERR_BAD_ARGUMENT for the master group. */
+       heard in the main mix. Sounds that are playing crossfade to the port. Fails with ZIRK_ERR_NOT_SUPPORTED if the
+       output has no ports, and with ZIRK_ERR_BAD_ARGUMENT for the master group. */
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE porttype, uint64_t portindex, ChannelGroup *channelgroup,
                                          bool passthru = false);
     /* Detaches the group from its port. The port closes when its last group is detached, which cuts its sound off: fade
@@ -456,9 +457,10 @@ public:
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* Tells how far a sound has opened in the background, and how well a stream is supplied with data. The return value
        is the result of opening the sound, or of the last seek in the background.
-       `percentbuffered`: how much of its file buffer a stream has read ahead. A paused stream has finished reading
-       ahead when `diskbusy` stays false. `starving`: the stream waits for data. Pause its channel until `diskbusy`
-       stays false, or open the stream after a call of System::setStreamBufferSize with a larger size.
+       `percentbuffered`: how much of its file buffer a stream has read ahead. `diskbusy`: whether the engine reads from
+       the file at the moment. A paused stream has finished reading ahead when `diskbusy` stays false. `starving`:
+       whether the stream waits for data. If so, pause its channel until `diskbusy` stays false, or open the stream
+       after a call of System::setStreamBufferSize with a larger size.
        Sounds in memory have no percentage. For a loading bar, count the sounds that are ready. */
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
 
@@ -567,7 +569,8 @@ public:
        one millionth; Channel::setFrequency is more exact. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch);
-    /* Silences the channel or group (true), or ends this (false). The value of setVolume does not change. */
+    /* Silences the channel or group (true), or lets it be heard again (false). The value of setVolume does not
+       change. */
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
     /* Sets how much the channel or group sends to one of the system's reverbs. `instance`: 0 to 3. `wet`: a linear
@@ -637,7 +640,7 @@ public:
        channel, or all channels of the group, also stop at the end. Otherwise they are only silent. To join two sounds
        without a gap, use the end of the first as the start of the second.
        Note: a sound that starts in its middle fades in over 64 samples. So when you cut one sound in two, let the first
-       part play 64 samples longer, and fade it out over them.
+       part play 64 samples longer, and fade it out over these samples.
        Note: after the `dspclock_end` of a group, each sound that starts in the group stops immediately, until you call
        setDelay(0, 0) on the group. */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
@@ -651,8 +654,8 @@ public:
     /* Fades from the current volume to `volume` in the 64 samples before the clock `dspclock` of the parent group. For
        a soft change now, pass the current clock plus 64. */
     ZIRK_RESULT setFadePointRamp(uint64_t dspclock, float volume);
-    /* Removes the fade points from one clock to another, both included. The volume stays where it is now. With 0 and
-       UINT64_MAX, this ends all fades, and the volume returns to 1 in 64 samples. */
+    /* Removes the fade points from one clock to another, both included. The volume stays where it is now. To end all
+       fades, pass 0 and UINT64_MAX: the volume then returns to 1 within 64 samples. */
     ZIRK_RESULT removeFadePoints(uint64_t dspclock_start, uint64_t dspclock_end);
     /* Returns the fade points. Set `numpoints` to the size of your arrays; it receives the number of points that were
        written. With null arrays, it receives the number of all points. */
@@ -663,7 +666,7 @@ public:
     /* Adds a DSP unit to the chain that the sound passes through, from the highest index to 0. `index`: the place in
        the chain, or ZIRK_CHANNELCONTROL_DSP_HEAD (index 0), _FADER or _TAIL. The units at this index and at higher ones
        get an index that is higher by 1. If the unit is in another chain, it is removed from there. If a sound is
-       playing, the unit fades in over 64 samples. It is not released together with the channel or group.
+       playing, the unit fades in over 64 samples. When the channel or group ends, the unit is not released.
        Note: the units of a channel end with its sound. If an echo should be heard to its end, add it to a group
        instead.
        Note: in a group, the unit at the tail always works in the mixer's speaker mode, or in mono if the group is 3D or
@@ -713,8 +716,8 @@ public:
     /* Sets how much is lost on the way to the listener, from 0 (nothing) to 1 (everything). `directocclusion`: of the
        sound itself. `reverbocclusion`: of what it sends to the reverbs. Geometry objects reduce the rest further. With
        ZIRK_INIT_CHANNEL_LOWPASS a channel does not get softer but duller: see Geometry. Fails with ZIRK_ERR_NOT_3D for
-       a channel whose mode does not have ZIRK_3D. Groups can also be 2D, but values that were set while a group was 3D
-       have no effect while it is 2D. */
+       a channel whose mode does not have ZIRK_3D. For groups, this function also works in 2D. But a value that you set
+       while the group is 3D has no effect in 2D: call this function again after the change to 2D. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
     /* Returns the occlusion: for a channel the values of set3DOcclusion, for a group how much of its sound Geometry
        objects block. */
@@ -884,8 +887,8 @@ public:
 
     /* Connects the output of `input` to this unit. Sound that is playing fades in over 64 samples, and fades out when
        you disconnect the units. Fails with ZIRK_ERR_DSP_CONNECT if this unit has no input or `input` has no output.
-       A unit that feeds several others runs only once per block. If `input` is in the chain of a channel or group, the
-       groups above this channel or group still control its pitch and delay, not the unit that you connect it to.
+       A unit that feeds several others runs only once per block. If `input` is in the chain of a channel or group, its
+       pitch and its delay still come from that channel or group and the groups above. This unit does not change them.
        Note: if units feed each other in a loop, the sound passes through the loop once per block. If this makes the
        sound louder, it grows without limit. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,

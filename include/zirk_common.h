@@ -406,16 +406,18 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_WINSONIC = 17 /* surround, and objects that the device places (ZIRK_DSP_TYPE_OBJECTPAN) */
 } ZIRK_OUTPUTTYPE;
 
-/* The kinds of ports: additional outputs of a device, for System::attachChannelGroupToPort. */
+/* The kinds of ports: additional outputs of a device, for System::attachChannelGroupToPort. The output decides which
+   kinds exist, and how they sound. Among the built-in outputs, only ZIRK_OUTPUTTYPE_WINSONIC has ports: MUSIC and
+   PASSTHROUGH. Both play in stereo, and are not placed in space. */
 typedef enum ZIRK_PORT_TYPE ZIRK_INT32
 {
-    ZIRK_PORT_TYPE_MUSIC = 0,
-    ZIRK_PORT_TYPE_COPYRIGHT_MUSIC = 1,
-    ZIRK_PORT_TYPE_VOICE = 2,
-    ZIRK_PORT_TYPE_CONTROLLER = 3,
-    ZIRK_PORT_TYPE_PERSONAL = 4,
-    ZIRK_PORT_TYPE_VIBRATION = 5,
-    ZIRK_PORT_TYPE_PASSTHROUGH = 7
+    ZIRK_PORT_TYPE_MUSIC = 0,           /* background music */
+    ZIRK_PORT_TYPE_COPYRIGHT_MUSIC = 1, /* music that players must not record or broadcast */
+    ZIRK_PORT_TYPE_VOICE = 2,           /* voice chat */
+    ZIRK_PORT_TYPE_CONTROLLER = 3,      /* the speaker of a game controller */
+    ZIRK_PORT_TYPE_PERSONAL = 4,        /* a device that only one player hears, such as a headset */
+    ZIRK_PORT_TYPE_VIBRATION = 5,       /* the vibration of a game controller */
+    ZIRK_PORT_TYPE_PASSTHROUGH = 7      /* sound that the device plays without changing it */
 } ZIRK_PORT_TYPE;
 
 /* The built-in DSP units, for System::createDSPByType. zirk_units.h describes them. */
@@ -484,11 +486,11 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     /* How many sounds with ZIRK_CREATECOMPRESSEDSAMPLE can play at the same time, for each format. 0: up to 32. The
        memory for them is then only allocated when the first such sound is loaded. */
     int maxMPEGCodecs;
-    int maxADPCMCodecs;
-    int maxXMACodecs; /* no codec built in */
+    int maxADPCMCodecs; /* IMA ADPCM in files */
+    int maxXMACodecs;   /* no codec built in */
     int maxVorbisCodecs;
-    int maxAT9Codecs; /* no codec built in */
-    int maxZADPCMCodecs;
+    int maxAT9Codecs;      /* no codec built in */
+    int maxZADPCMCodecs;   /* ADPCM in sample banks */
     int maxOpusCodecs;     /* no codec built in */
     int ASIONumChannels;   /* no effect */
     void *ASIOChannelList; /* no effect */
@@ -580,7 +582,7 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_OPENRAW 0x00001000
 #define ZIRK_OPENONLY 0x00002000 /* don't decode anything yet: you do it with Sound::readData and seekData */
 /* Finds the exact length while opening, which may take a while. Without this flag:
-   - the length of many MPEG files is an estimate, and so are the positions of their streams after a loop;
+   - the length of an MPEG file is often an estimate. After a loop, the position of its stream is an estimate, too;
    - streams of music modules have no end and play forever. After a seek with ZIRK_TIMEUNIT_ORDER, their position in ms
    counts from 0 again, and the tempo is that of the song's beginning. */
 #define ZIRK_ACCURATE_LENGTH 0x00004000

@@ -85,7 +85,7 @@ typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERDATA_CALLBACK)(ZIRK_DSP_STATE *state,
                                                           unsigned int *length, char *valuestr);
 
 /* Prepares what all units of this type in one system share. In `state`, only the fields `functions` and `systemobject`
-   are set. */
+   (the number of the system) are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMREGISTER_CALLBACK)(ZIRK_DSP_STATE *state);
 /* Frees what ZIRK_DSP_SYSTEMREGISTER_CALLBACK has prepared. In `state`, only the fields `functions` and `systemobject`
    are set. */
@@ -377,11 +377,11 @@ typedef enum ZIRK_DSP_PAN_3D_ROLLOFF_TYPE ZIRK_INT32
     ZIRK_DSP_PAN_3D_ROLLOFF_CUSTOM = 4 /* the gain is always 1 */
 } ZIRK_DSP_PAN_3D_ROLLOFF_TYPE;
 
-/* How sumSurroundMatrix rotates a surround source. By default, a full turn is divided by the number of speakers: in
-   5.1, with its five speakers around the listener, 72 degrees move each channel exactly to the next speaker, however
-   far that is. */
+/* How far sumSurroundMatrix turns the channels of a surround source for a given `rotation`. */
 typedef unsigned int ZIRK_DSP_PAN_SURROUND_FLAGS;
-/* A turn of 360 degrees / number of speakers moves each channel to the next speaker. */
+/* `rotation` counts in speakers, not in real angles: 360 degrees / number of speakers around the listener move each
+   channel to the next speaker, however far away it is. In 5.1, with five speakers around the listener, these are 72
+   degrees. */
 #define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000
 #define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* each channel turns by exactly `rotation` degrees */
 

@@ -195,8 +195,9 @@ public:
 
     /* --- Global parameters: they have one value for the whole runtime --- */
 
-    /* Returns a global parameter. `value`: the value that was set. `finalvalue`: the value that is heard now. It can
-       differ, for example while the parameter still moves to the value that was set. Either pointer may be null. */
+    /* Returns a global parameter. `value`: the value that was set. `finalvalue`: the value that is heard now. The two
+       values differ, for example, while the parameter still moves to the value that was set. Either pointer may be
+       null. */
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
     /* Sets a global parameter. A value outside its range is set to the nearest end of the range. `ignoreseekspeed`: if
        true, the parameter jumps to the value; if false, it moves there at the speed that the sound designer has set.
@@ -287,7 +288,8 @@ public:
        ZIRK_ERR_BANK_LOADED if a capture is already running.
        By default, the capture begins with the banks that are already loaded and the events that are already playing.
        ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE leaves them out. In the replay, these events continue from the position of
-       their timeline, but their sounds that don't follow the timeline are heard from the beginning. */
+       their timeline. But sounds that the timeline only starts, and that then play to their own end, are heard from
+       their beginning. */
     ZIRK_RESULT startCommandCapture(const char *filename, ZIRK_QUORIN_CAPTURE_FLAGS flags);
     /* Ends the capture and closes its file. Fails with ZIRK_ERR_FILE_LOAD if the file is not complete, for example
        because the disk is full. Fails with ZIRK_ERR_TEXT_CUT if a call is missing in the file because its arguments
@@ -529,8 +531,8 @@ public:
     /* --- Parameters of this instance. Global parameters can be read here, but only System can set them --- */
 
     /* Returns a parameter of the instance. `value`: the value that was set. `finalvalue`: the value that is heard now.
-       It can differ, for example while the parameter still moves to the value that was set. Either pointer may be
-       null. */
+       The two values differ, for example, while the parameter still moves to the value that was set. Either pointer may
+       be null. */
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
     /* Sets a parameter of the instance. A value outside its range is set to the nearest end of the range.
        `ignoreseekspeed`: if true, the parameter jumps to the value; if false, it moves there at the speed that the

@@ -217,8 +217,9 @@ enum
     ZIRK_DSP_TREMOLO_SKEW,      /* where the peak lies in the cycle: -1 to 1, 0 by default */
     ZIRK_DSP_TREMOLO_DUTY,      /* how much of each cycle is loud: 0 to 1, 0.5 by default */
     ZIRK_DSP_TREMOLO_SQUARE,    /* how flat the shape is: 0 to 1 (square), 0 by default */
-    ZIRK_DSP_TREMOLO_PHASE,     /* jumps once to this place in the cycle: up to 1; 0 (default) does not jump */
-    ZIRK_DSP_TREMOLO_SPREAD,    /* how far the phase differs from speaker to speaker: -1 to 1, 0 by default */
+    /* 0 to 1: jumps once to this place in the cycle when you set it; 0 (default) does not jump. */
+    ZIRK_DSP_TREMOLO_PHASE,
+    ZIRK_DSP_TREMOLO_SPREAD, /* how far the phase differs from speaker to speaker: -1 to 1, 0 by default */
     ZIRK_DSP_TREMOLO_NUM_PARAMETERS
 };
 
@@ -253,7 +254,7 @@ enum
 
 /* ZIRK_DSP_TYPE_PAN: places the sound among the speakers. By default the sound is spread over all speakers. To hear it
    from one direction, reduce ZIRK_DSP_PAN_SURR_EXTENT. For stereo sound, also set ZIRK_DSP_PAN_STEREO_SURROUND_MODE to
-   0; if the mixer is stereo, all sound that reaches a group is stereo.
+   0. If the mixer is stereo, do this for every unit in a group: mono sounds reach the group as stereo, too.
    Note: if you add or remove the unit while mono sound plays, filters and echoes after it click. */
 enum
 {
