@@ -11,7 +11,7 @@
 //     static ZIRK_RESULT checkValue(Owner &, ID, float value);
 //     // Clamps the value, and stores it for getters.
 //     static ZIRK_RESULT storeValue(Owner &, ID, float &value);
-//     // Changes the parameter that is playing.
+//     // Sets the value that playing events use.
 //     static ZIRK_RESULT applyInUpdatePass(Owner &, ID, float value, bool ignoreSeekSpeed);
 //
 // Names and labels are looked up in the host's call. The update pass only uses the ID and the value.

@@ -39,7 +39,7 @@ public:
     bool mIsMuted = false;
     bool mIsLocked = false;           // the host has called lockChannelGroup
     uint64_t mPortIndex = UINT64_MAX; // UINT64_MAX until the host sets it
-    bool mIsLockApplied = false;      // the value of mIsLocked that the last pass has applied to the bus
+    bool mIsLockApplied = false;      // the value of mIsLocked that the last update pass has applied to the bus
 
 private:
     Manager &mManager;

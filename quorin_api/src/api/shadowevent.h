@@ -115,8 +115,8 @@ public:
     void unlink() override;
     void onDestroyed() override;
     uint32_t callbackMask() const override { return mCallbackMask; }
-    // Calls the host's callback, or defers the call until the host's next System::update. executeCallback() never
-    // defers it.
+    // Calls the host's callback, or defers the call until the host's next System::update. executeCallback() always
+    // calls immediately.
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
     ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                       int *subsound) override;
@@ -152,8 +152,8 @@ public:
     struct PendingCalls
     {
         int count = 0; // all pending calls
-        // The calls that the pass is executing now. If such a call leads to a callback, getters in that callback
-        // already return the new state.
+        // The calls that the pass is executing now. In a callback of the host, getPlaybackState() doesn't treat these
+        // calls as pending, and so returns the new state.
         int executing = 0;
     };
     PendingCalls mPendingStartsAndStops;
@@ -169,7 +169,7 @@ public:
     uint32_t mListenerMask = UINT32_MAX;       // one bit for each listener that can hear the event
     DynamicArray<ShadowParameter> mParameters; // in the event's order
     ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
-    Relaxed<uint32_t> mCallbackMask = 0u; // the pass reads it without the lock
+    Relaxed<uint32_t> mCallbackMask = 0u; // the update pass reads the mask without the lock
     void *mUserData = nullptr;
 
 private:
@@ -196,8 +196,8 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
     return shadow ? shadow->playingInstance() : nullptr;
 }
 
-// A getter that fails sets its result to 0. For a loading state, 0 means "unloading". This function replaces it by
-// "unloaded".
+// When a getter fails, the host gets 0 as its value. For a loading state, 0 means "unloading". So this function changes
+// the state of a failed getter to "unloaded".
 inline ZIRK_RESULT setUnloadedIfFailed(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
@@ -205,7 +205,7 @@ inline ZIRK_RESULT setUnloadedIfFailed(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_S
     return result;
 }
 
-// `canSetGlobalParameters` is true if the host asks System for the description, and false if it asks an event. A single
-// event can't set a global parameter, and so the description calls the parameter read-only there.
+// Fills `description` from the parameter's model. `canSetGlobalParameters` is true for a description from System, and
+// false for one from an event: an event can't set global parameters, so its description marks them as read-only.
 ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobalParameters,
                               ZIRK_QUORIN_PARAMETER_DESCRIPTION &description);

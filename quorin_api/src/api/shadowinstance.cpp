@@ -79,7 +79,8 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
     if (!mCallback || !(mCallbackMask & type))
         return ZIRK_OK;
     const ZIRK_QUORIN_EVENT_CALLBACK callback = mCallback;
-    // The host gets no more callbacks after this one, not even those that are deferred or that this one causes.
+    // DESTROYED is the last callback of an instance. mCallback is cleared before the call, so that the host gets
+    // neither deferred callbacks afterwards nor further callbacks during the call.
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
         mCallback = nullptr;
     const ZIRK_RESULT result = callback(type, hostPointerOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
@@ -209,7 +210,8 @@ ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, f
 
 ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximum)
 {
-    // Returns the distance that the host has set (-1 if it has set none), or else the authored distance.
+    // Returns the distance that the host has set, or else the authored distance. `setByHost` is -1 if the host has set
+    // none.
     const auto hostValueOr = [](float setByHost, float authored) { return setByHost >= 0 ? setByHost : authored; };
     const float maximumDistance =
         hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],

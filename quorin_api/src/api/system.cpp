@@ -154,8 +154,8 @@ ZIRK_RESULT fadeOut(Manager &manager)
     return masterGroup->fadeOut();
 }
 
-// Unloads the banks first, while the runtime still works: an unload calls the host's callbacks, which may call the
-// runtime.
+// Releases the runtime. The banks are unloaded first, while the runtime still works, because an unload calls the host's
+// callbacks, and these may call the runtime.
 ZIRK_RESULT release(Manager &manager)
 {
     if (manager.isInitialized())
@@ -221,8 +221,9 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 }
 } // namespace
 
-// Called when a capture begins in the middle of a game, after the commands that load the banks. If all sample data are
-// loaded now, the replay must wait at this point until it has loaded them, too.
+// Called when a capture begins in the middle of a game, after the commands that load the banks have been written. If
+// the game has loaded all sample data, writes a command at which a replay waits until its own sample data are loaded,
+// too.
 void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager)
 {
     if (!manager.isLoadingSamples())

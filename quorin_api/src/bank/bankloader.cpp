@@ -75,7 +75,7 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
         if (request.kind == BankLoadEntry::Unload)
         {
             // Cancel the bank's load, if it isn't done. If the loader is reading the bank now, the load fails at the
-            // next read. The present read isn't aborted, because that may take long.
+            // next read. The present read isn't aborted, because an abort may take long.
             request.bank->mIsLoadCancelled = true;
             if (mFile && mBankBeingRead == request.bank)
                 mFile->refuseReads();

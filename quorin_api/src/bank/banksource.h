@@ -87,13 +87,14 @@ public:
     ZIRK_RESULT setSource(const BankSource &source, const char *encryptionKey);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
-    // Returns the address of the memory that contains the bank, or of the user data of the callbacks that read it; null
-    // for a bank on disk. By this address, the engine finds the sounds of the bank that the host itself has opened
-    // (SystemI::isOpeningFrom).
+    // Returns the address of the memory that contains the bank, or of the user data of the callbacks that read the
+    // bank; null for a bank on disk. The engine uses this address to find sounds that the host itself has opened from
+    // the bank (SystemI::isOpeningFrom).
     const void *hostData() const;
 
     ZIRK_RESULT openFile(ZIRK::System *engine, Owned<::File> *file) const; // opens the bank's file to read it
-    // createFile and the next openFile do the same in two steps, so that another thread can cancel the second step.
+    // Instead of the openFile above, call createFile and then the openFile below, if another thread must be able to
+    // cancel the opening.
     ZIRK_RESULT createFile(ZIRK::System *engine, Owned<::File> *file) const;
     ZIRK_RESULT openFile(::File &file) const;
     // Returns the arguments of createSound for a sound. The bank must stay loaded until the sound is open, except if

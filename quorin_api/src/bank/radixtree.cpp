@@ -140,7 +140,8 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     return copiedLength < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 
-// The order of mGuids. IDs are compared field by field here. In other lists of a bank, they are compared byte by byte.
+// Returns whether `a` comes before `b` in mGuids. This list compares IDs field by field. Other lists of a bank compare
+// them byte by byte.
 static bool isLessByFields(const ZIRK_GUID &a, const ZIRK_GUID &b)
 {
     if (a.Data1 != b.Data1)

@@ -11,7 +11,7 @@ public:
     // Returns ZIRK_ERR_NOT_FOUND if there is no such path.
     ZIRK_RESULT find(const char *path, ZIRK_GUID *id) const;
     // Returns the ID and the path with this index (0 to guidCount() - 1). `size` is the size of `buffer` in bytes. If
-    // it is 0, the path isn't written. If the path doesn't fit, it is cut, and the result is ZIRK_ERR_TEXT_CUT.
+    // `size` is 0, the path isn't written. If the path doesn't fit, it is cut, and the result is ZIRK_ERR_TEXT_CUT.
     // `retrieved` receives the size of the whole path with its terminator. `id` and `retrieved` may be null.
     ZIRK_RESULT getStringInfo(int index, ZIRK_GUID *id, char *buffer, int size, int *retrieved) const;
     // Returns the path of the object with this ID, like getStringInfo, or ZIRK_ERR_NOT_FOUND.

@@ -326,7 +326,8 @@ static uint32_t bytesOf(ZIRK::Sound *sound)
     return sound->getLength(&bytes, unit) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
 }
 
-// `result` is the result of opening `file`. If that has failed, so does the load of each sample of the batch.
+// Loads the data of one sample. `result` is the result of opening `file`: if the file couldn't be opened, no sample of
+// the batch can be loaded.
 void ResourceLoader::loadData(SampleInstance &sample, File *file, ZIRK_RESULT result)
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&sample.mWaveformSamples);

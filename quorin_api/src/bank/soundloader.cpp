@@ -101,7 +101,7 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
     if (!sound)
         return ZIRK_OK;
     if (!canReleaseWithoutWaiting(sound))
-        // By its number, areReleasesDone() knows whether this release is still postponed.
+        // areReleasesDone() uses the number to find out whether this release is still postponed.
         return mPostponedReleases.pushBack({sound, mPostponedCount++});
     ZIRK_TRY(sound->release());
     return ZIRK_OK;

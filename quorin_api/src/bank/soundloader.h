@@ -18,13 +18,14 @@ public:
     // Copies the data of a playing sound out of the memory of its bank, which is about to be freed, so that the sound
     // can continue. (Another bank may contain the same sound, but a switch to that one would be audible.)
     ZIRK_RESULT copyDataOutOfBank(ZIRK::Sound *sound) const;
-    // Only the update pass may call this function. While another thread opens the sound or reads its file, the release
-    // is postponed.
+    // Releases a sound. While another thread opens the sound or reads its file, the release is postponed. Only the
+    // update pass may call this function.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
     // Releases the sounds whose release was postponed. Skips a sound that another thread still opens or reads. With
     // `force`, waits for that thread instead.
     ZIRK_RESULT releasePendingSounds(bool force);
-    // Returns whether a sound with a postponed release is still being opened. Until it is open, its bank is needed.
+    // Returns whether a sound with a postponed release is still being opened. The bank of such a sound must stay
+    // loaded.
     bool isOpeningReleasedSound() const;
     uint32_t postponedCount() const { return mPostponedCount; } // how many releases were postponed since the start
     // Returns whether the first `count` postponed releases are done. `count` is an earlier result of postponedCount().

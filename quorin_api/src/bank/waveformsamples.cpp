@@ -74,9 +74,9 @@ void SampleInstance::retryFailedLoad()
     ZIRK_CHECK(mWaveformSamples.mLoader.queueSample(*this, source) == ZIRK_OK);
 }
 
-// A sample from a bank on disk has its own memory. For other banks, the host may free the bank's memory, or the user
-// data of its callbacks, after the unload. So their samples survive only if they are completely loaded and don't play
-// directly from that memory.
+// A sample from a bank on disk can still be played after the unload, because the sample has its own memory. For all
+// other banks, the bank's memory or the user data of the callbacks may be freed after the unload. So a sample of such a
+// bank must be completely loaded, and must not play directly from the bank's memory.
 bool SampleInstance::canSurviveBankUnload() const
 {
     const LoadState state = mState;

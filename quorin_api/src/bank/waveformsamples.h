@@ -15,7 +15,7 @@ class WaveformSamples;
 struct InWaveform; // the list of all samples of a waveform
 struct InLoader;   // one of the lists of the ResourceLoader
 
-// The data of a waveform as one bank contains it, or as its separate file does.
+// The data of a waveform, loaded from one bank or from a separate file.
 class SampleInstance final : public SampleReference,
                              public ListNode<SampleInstance, InWaveform>,
                              public ListNode<SampleInstance, InLoader>
@@ -40,7 +40,8 @@ public:
     BankTag bankTag() const override { return mBankTag; }
     const ZIRK_GUID &waveform() const override; // the ID of the waveform
 
-    // The sound to play. Null until the data is loaded, and after it was freed because its bank was unloaded.
+    // The sound to play. Null until the data is loaded. Also null after the data was freed, because its bank was
+    // unloaded.
     ZIRK::Sound *sound() const { return mState.load() == LoadState::Completed ? mSubsound : nullptr; }
     // Sets `loaded` to whether the data can be played now. Fails with ZIRK_ERR_RESOURCE_NOT_LOADED if the data is
     // neither loaded nor requested.

@@ -103,7 +103,8 @@ public:
         for (const auto &special : kRoles)
             slotOf(special.name).role = special.role;
     }
-    // Returns the entry for the name. If the name isn't in the table yet, returns the empty entry that it can use.
+    // Returns the entry for the name. If the name isn't in the table yet, returns the empty entry into which the name
+    // can be written.
     ParseEntry &slotOf(std::string_view name)
     {
         uint32_t hash = 2166136261; // the hash function is FNV-1a

@@ -37,7 +37,7 @@ public:
     ZIRK_RESULT readAll()
     {
         OwnedArray<char> buffer = makeArray<char>(kBlockSize);
-        ZIRK_ASSERT_TEXT(buffer, "mBuffer", ZIRK_ERR_NO_MEMORY); // log texts are fixed
+        ZIRK_ASSERT_TEXT(buffer, "mBuffer", ZIRK_ERR_NO_MEMORY); // texts in the log must not change
         for (bool isLastBlock = false; !isLastBlock;)
         {
             uint32_t size = 0;
@@ -94,7 +94,7 @@ private:
     }
 
     // Adds the command to the replay. If an earlier command has returned the object that this command changes, the
-    // entries of both are connected: a seek needs to know when an event instance is started and released.
+    // entries of the two commands are connected: a seek needs to know when an event instance is started and released.
     ZIRK_RESULT addCommand(const ParseEntry &parseEntry, QueuedCommand &command)
     {
         const int commandIndex = mReplay.mCommandEntries.count();

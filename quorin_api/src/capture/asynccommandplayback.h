@@ -162,7 +162,7 @@ private:
     bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
     bool mIsAtPhaseEnd = false;     // onPhaseEnd() is running
     // An EventsUpdatedMarker precedes the commands that the recorded host gave in event callbacks of one phase of the
-    // update pass. The replay waits there until onPhaseEnd() sets this.
+    // update pass. The replay waits at this marker until onPhaseEnd() sets this flag.
     bool mMayPassPhaseMarker = false;
     Map<uint32_t, ReplayObject> mHandleMap; // key: mapKeyOf() of the handle in the capture
     DynamicArray<OriginalSetting> mOriginalSettings;

@@ -1,8 +1,9 @@
 // Executes the commands of a capture: decides when each command is due, and replaces the handles in it by those of the
 // replay's own objects. A frame consists of the commands that the recorded game executed in one update, and begins with
 // a FrameMarker. The replay also waits at two other markers. At a BankLoadedMarker, it waits until its own load of the
-// bank has ended. An EventsUpdatedMarker is followed by commands from event callbacks. There, the replay waits until
-// the update pass has updated the events, which it does in several phases (PlaybackCore::Phase).
+// bank has ended. An EventsUpdatedMarker precedes commands that the recorded host gave in event callbacks. The update
+// pass updates the events in several phases (PlaybackCore::Phase), and the replay waits at this marker until the next
+// phase has ended.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -63,8 +64,8 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 }
 
 // --- A seek executes all commands before the target frame without waiting for their times. After the seek, the
-// timelines of playing events must have the same positions as in the recorded game. So the seek calculates the
-// positions from command to command, because each command may change the speed of a timeline, and then up to the
+// timelines of playing events must have the same positions as in the recorded game. Each command may change the speed
+// of a timeline. So the seek calculates the positions from command to command, and finally from the last command to the
 // requested time.
 
 // `targetIndex`: index of the FrameMarker at which the seek ends. `ticks`: the time that the host has requested.
@@ -184,7 +185,8 @@ void AsyncCommandPlayback::undoChanges()
         switch (replayObject.kind)
         {
         case Kind::EventDescription:
-            // Each call of loadSampleData needs its own call of unloadSampleData. Without a load, the call fails.
+            // Calls unloadSampleData once for each earlier call of loadSampleData. One more call fails and ends the
+            // loop.
             while (executeExtraCommand("EventDescription::unloadSampleData", replayObject.handle) == ZIRK_OK)
                 ;
             break;
@@ -254,7 +256,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     const uint64_t ticks = ticksOf(entry);
     if (mCurrentCommand < mSeekTarget)
         return ZIRK_OK;
-    // If the replay has just started or ended a seek, the current update is at this time of the capture.
+    // The capture's time at the current update, for a replay that has just started or has just ended a seek.
     const uint64_t currentTicks = mSeekTarget == kNone ? ticks : mSeekTicks;
     finishSeek();
     mCurrentTicks = ticks;
@@ -346,7 +348,7 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
             return false;
-        if (role == ParseRole::ListItem) // finds the event, bus or VCA by its ID, so the listing bank isn't needed
+        if (role == ParseRole::ListItem) // finds the event, bus or VCA by its ID, without the bank
             return true;
     }
     return !isObjectMissing && !(role == ParseRole::CreateInstance && hasEndedBeforeSeekTarget(entry));

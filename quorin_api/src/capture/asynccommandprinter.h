@@ -30,7 +30,7 @@ public:
 
 protected:
     virtual ZIRK_RESULT write(const char *text, int length) = 0; // `text` is one or more complete lines
-    // Called by finishFrame when all lines of a frame are written. A subclass may send them now.
+    // Called by finishFrame when all lines of a frame are written. A subclass may send these lines now.
     virtual ZIRK_RESULT finishFrameInternal() { return ZIRK_OK; }
 
 private:

@@ -280,7 +280,8 @@ ZIRK_RESULT AsyncManager::deferCallback(Owned<DeferredCallback> callback)
 ZIRK_RESULT AsyncManager::runPass()
 {
     const CritScope pass(mPassLock);
-    // Memory tracking counts what the pass allocates for this engine, and for no event or bus unless one is set below.
+    // Memory tracking adds what the pass allocates to the memory of this engine. The memory belongs to no event or bus,
+    // unless a function that the pass calls sets an owner.
     const MemoryTracking::ThreadSystemScope system(mRuntime.mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     const AsyncManager *previousManager = std::exchange(gPassManager, this);

@@ -1,7 +1,7 @@
 // Each call with which a host changes something in the event runtime is a command: a struct with the call's arguments
-// and two functions, onCall and onUpdate. A command needs no more code: how it is queued, written into a capture (a
-// text file that records the host's commands), read from there and shown in error reports follows from its name and
-// fields.
+// and two functions, onCall and onUpdate. A command needs no more code: its name and fields determine how the command
+// is queued, written into a capture (a text file that records the host's commands), read from a capture, and shown in
+// error reports.
 //
 //     struct SetPitch : Command<"EventInstance::setPitch">
 //     {

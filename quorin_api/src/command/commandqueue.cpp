@@ -37,7 +37,8 @@ ZIRK_RESULT CommandQueue::init(uint32_t size)
     return ZIRK_OK;
 }
 
-// A command is never split: if it doesn't fit before the end of the ring, it is written at the start of the ring.
+// Returns whether a command of `size` bytes fits into the newest ring. A command is never split: if the space before
+// the end of the ring is too small, the command is written at the start of the ring.
 bool CommandQueue::hasRoom(uint32_t size) const
 {
     const uint32_t offset = mNewest->offsetOf(mNewest->written);

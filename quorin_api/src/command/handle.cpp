@@ -1,5 +1,6 @@
 // A handle selects an entry of a table, which stores the object's address. The handle and the entry also contain a
-// generation. It changes when the entry is reused, so that old handles become invalid. handle.h shows the bits of both.
+// generation. This number changes when the entry is reused, so that old handles become invalid. handle.h shows the bits
+// of handles and entries.
 #include "command/handle.h"
 
 #include "runtime/debug.h"
@@ -17,7 +18,7 @@ const char *kindName(Kind kind)
 }
 
 // The free entries are a linked list. A free entry has the kind None. In place of an address, it stores the number of
-// the next free entry plus one. Its generation is already that of its next handle.
+// the next free entry plus one. It already has the generation that its next handle will get.
 constexpr int kGenerationShift = 53; // an entry stores its generation in the bits from this one on
 constexpr int kSpareHandles = 1024;  // minimum number of free entries, so that a freed entry is not reused soon
 constexpr uint64_t kMaxGeneration = 2047;

@@ -101,7 +101,7 @@ public:
 private:
     ZIRK_RESULT add(HandleTarget &object, Kind kind);
     ZIRK_RESULT addPage();
-    void addFreeEntry(uint32_t entryNumber, uint64_t generation); // `generation`: that of the entry's next handle
+    void addFreeEntry(uint32_t entryNumber, uint64_t generation); // `generation`: of the entry's next handle
     std::atomic<HandlePage *> &page(uint32_t index) const { return gHandlePages[mRuntimeIndex << 5 | index]; }
     // `entryNumber` counts the entries of all pages.
     std::atomic<uint64_t> &entry(uint32_t entryNumber) const

@@ -103,8 +103,9 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     newEvent->release(); // the event plays to its end without an owner
     newEvent->set3DAttributes(mEventInstance.state3D().attributes);
     newEvent->setListenerMask(mEventInstance.state3D().listenerMask);
-    // Before the event starts, callbacks tell the host about it, and the host may stop it there. This removes the
-    // deferred start. Then removeDeferredStart returns false below, and the event doesn't start.
+    // Before the event starts, callbacks tell the host about the event. If the host stops the event in such a callback,
+    // the deferred start is removed. In this case, removeDeferredStart returns false below, and the event doesn't
+    // start.
     mSystem.deferStart(*newEvent);
     if (mSystem.mObserver)
         ZIRK_TRY(mSystem.mObserver->onEventStarted(*newEvent, mEventInstance));

@@ -56,7 +56,8 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     if (!isFull())
         return true;
     const EventLimit limit = limitFor(event);
-    // If the victim is already in its release, the bus no longer counts it, and gets no more room when it stops.
+    // A victim that is already in its release no longer counts for the limit of the bus. So its end makes no room on
+    // the bus.
     if (EventInstance *victim = limit.victim())
         *makesRoomOnBus = victim->inputBus() == event.inputBus() && victim->countsOnBuses();
     return limit.admits(event);

@@ -20,8 +20,8 @@ public:
     ~EventContainer();
 
     bool isFull() const; // whether the maximum number of instances is playing
-    // Whether the instance limit lets the event start. `makesRoomOnBus` is set to true if another instance has to stop
-    // for that, and plays through the same bus.
+    // Whether the instance limit lets the event start. `makesRoomOnBus` is set to true if an instance that plays
+    // through the same bus has to stop, so that the event can start.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
     ZIRK_RESULT onStarted(EventInstance &event); // also stops other instances if the limit is exceeded
     void onStopped(EventInstance &event);

@@ -123,7 +123,7 @@ bool EventInstance::isPausedAfterPass() const
 
 EventInstance::DeferHostCallsScope::DeferHostCallsScope(EventInstance &event) : mEvent(event)
 {
-    // The number of instruments that one call can start is limited. The outermost scope begins to count them.
+    // The number of instruments that one call can start is limited. The outermost scope resets the count.
     if (!event.mSystem.mStartBudget.hostCallDeferrals)
         event.mSystem.mStartBudget.instrumentStarts = 0;
     changeCounts(1);
@@ -153,7 +153,8 @@ ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mHostCallDeferrals == 0)
         return start();
-    // A seek or key-off that still waits was meant for the event as it plays now, before the restart.
+    // Seeks and key-offs that still wait are carried out now: the host made them before this start, so they must not
+    // affect the restarted event.
     if (mSystem.removeDeferredTimelineCalls(*this))
         ZIRK_TRY(applyDeferredTimelineCalls());
     mIsHostStartPending = true;
@@ -291,8 +292,8 @@ bool EventInstance::mayStart(FullBus &fullBus)
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
     const bool mayStart = makesRoomOnBus || mayStartOnBuses(fullBus);
-    // Another instance will stop before this one starts. Then fewer events play through the buses, so `fullBus` is
-    // cleared, and makeRoomOnBuses counts the events again.
+    // If another instance stops before this one starts, fewer events play through the buses. So `fullBus` is cleared,
+    // and makeRoomOnBuses counts the events again.
     if (mContainer->isFull())
         fullBus = {};
     return mayStart;
@@ -313,7 +314,8 @@ ZIRK_RESULT EventInstance::refuseStart()
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
 
-// When the wait begins, the event changes to State::DelayedForSampleData.
+// Returns whether the event must wait for its sample data. When the wait begins, the event changes to
+// State::DelayedForSampleData.
 bool EventInstance::isWaitingForSampleData()
 {
     if (mParent || !mOwner) // only root events with a handle for the host wait
@@ -427,7 +429,8 @@ void EventInstance::publishValues()
 ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
-    // A limit prefers another event, and the mixer reaches the start of that event within the next block.
+    // Stops this event if a limit prefers another event, and the mixer reaches the start of the other event within the
+    // next block.
     if (mReplacementClock && mSystem.mMasterClock + mSystem.mDSPBufferLength >= mReplacementClock &&
         mState < State::FadingOut)
     {
@@ -482,7 +485,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     if (mCutOnParentClock)
     {
         bool isStillHeard = mParentClock < mCutOnParentClock;
-        // The parent's clock may stop a little before the cut. So the group is asked whether it has ended.
+        // The parent's clock may stop a little before the cut. So the event's group is asked whether it still plays.
         if (isStillHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isStillHeard);
         if (!isStillHeard && std::exchange(mWasFadedOut, true)) // the event ends one pass after the end of its fade
@@ -504,7 +507,8 @@ bool EventInstance::isScheduling() const
     return mState == State::Playing || (mState == State::Releasing && !isReleaseOver());
 }
 
-// The timeline's isStopPending means that the timeline has played past its end.
+// Whether the event has nothing left to play. The timeline's isStopPending means that the timeline has played past its
+// end.
 bool EventInstance::hasEnded() const
 {
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||

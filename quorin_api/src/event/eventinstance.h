@@ -122,8 +122,8 @@ public:
     // Returns when all content of the event will have ended, on the event's own clock. Used by the instrument that
     // plays the event.
     EndTime getEndTime();
-    // Schedules a nested event up to that clock of its parent group. After that, getEndTime knows each end before that
-    // clock.
+    // Schedules a nested event up to this clock of its parent group, so that getEndTime knows whether the event ends
+    // before this clock.
     ZIRK_RESULT scheduleUpTo(ClockTime parentClock);
     // Whether all content has been heard. One of the next passes then ends the event.
     bool hasPlayedOut();
@@ -171,7 +171,8 @@ public:
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot
     uint32_t startPass() const { return mStartPass; }                    // update pass of the last start
     ZIRK_RESULT setSnapshotIntensity(float percent) { return mSnapshot ? mSnapshot->setIntensity(percent) : ZIRK_OK; }
-    // The instrument that plays this event has been stopped: release envelopes or conditions now end the event.
+    // Called when the instrument that plays this event has been stopped. Release envelopes or conditions then end the
+    // event.
     ZIRK_RESULT instrumentStopped(ClockTime clock);
 
     EventContainer *mContainer = nullptr; // contains all instances of the same event
@@ -201,13 +202,14 @@ public:
         return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !mReplacementClock &&
                !hasPlayedOut();
     }
-    void detachInputBus(); // called when the bus is unloaded with its bank; the event plays on
-    // Called when the model is unloaded. The event continues without its snapshot.
+    void detachInputBus(); // called when the bus is unloaded with its bank; the event continues to play
+    // Called when the snapshot's model is unloaded. The event continues without the snapshot.
     void detachSnapshot(const SnapshotModel &model);
-    // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
+    // Called when a bank has been loaded: connects the event with its input bus and global parameters, if they were
+    // missing until now.
     ZIRK_RESULT connectMissingParts();
-    // A bank that was loaded from `memory` is being unloaded: ends instruments whose programmer sound reads from that
-    // memory, and gives these sounds back to the host.
+    // Called when a bank that was loaded from `memory` is unloaded. Ends the instruments whose programmer sounds read
+    // from this memory, and gives these sounds back to the host.
     ZIRK_RESULT returnProgrammerSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
@@ -456,8 +458,8 @@ private:
     // applyDeferredTimelineCalls.
     std::optional<Ticks> mDeferredSeek;
     int mDeferredKeyOffs = 0;
-    // The host has called start, but the event has not started yet. If the host stops the event before that, it gets
-    // the callback STARTREFUSED.
+    // The host has called start, but the event has not started yet. If the host stops the event in this state, the host
+    // gets the callback STARTREFUSED.
     bool mIsHostStartPending = false;
     bool mIsReleased = false;          // see release
     bool mIsStarted = false;           // the timeline and the instruments have started, and the event has not stopped
