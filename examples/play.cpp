@@ -7,8 +7,8 @@
 // MIDI files need a bank of instruments (a DLS file). If the arguments contain several banks, the first one is used for
 // all MIDI files.
 //
-// Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed. Streams from the network
-// arrive in real time, so then the file is written in real time, too.
+// Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed. If an argument is a URL, the
+// file is written in real time, because streams from the network arrive in real time.
 #include <zirk.hpp>
 #include <zirk_result.h>
 
@@ -95,7 +95,7 @@ public:
 private:
     bool waitsBetweenUpdates = false; // false: the output computes a block in each update, as fast as it can
     ZIRK::DSP *meter = nullptr;
-    unsigned int shownPositionMs = ~0u; // the last position that was printed; ~0u before the first
+    unsigned int shownPositionMs = ~0u; // the last position that was printed; ~0u if none was printed yet
 };
 
 static bool playFile(Player &player, const char *name, const char *instrumentBank)
@@ -105,8 +105,8 @@ static bool playFile(Player &player, const char *name, const char *instrumentBan
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
     info.dlsname = instrumentBank;
-    // A music module would play for ever without ZIRK_ACCURATE_LENGTH. URLs are opened without this flag, because the
-    // engine may have to read a whole file for it, and radio stations have no end.
+    // A music module would play for ever without ZIRK_ACCURATE_LENGTH. URLs are opened without this flag: to find the
+    // exact length, the engine may have to read the whole file, and radio stations have no end.
     const ZIRK_MODE mode = std::strstr(name, "://") ? ZIRK_DEFAULT : ZIRK_ACCURATE_LENGTH;
     ZIRK_RESULT result = player.system->createStream(name, mode, &info, &sound);
     if (result == ZIRK_OK)

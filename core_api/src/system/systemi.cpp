@@ -27,7 +27,7 @@
 #include <cstring>
 
 constexpr int kPooledDecoderChannels = 2;     // the decoders of pooled source units have memory for this channel count
-constexpr int kJobListCapacity = 1024;        // units in the mixer's job list; the list grows by the same number
+constexpr int kJobListCapacity = 1024;        // initial size of the mixer's job list in units; also its growth
 constexpr int kInitialConnections = 1024;     // connections for which init allocates memory
 constexpr int kAdditionalConnections = 512;   // connections for which memory is added when none is free
 constexpr uint32_t kLevelsPoolBytes = 262144; // initial size of mDSPLevelsPool
@@ -94,7 +94,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     ZIRK_REQUIRE(maxchannels >= 0 && maxchannels <= MAX_CHANNELS, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
-    SystemCrit lock(this, CRIT_API); // after close(), other threads may still be inside a call
+    SystemCrit lock(this, CRIT_API); // waits for calls that began before the last close()
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     const ReconfigureScope reconfigure(this);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
@@ -270,7 +270,7 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
 {
     SystemCrit lock(this, CRIT_API);
     // Background threads may be waiting for a file from a profiler tool. stop() ends this wait. If another thread is
-    // already closing the system, that thread may be freeing mProfile.
+    // already closing the system, mProfile must not be used here, because that thread may be freeing it.
     if (!mIsClosing && mProfile)
         mProfile->stop();
     lock.leave();
@@ -292,8 +292,8 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
         mDeferredEndCallbacks->close();
     mMixerSuspended = false; // the host may have suspended the mixer in a callback
 
-    // While this scope exists, calls of other threads are refused. Objects that they created now would never be
-    // released.
+    // While this scope exists, calls of other threads are refused. An object that such a call created now would never
+    // be released.
     const ClosingScope closing(this);
     lock.leave();
     AsyncThread::endWorkFor(this);
@@ -316,7 +316,7 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
         helper.closeThread();
     if (mOutput)
         mOutput->stop();
-    mProfileDsp = nullptr; // freed with the profile
+    mProfileDsp = nullptr; // mProfile frees this object
     if (mProfile)
         std::exchange(mProfile, nullptr)->release();
     // Restores the host's setting, because the next init may find a device with other speakers.
@@ -358,7 +358,8 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
     return ZIRK_OK;
 }
 
-// Releases the units that the host has not released. They use pools, connections and plugins that are freed next.
+// Releases the units that the host has not released. This must happen before close() frees the pools, connections and
+// plugins that these units use.
 ZIRK_RESULT SystemI::releaseHostUnits()
 {
     while (DSPI *unit = mHostUnits.first())
@@ -425,8 +426,8 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(refuseCloseWhileSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
-    // Other threads may still be loading sounds, and use this system to do so. Releasing a sound waits for them, so the
-    // sounds are released before everything else.
+    // Background threads may still be loading sounds with this system. The release of a sound waits for the thread that
+    // loads this sound. So the sounds are released before everything else.
     while (SoundI *remaining = mSounds.first())
     {
         while (remaining->mSubSoundParent)

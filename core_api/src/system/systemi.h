@@ -29,7 +29,7 @@ struct ZIRK_OUTPUT_DESCRIPTION;
 constexpr uint32_t ZIRK_BUILD_NUMBER = 160365;
 constexpr int MAX_CHANNELS = 4095;
 
-// A recording device. Its entry stays until the system closes, so that each device keeps its index.
+// A recording device. A lost device stays in the list until the system closes, so that the others keep their index.
 struct RecordDriver
 {
     char mName[256] = {};
@@ -86,8 +86,8 @@ public:
     // Does the work of update(). Devices that were added or removed are only handled if `updateDevices` is true.
     ZIRK_RESULT updateInternal(bool updateDevices);
     ZIRK_RESULT update3DReverbs() override;
-    // Refills the ring buffers of all streams. If other threads are working on a stream, this function waits for them
-    // if `waitsForBusyStreams` is true, and otherwise skips the stream.
+    // Refills the ring buffers of all streams. `waitsForBusyStreams` says what happens to a stream on which another
+    // thread is working: true waits for that thread, false skips the stream.
     ZIRK_RESULT refillStreams(bool waitsForBusyStreams);
 
     // --- Channels: systemi_play.cpp
@@ -148,8 +148,7 @@ public:
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
     ZIRK_RESULT getRecordPosition(int id, unsigned int &position);
-    // Starts a recording. `rate` is the sample rate in Hz to continue an interrupted recording, or 0 for the default
-    // frequency of the sound.
+    // Starts a recording. `rate` is its sample rate in Hz; 0 means the default frequency of the sound.
     ZIRK_RESULT recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate);
     ZIRK_RESULT recordStop(int id);
     ZIRK_RESULT isRecording(int id, bool &recording);
@@ -221,8 +220,8 @@ public:
                              SoundI **sound);
     ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                     uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
-    // Creates the file for a name: in the host's file system, on the network or on the disk. `info` may be null. Both
-    // functions are also exported, so that other libraries can read files like the engine.
+    // Creates the file for a name: in the host's file system, on the network or on the disk. `info` may be null. This
+    // function and createMemoryFile() are exported, so that other libraries can read files like the engine.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                            bool *isNetwork) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
@@ -363,11 +362,12 @@ private:
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
     ZIRK_RESULT stopRecording(RecordDriver &driver);
     ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
-    // Called in each update: stops finished recordings. `updateDevices` also tells the host of new and lost devices.
+    // Called in each update: stops finished recordings. If `updateDevices` is true, also tells the host of new and lost
+    // devices.
     ZIRK_RESULT finishRecordings(bool updateDevices);
     ZIRK_RESULT setRecordingsSuspended(bool suspend); // tells the output to pause or continue all recordings
-    // Called before and after a restart of the driver. saveRecordings() stops all recordings. restartRecordings()
-    // continues those whose device still exists.
+    // saveRecordings() stops all recordings before the driver is restarted. After the restart, restartRecordings()
+    // continues the recordings whose device still exists.
     ZIRK_RESULT saveRecordings();
     void restartRecordings();
     // Stops all recordings and clears the list of devices.

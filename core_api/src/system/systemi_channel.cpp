@@ -16,8 +16,8 @@ ZIRK_RESULT SystemI::createChannelGroup(const char *name, ChannelGroupI *&channe
     return ZIRK_OK;
 }
 
-// Every group starts with one unit, its fader. The mixer reads the mix directly from the fader of the master group, so
-// this fader has no output buffer.
+// Creates a group with one unit, its fader. The fader of the master group has no output buffer, because the mixer reads
+// the mix directly from this unit.
 ZIRK_RESULT SystemI::createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup)
 {
     const bool isMaster = channelgroup == &mMasterChannelGroup;
@@ -81,7 +81,7 @@ static ZIRK_RESULT setDirection(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, con
     return ZIRK_OK;
 }
 
-// If an argument is invalid, the arguments before it have already been stored.
+// Stores `forward`, `up`, `pos` and `vel` in this order. If one of them is invalid, the earlier ones stay stored.
 ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                              const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up)
 {

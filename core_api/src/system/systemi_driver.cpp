@@ -144,7 +144,7 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int blockCo
     return result;
 }
 
-// Finds an output by its handle, or, if that is 0, the first output of the type.
+// Finds an output by its handle. If the handle is 0, finds the first output of the type.
 ZIRK_RESULT SystemI::findOutput(int type, uint32_t handle, const OutputDescription **description)
 {
     if (handle)
@@ -300,8 +300,8 @@ void SystemI::releaseOutputRingBuffer()
     Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
 }
 
-// Only called while the output is stopped. The ring buffer is kept, so that the next output plays the blocks that were
-// mixed ahead.
+// Keeps the ring buffer, so that the next output plays the blocks that were mixed ahead. Must only be called while the
+// output is stopped.
 ZIRK_RESULT SystemI::disconnectOutput()
 {
     Owned<DownMix>(std::exchange(mDownMix, nullptr));
@@ -397,7 +397,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         return ZIRK_OK;
     }
     ZIRK_TRY(refuseOutputChangeWhileSuspended());
-    if (mOutput->mDescription.searchdevices) // the new device can be opened while the old one still plays
+    if (mOutput->mDescription.searchdevices) // such outputs can open the new device while the old one still plays
     {
         Owned<Output> output = make<Output>(mOutput->mDescription, this);
         ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
@@ -417,9 +417,9 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     return result;
 }
 
-// Handles changes of the device list. `isInUpdate` is true in System::update. It is false if the host asks for the
-// drivers. In that case only the list of devices is refreshed, and the output stays as it is. In an update, the devices
-// of an output with the callback searchdevices are searched in a background thread.
+// Handles changes of the device list. `isInUpdate` is true in System::update. There, an output that has the callback
+// searchdevices searches for its devices in a background thread. `isInUpdate` is false if the host asks for the
+// drivers. In that case, this function only refreshes the list of devices, and the output stays as it is.
 ZIRK_RESULT SystemI::updateDriver(bool isInUpdate)
 {
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
@@ -440,7 +440,8 @@ ZIRK_RESULT SystemI::updateDriver(bool isInUpdate)
     return ZIRK_OK;
 }
 
-// After a change of the device list, makes the output refresh its own list before the host asks for it.
+// If the operating system's device list has changed, makes the output refresh its own list. Called before the host
+// reads this list.
 ZIRK_RESULT SystemI::refreshDeviceList()
 {
     if (!gDeviceListChange[mSystemIndex].mIsListOutdated.exchange(false))
@@ -511,7 +512,7 @@ bool SystemI::isSearchDue(bool isUrgent)
 ZIRK_RESULT SystemI::handleDeviceListChange()
 {
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
-        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle); // fails while there is no device
+        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle); // fails if there is no device
     if (hostHandlesDeviceChanges())
     {
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
@@ -546,7 +547,7 @@ const OutputDescription &SystemI::requestedOutput()
     const OutputDescription *requested = &mOutput->mDescription;
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
         findOutput(mRequestedOutputType, mRequestedOutputHandle, &requested);
-    // The plugin of the requested output may have been unloaded.
+    // If the plugin of the requested output was unloaded, `requested` is null, and the current output takes its place.
     return requested ? *requested : mOutput->mDescription;
 }
 
@@ -568,8 +569,8 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
         return isDeviceLost && isSearchTooSlow && !hasRecordings ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
     }
 
-    // mMustReportDeviceChange is still set if a call of the host has cancelled the last search. The host must still be
-    // told of that change.
+    // The last search may have started because the device list had changed. If a call of the host has cancelled that
+    // search, the host has not been told of the change yet, and mMustReportDeviceChange is still set.
     const bool isListChanged =
         gDeviceListChange[mSystemIndex].mIsDriverCheckDue.exchange(false) || mMustReportDeviceChange;
     if (!isSearchDue(isListChanged || isDeviceLost || std::exchange(mNeedsRecordSearch, false)))
@@ -623,7 +624,7 @@ ZIRK_RESULT SystemI::waitForDevice()
 
 // ------------------------------------------------------------------------------------ queries and settings of the host
 
-// Before init, the output is only created when the host first asks for drivers.
+// Refreshes the list of drivers. Before init, also creates the output, unless an earlier call has done so.
 ZIRK_RESULT SystemI::updateDriverList()
 {
     if (!mInitialized)

@@ -17,8 +17,8 @@ ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnec
     return ZIRK_OK;
 }
 
-// Stops all channels that play the unit. If the host plays the unit again in the end callback, that channel is stopped
-// without a callback.
+// Stops all channels that play the unit. If the host plays the unit again in the end callback, the new channel is
+// stopped, too, but without a callback.
 ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
 {
     const auto findPlayingChannel = [&]() -> ChannelI *

@@ -34,9 +34,9 @@ ChannelI *SystemI::getFreeChannel(int index)
 }
 
 // Applies the limit of the sound's group. If the group is full, the new sound fails, starts muted, or replaces the
-// quietest sound, whose channel index is stored in `index`. Two kinds of channels do not count: those that have ended
-// since the last update, and, with ZIRK_ONE_AT_A_TIME, those that play the same sound, because the new play will stop
-// them.
+// quietest sound, whose channel index is stored in `index`. Channels that have ended since the last update do not
+// count. If the sound has the mode ZIRK_ONE_AT_A_TIME, channels that already play this sound do not count either,
+// because they will be stopped before it starts again.
 ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted)
 {
     SoundGroupI *const group = played.mSoundGroup;
@@ -76,8 +76,8 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     return ZIRK_OK;
 }
 
-// The last step of starting a sound: unpauses the channel, or frees it if the start has failed. `channel` gets the
-// handle of this sound, even if the host has already started something else on the same channel in a callback.
+// Ends the start of a sound or unit: unpauses the channel, or frees the channel if the start has failed. `channel` gets
+// the handle of this sound, even if the host has already started another sound on the same channel in a callback.
 static ZIRK_RESULT finishStart(ChannelI *started, ZIRK_RESULT result, bool paused, ZIRK_CHANNEL **channel)
 {
     const uintptr_t handle = started->mHandle;
@@ -94,13 +94,14 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
 {
     give(channel, nullptr);
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
-    // If loading has failed, returns that error. With ZIRK_ERR_NOT_YET_READY, the host would wait for ever.
+    // If the sound could not be loaded, returns the error of the loading. With ZIRK_ERR_NOT_YET_READY, the host would
+    // wait for ever.
     ZIRK_REQUIRE(sound->openState() != ZIRK_OPENSTATE_ERROR || sound->result() == ZIRK_OK, sound->result());
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
 
-    // Other channels may be stopped to free one for this sound. The host may release the sound or the group in their
-    // end callbacks.
+    // The calls below may stop other channels, to free one for this sound. In the end callbacks of the stopped
+    // channels, the host may release this sound or its group.
     const WeakRef soundRef(sound);
     const WeakRef groupRef(channelgroup);
     int index = -1;
@@ -115,7 +116,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     return finishStart(channelToUse, channelToUse->playSound(sound, channelgroup, startMuted), paused, channel);
 }
 
-// A unit can only play on one channel at a time.
+// Stops the unit first if it is already playing, because a unit can only play on one channel at a time.
 ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel)
 {
     give(channel, nullptr);

@@ -100,7 +100,7 @@ ZIRK_RESULT SystemI::loadPlugin(const char *filename, unsigned int *handle, unsi
 ZIRK_RESULT SystemI::unloadPlugin(unsigned int handle)
 {
     ZIRK_TRY(initPlugins());
-    if (mInitialized) // frees units that the host has released: otherwise they would exist until the next update
+    if (mInitialized) // a plugin can't be unloaded while it has units: frees those that the host has released
     {
         ZIRK_TRY(flushDSPQueueCmd(true));
         ZIRK_TRY(flushDSPReleaseList());

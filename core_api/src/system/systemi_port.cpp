@@ -11,8 +11,8 @@
 // Sets the level at which the group feeds its parent.
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
-    // The connection through which the group feeds its parent. This is the one that the engine has made (a branch), or,
-    // if the host has replaced that one, the host's own connection.
+    // The connection through which the group feeds its parent. Normally the engine has made this connection (a branch).
+    // If the host has replaced the branch, this is the host's connection.
     DSPConnectionI *feed = nullptr;
     int count = 0;
     ZIRK_TRY(group->mDSPHead->getNumOutputs(count));
@@ -47,7 +47,7 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     ZIRK_TRY(createDSP(&registration, nullptr, &created->head));
 
     DSPConnectionI *connection = nullptr;
-    // The master fader is never removed from the graph.
+    // The port head feeds the master fader, because the master fader is never removed from the graph.
     ZIRK_RESULT result = mMasterChannelGroup->mFader->addInput(created->head, &connection);
     if (result == ZIRK_OK)
         result = connection->setMix(0.0f);
@@ -96,8 +96,9 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
         ZIRK_TRY(openPort(portType, portIndex, &port));
     ++port->references;
 
-    // The port gets the signal that would go to the parent. Under this lock, both changes reach the mixer in the same
-    // block. So a group that is already playing crossfades from its parent to the port.
+    // Connects the group to the port, and mutes its connection to the parent group unless `passThru` is true. Because
+    // of the lock, both changes reach the mixer in the same block. So a group that is already playing crossfades from
+    // its parent to the port.
     SystemCrit lock(this, CRIT_DSP_QUEUE);
     DSPConnectionI *feed = nullptr;
     ZIRK_RESULT result = port->head->addBranch(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND);
@@ -123,7 +124,7 @@ ZIRK_RESULT SystemI::detachChannelGroupFromPort(ChannelGroupI *channelgroup)
     OutputPort *port = std::exchange(channelgroup->mPort, nullptr);
     const bool passThrough = std::exchange(channelgroup->mPortPassThrough, false);
     {
-        const SystemCrit lock(this, CRIT_DSP_QUEUE); // both changes in the same block, as when the group was attached
+        const SystemCrit lock(this, CRIT_DSP_QUEUE); // so that both changes reach the mixer in the same block
         ZIRK_TRY(port->head->disconnectFrom(channelgroup->mDSPHead));
         if (!passThrough)
             ZIRK_TRY(setLevelToParent(channelgroup, 1.0f));

@@ -150,13 +150,13 @@ ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
     return requireConnected(mRecordDrivers[id]);
 }
 
-// Other threads may make any calls while the device is being opened. If they stop or query this recording, the result
-// is the same as if it had already started.
+// While the device is being opened, other threads may make any calls. They can already stop this recording, but
+// isRecording() returns false until the device is open.
 ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate)
 {
     {
-        // The check may search for devices, and would release the API lock meanwhile. While an UnlockedUseScope exists,
-        // the lock is kept, so that no other thread can release the sound.
+        // checkRecordDriver() may search for devices. Normally it releases the API lock during the search, and another
+        // thread could then release the sound. Inside an UnlockedUseScope, it keeps the lock.
         const UnlockedUseScope keepLock(this);
         ZIRK_TRY(checkRecordDriver(id, __func__));
     }

@@ -91,7 +91,7 @@ ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, 
     ZIRK_ASSERT(sys, ZIRK_ERR_INTERNAL_FAULT);
 
     *numListeners = std::min(*numListeners, sys->mNumListeners);
-    // These plugins expect left-handed coordinates, but the host's are right-handed.
+    // Plugins since kFirstLeftHandedVersion expect left-handed coordinates, even if those of the host are right-handed.
     const bool mustMirrorZ = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mRegistration.mDescription &&
                              unit->mRegistration.mDescription->sdkversion >= kFirstLeftHandedVersion;
     for (int i = 0; i < *numListeners; ++i)

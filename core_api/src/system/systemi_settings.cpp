@@ -83,7 +83,8 @@ static void logSettings(const ZIRK_ADVANCEDSETTINGS &s)
 #undef LOG_FIELD
 }
 
-// Hosts may have been built with a shorter version of the struct: only the fields within its size are read and written.
+// Sets the advanced settings. Only reads and writes the fields within `cbSize`, because the host may have been built
+// with a shorter version of the struct.
 ZIRK_RESULT SystemI::setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 {
     ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
@@ -113,8 +114,8 @@ ZIRK_RESULT SystemI::getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 {
     ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
     const int size = settings->cbSize;
-    // The struct must at least contain the fields up to the speaker list. The memory of this list belongs to the
-    // caller.
+    // The struct must at least contain the fields up to the speaker list. The pointer to this list stays as it is,
+    // because the memory of the list belongs to the caller.
     ZIRK_TRY(checkAdvancedSettingsSize("getAdvancedSettings", size, offsetof(ZIRK_ADVANCEDSETTINGS, vol0virtualvol)));
     ZIRK_REQUIRE(isWithin(settings->ASIONumChannels, 0, ZIRK_MAX_CHANNEL_WIDTH), ZIRK_ERR_BAD_ARGUMENT);
     int *speakerList = settings->ASIOSpeakerList;
@@ -182,8 +183,8 @@ ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES ||
                      unit == ZIRK_TIMEUNIT_RAWBYTES,
                  ZIRK_ERR_BAD_ARGUMENT);
-    // Both values change together, because other threads read them to open sounds. Before init, no other thread reads
-    // them, and no lock is needed.
+    // Other threads read both values when they open sounds, so they must not see a new size with the old unit. Before
+    // init, no other thread reads the values, and no lock is needed.
     SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized};
     mStreamBufferSize = size;
     mStreamBufferUnit = unit;
@@ -198,7 +199,8 @@ ZIRK_RESULT SystemI::getStreamBufferSize(unsigned int *size, unsigned int *unit)
     return ZIRK_OK;
 }
 
-// If the set of callbacks is incomplete, files are read from the disk again.
+// Sets the callbacks with which the engine reads files. If necessary ones are missing, the engine reads files from the
+// disk itself.
 ZIRK_RESULT SystemI::setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                    ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                                    ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
@@ -243,9 +245,10 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 
 // ------------------------------------------------------------------------------------------------ the host
 
-// Waits until running calls of the old callback have returned, so that the host may free its data afterwards. In two
-// cases, this function does not wait. Inside another call, that call may hold a lock that the callback needs. And if
-// there was no old callback, only the new one can be running, and may itself be waiting for this thread.
+// Sets the callback, and waits until running calls of the old callback have returned. Afterwards the host may free the
+// data of the old callback. This function does not wait if it is called inside another call of the engine, because that
+// call may hold a lock that the callback needs. If there was no old callback, it does not wait either: only the new
+// callback can then be running, and may itself be waiting for this thread.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
     const bool isFirst = !gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask) && callback;

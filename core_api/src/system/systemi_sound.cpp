@@ -82,7 +82,7 @@ ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, 
     return SoundCreation{this, nameOrData, mode, exinfo}.createSound(streamBufferSize, streamBufferUnit, sound);
 }
 
-// Returns the still empty sound to the host. A background thread then fills it.
+// Creates an empty sound for the host. A background thread then loads the data into this sound.
 ZIRK_RESULT SystemI::createSoundInBackground(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
                                              SoundGroupI *group, SoundI **sound)
 {
@@ -216,13 +216,14 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     ZIRK_TRY(stopRecordingsInto(sound));
     if (mEndingChannel && mEndingChannel->isStopped() && isPlaying(mEndingChannel->mRealChannel, sound))
         mEndingChannel->releaseVoice(); // the channel has stopped, and its end callback is running
-    // The mixer may still read the ring buffer of a stream that no channel plays any more.
+    // There is nothing to stop if the sound is a sample that no channel has played. But the mixer may still read the
+    // ring buffer of a stream that no channel plays any more.
     if (!sound->isStream() && !sound->hasFlag(SOUND_PLAYED) && !sound->mNumPlaying)
         return ZIRK_OK;
 
     // The end callback may stop and start other channels, so the search starts again after each stop. For a stream,
-    // only the first stop calls this callback. If the host plays the stream again in the callback, that channel is
-    // stopped without one.
+    // only the first stop calls this callback. If the host plays the stream again in the callback, the new channel is
+    // stopped without a callback.
     const WeakRef soundRef(sound);
     uint32_t stopOptions = sound->isStream() ? STOP_ALL : STOP_CLOSE;
     for (bool found = true; found;)

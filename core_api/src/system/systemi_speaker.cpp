@@ -10,14 +10,14 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     if (speakermode == ZIRK_SPEAKERMODE_DEFAULT)
     {
         // Raw and mono are only used if the host asks for them: they have no panning, and a headset that is mono during
-        // a call becomes a stereo device after it.
+        // a phone call becomes a stereo device afterwards.
         const bool hasNoPanning =
             mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_MONO;
         speakermode = hasNoPanning ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
         channels = hasNoPanning ? 2 : mOutput->mChannels;
     }
-    // After init these values never change, and any thread may be reading them. So they are only written if they
-    // differ.
+    // After init, any thread may be reading these values, which then never change. So values that stay the same must
+    // not be written again.
     if (speakermode != mSpeakerMode || channels != mSpeakerModeChannels)
     {
         mSpeakerMode = speakermode;

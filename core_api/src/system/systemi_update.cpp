@@ -24,8 +24,8 @@ ZIRK_RESULT SystemI::update()
     return updateInternal(!mMixerSuspended && !isMixing());
 }
 
-// If a step fails, the others still run: for example, an output to a file may find the disk full. The first failure is
-// returned.
+// If a step fails, the others still run: for example, the channels must be updated even if the disk is full, and the
+// output can't write its file. The first failure is returned.
 ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
@@ -38,7 +38,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     mGeometryChanged |= mGeometryEdited.exchange(false); // edits during this update are handled by the next one
     mDeferredEndCallbacks->invokeAll();
     result.note(update3DReverbs());
-    result.note(updateGroups(elapsedMs)); // before the channels, whose levels depend on those of their groups
+    result.note(updateGroups(elapsedMs)); // before the channels, because their levels depend on the groups
     result.note(updateChannels(elapsedMs));
 
     // All objects have been updated for the listeners. Changes from here on, for example by a new driver, are handled
@@ -85,8 +85,8 @@ int SystemI::elapsedMsSinceLastUpdate()
     return last ? int(now - last) : 0; // also correct when the clock wraps around, after 49 days
 }
 
-// Callbacks may release any group. So the groups that are still to be updated are in a list of their own: a group that
-// is released removes itself from it.
+// Updates the groups in mGroupUpdateList. Callbacks may release any group during the loop. So `pendingGroups` contains
+// the groups that have not been updated yet: a group that is released removes itself from this list.
 ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
 {
     IntrusiveList<ChannelGroupI, InGroupUpdate> pendingGroups;
@@ -238,8 +238,9 @@ void SystemI::updateMetering()
                 DSPI::cacheAndResetMeteringInfo(*meter, mMixerBlockNumber);
 }
 
-// Some units, such as the panner, pass their parameters to the mixer only in the update. This function lets them do so.
-// CRIT_PENDING_PARAMETERS is not held while a unit does so, because the mixer may be waiting for this lock.
+// Makes units such as the panner pass their changed parameters to the mixer, which they only do in the update. During
+// this call of a unit, CRIT_PENDING_PARAMETERS is not held: the unit may have to wait for the mixer, and the mixer may
+// be waiting for this lock.
 void SystemI::passPendingParametersToMixer()
 {
     const auto takeFirstUnit = [this]() -> DSPI *
@@ -287,9 +288,9 @@ ZIRK_RESULT SystemI::refillStreamsAndMeasureTime()
     return mStreamMeter.stampOut(kMeterSmoothing);
 }
 
-// If the mixer runs in the update, the update first waits for the seeks of streams, so that each stream starts in the
-// right block. To seek, the background thread may call the host's file callbacks. These may wait for the API lock,
-// which this thread holds: see waitForFileRead().
+// Waits until no stream is seeking, so that each stream starts in the right block. Only called if the mixer runs in the
+// update. To seek, the background thread may call the host's file callbacks. These may wait for the API lock, which
+// this thread holds: see waitForFileRead().
 void SystemI::waitForStreamSeeks()
 {
     constexpr uint32_t kMaxWaitMs = 1000;
@@ -329,9 +330,10 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
     return ZIRK_OK;
 }
 
-// Always refills the first voice of the list, and moves it to the end. So other threads may add and remove voices
-// during a refill. If `waitsForBusyStreams` is false, voices that another thread is refilling are skipped. If it is
-// true, mLastRound marks the voices that are done, because other threads may change the order of the list.
+// Refills each voice of the list once. Before a voice is refilled, it moves to the end of the list. So the next voice
+// is always the first one, even if other threads add and remove voices during a refill. If `waitsForBusyStreams` is
+// false, voices that another thread is refilling are skipped. If it is true, other threads may change the order of the
+// list while this function waits, so mLastRound marks the voices that are done.
 ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
 {
     bool hasShortRings = false;

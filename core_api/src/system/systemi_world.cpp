@@ -25,8 +25,9 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
-// The first properties create the reverb unit of an instance. Null releases the unit. While 3D reverb zones exist, one
-// instance plays the blend of their properties, and properties that the host sets for it are not used.
+// Sets the properties of a reverb unit, and creates the unit if it doesn't exist. If `properties` is null, releases the
+// unit. While 3D reverb zones exist, the unit with the index reverb3Dinstance plays a blend. Properties that the host
+// sets for this unit are then not applied here, but become a part of the next blend: see update3DReverbs().
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties,
                                                  bool isZoneBlend)
 {
@@ -71,12 +72,12 @@ ZIRK_RESULT SystemI::createReverb(int instance)
     return unit->setActive(true);
 }
 
-// Fades out the reverb before its unit is released, because its tail may be loud.
+// Fades out the reverb before its unit is released, because the reverb's tail may be loud.
 ZIRK_RESULT SystemI::releaseReverb(int instance)
 {
     if (!mReverb[instance])
         return ZIRK_OK;
-    ZIRK_TRY(freeFadedReverb(instance)); // if an earlier unit is still fading out
+    ZIRK_TRY(freeFadedReverb(instance)); // frees an earlier unit that is still fading out
     FadingReverb &fading = mFadingReverb[instance];
     fading = {std::exchange(mReverb[instance], nullptr), mMixerBlockNumber};
     ZIRK_TRY(updateReverbConnections(instance));
@@ -115,9 +116,9 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
     return ZIRK_OK;
 }
 
-// Blends the properties of the 3D reverb zones by their weights at the first listener. If the weights add up to less
-// than 1, the host's own properties get the rest. After the last zone was released, only the host's properties are
-// left.
+// Frees reverb units that have faded out. Then blends the properties of the 3D reverb zones by their weights at the
+// first listener. If the weights add up to less than 1, the host's own properties get the rest. After the last zone was
+// released, only the host's properties are left.
 ZIRK_RESULT SystemI::update3DReverbs()
 {
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)

@@ -3,7 +3,7 @@
 #include "runtime/global.h"
 #include "system/systemi.h"
 
-// Programs that were built with headers of these versions can use this library.
+// Programs can use this library if the version of their headers lies in this range.
 constexpr unsigned int kOldestHeaderVersion = 0x00020300;
 constexpr unsigned int kNewestHeaderVersion = 0x000203FF;
 constexpr int kPoolSizeMultiple = 256; // the size of a memory pool from the host must be a multiple of this
