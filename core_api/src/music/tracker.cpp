@@ -193,8 +193,9 @@ void TrackerSong::jumpToOrder(int order)
     mHasJumped = true;
 }
 
-// The effect "pattern break": continues at the given row of the next order, or of another order if an effect in the
-// same row has jumped there. The parameter contains the row as two decimal digits, with 4 bits each.
+// The effect "pattern break": continues at a row of the next order. If another effect in the same row has jumped to an
+// order, continues in that order instead. The parameter contains the number of the row as two decimal digits, with 4
+// bits each.
 void TrackerSong::breakToRow(const MusicCell &cell)
 {
     const int row = 10 * cell.high() + cell.low();

@@ -30,8 +30,8 @@ struct MusicOscillator
         RANDOM
     };
 
-    // Sets the speed to the upper 4 bits of the cell's parameter, and the depth to the lower 4 bits. Where these are 0,
-    // keeps the previous value.
+    // Sets the speed to the upper 4 bits of the cell's parameter, and the depth to the lower 4 bits. If one of them is
+    // 0, the previous speed or depth stays.
     void set(const MusicCell &cell)
     {
         speed = cell.high() ? uint8_t(cell.high()) : speed;
@@ -99,7 +99,7 @@ struct TrackerChannel : MusicChannel
     uint8_t portamento = 0;        // speed of pitch slides down; in S3M modules also of slides up
     uint8_t arpeggio = 0;          // last parameter of the arpeggio: two intervals in semitones, with 4 bits each
     uint8_t offset = 0;            // last parameter of the effect "sample offset"; 1 stands for 256 frames
-    uint8_t retriggerAction = 0;   // how the volume changes: see retriggeredVolume()
+    uint8_t retriggerAction = 0;   // how the volume changes when the note starts again: see retriggeredVolume()
     uint8_t retriggerInterval = 0; // ticks
     MusicOscillator vibrato;
     MusicOscillator tremolo;
@@ -110,8 +110,8 @@ struct TrackerChannel : MusicChannel
 class TrackerSong : public MusicSong
 {
 protected:
-    // Modules store the speed of pitch slides in periods of MOD files. One of these is 4 periods here: see
-    // kMusicPeriods.
+    // Modules store the speed of a pitch slide as a change of the period in MOD files. The periods of the player are 4
+    // times as long: see kMusicPeriods.
     static constexpr int kSlideStep = 4;
 
     // startCell() plays a cell on the first tick of its row, continueCell() on each later tick.
@@ -122,7 +122,7 @@ protected:
     void updateRow(bool isAudible) override;
     void updateEffects() override;
 
-    // The cells of the current row, one for each channel; null if the pattern has no cells for it.
+    // The cells of the current row, one for each channel; null if the pattern has no cells for this row.
     const MusicCell *cells();
     // Allocates `rows` rows of empty cells.
     ZIRK_RESULT createCells(MusicPattern &pattern, int rows);
@@ -186,7 +186,8 @@ protected:
     static void setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
     // The effect "position jump": the next row is the first row of `order`.
     void jumpToOrder(int order);
-    // The effect "pattern break": the next row is a row of the next order. The cell's parameter contains its number.
+    // The effect "pattern break": continues at a row of the next order. The cell's parameter contains the number of
+    // this row.
     void breakToRow(const MusicCell &cell);
     // Adds `change` to the volume, which stays within 0 and 64.
     static void changeVolume(MusicVoice &voice, int change);
@@ -202,8 +203,8 @@ protected:
 
     DynamicArray<MusicSample> mSamples;
     MusicSample mNoSample; // a silent sample, for instruments that the file doesn't contain
-    // Converts the distance of MusicVoice::pan from the centre, 128, to the pan of MusicSource. By default, notes don't
-    // move all the way to the left or right.
+    // Converts the distance of MusicVoice::pan from the centre, 128, to the pan of MusicSource. By default, the result
+    // stays between -0.8 and 0.8, so that each note is heard on both sides.
     float mPanScale = 0.8f / 128;
     bool mHasJumped = false; // an effect in this row has jumped to another order
 };

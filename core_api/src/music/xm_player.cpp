@@ -110,7 +110,7 @@ int CodecXM::periodOf(int note, int finetune) const
     // Finetune interpolates between the periods of two neighbouring notes, in 128 steps.
     note = std::clamp(note, 0, kMusicNotes - 1);
     const bool usesLowerNeighbour = (finetune < 0 && note) || note == kMusicNotes - 1;
-    // The interval between this note and the neighbour: from higherNote[-1] to higherNote[0].
+    // The note and its neighbour: higherNote[0] is the period of the higher one, higherNote[-1] that of the lower one.
     const int *const higherNote = &kMusicPeriods[usesLowerNeighbour ? note : note + 1];
     return kMusicPeriods[note] + (higherNote[0] - higherNote[-1]) * finetune / 128;
 }
@@ -583,7 +583,7 @@ void CodecXM::multiRetrigger(const CellContext &context)
     context.voice.update |= MUSIC_START;
 }
 
-// The vibrato of MOD and S3M modules with inverted sign: the pitch rises first.
+// Like the vibrato of MOD and S3M modules, but with the opposite sign: the pitch rises first.
 void CodecXM::vibrato(const CellContext &context)
 {
     context.voice.periodDelta = -vibratoDelta(context.channel.vibrato, false);

@@ -1,5 +1,5 @@
-// The base class of outputs without a device: no sound, and WAV files. Each takes whole blocks from the mixer, either
-// in real time, or one block per system update, so that the host decides how fast time passes.
+// The base class of outputs without a device: no sound, and WAV files. Each takes whole blocks from the mixer: either
+// in real time, or one block in each system update. In the second case, the host decides how fast time passes.
 #pragma once
 #include "output/output_description.h"
 
@@ -12,8 +12,8 @@ public:
     ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, const int *outputRate, ZIRK_SPEAKERMODE *speakerMode,
                      int *speakerModeChannels, const ZIRK_SOUND_FORMAT *outputFormat, int blockLength);
 
-    // For real-time outputs. isBlockDue() returns whether it is time for the next block. After a stall of the thread,
-    // the missed blocks are skipped.
+    // For real-time outputs. startClock() is called once, when the output starts. isBlockDue() then returns whether it
+    // is time for the next block. After a stall of the thread, the missed blocks are skipped.
     void startClock(uint32_t nowMs) { mLastMs = nowMs; }
     bool isBlockDue(uint32_t nowMs);
 

@@ -97,7 +97,7 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs)
     if (result != ZIRK_OK)
     {
         state->requestreset(state);
-        // A short pause, because the update waits for this thread before it restarts the output.
+        // The pause must be short: the update waits for this thread before it restarts the output.
         ZIRK_OS_Time_Sleep(kRetryPauseMs);
     }
     else if (mStream->hadUnderrun.exchange(false))
@@ -162,7 +162,8 @@ ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *reco
     const AudioRequest request = {{rate, recordInfo->channels}, false, uint32_t(rate) / 100, 8};
     AudioStream *stream = nullptr;
     const ZIRK_RESULT result = openWithoutAPILock(*Output::from(state)->mSystem, *endpoint, request, &stream);
-    // If the host has stopped the recording while the device was opened, this output may no longer exist.
+    // If the host has stopped the recording while the device was opened, this output may no longer exist. So `state`
+    // must not be used from here on.
     if (stream && recordInfo->finished)
         std::exchange(stream, nullptr)->close();
     ZIRK_REQUIRE(!recordInfo->finished, ZIRK_ERR_RECORD_LOST);

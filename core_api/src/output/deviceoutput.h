@@ -96,8 +96,9 @@ protected:
     // Opens a device for playing. If the request has no channel count, the device's own channel count is used.
     ZIRK_RESULT open(int driver, AudioRequest request);
     // Waits until the device can take one block, but at most `maxMs` milliseconds. If the device no longer exists,
-    // requests a restart of the output. After this call, the caller should write only one block and return. Otherwise
-    // its thread could not be stopped while the device takes frames faster than the mixer renders them.
+    // requests a restart of the output. After this call, write only one block, and then return from the thread's
+    // function: the thread can only be stopped between two calls of that function. A loop that fills the device might
+    // never end, because some devices take frames faster than the mixer renders them.
     ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs);
     // Whether the device can take one block.
     bool hasRoom() const { return mStream->queuedFrames() + mBlockFrames <= mMaxQueuedFrames; }

@@ -108,7 +108,7 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
     const uint32_t storedBytes = std::min(bytes, ring.blockSizeBytes());
     if (const OutputRingBuffer *mainRing = system.mOutputRingBuffer; mainRing && !ring.hasSameWritePosition(*mainRing))
-        ring.syncWritePosition(*mainRing); // this is the first block, or the last one could not be mixed
+        ring.syncWritePosition(*mainRing); // this is the first block, or the previous block could not be mixed
     void *const block = ring.writePtr();
     if (isMonoPort)
         headOf(state)->monoDownmix.process(static_cast<float *>(block), in->buffers[0], length, channels,

@@ -144,9 +144,9 @@ ZIRK_RESULT Output::stop()
     return closeResult;
 }
 
-// An output with threads of its own ends them in its `stop` callback. Until then, these threads wake the mixer thread.
-// Therefore the mixer thread is closed last. If `stop` fails, the failure is only logged, so that another output can
-// start.
+// Ends the threads, and stops the device. The mixer thread is closed last, because the output may have threads of its
+// own: these wake the mixer thread until the output's `stop` callback has ended them. If `stop` fails, the failure is
+// only logged, so that another output can start.
 ZIRK_RESULT Output::stopThreads()
 {
     ZIRK_TRY(mDeviceThread.closeThread());
@@ -169,7 +169,7 @@ ZIRK_RESULT Output::close()
     // An output that was asked for its devices has plugin data, even if init() was never called.
     if ((std::exchange(mOpened, false) || mState.plugindata) && mDescription.close)
         mDescription.close(&mState);
-    mState.plugindata = nullptr; // most outputs free their plugin data, but leave the pointer
+    mState.plugindata = nullptr; // most outputs free their plugin data, but don't set the pointer to null
     return ZIRK_OK;
 }
 
@@ -179,7 +179,8 @@ ZIRK_RESULT Output::driveDevice(void *argument)
 {
     auto *output = static_cast<Output *>(argument);
     ZIRK_ASSERT(output->mDescription.mixer, ZIRK_ERR_INTERNAL_FAULT);
-    SystemCore::markMixing(output->mSystem); // the output may call the engine between two blocks, too
+    // Marks this thread for the whole call, because the output may also call the engine between two blocks.
+    SystemCore::markMixing(output->mSystem);
     const ZIRK_RESULT result = output->mDescription.mixer(&output->mState);
     if (result != ZIRK_OK)
         ZIRK_OS_Time_Sleep(kFailurePauseMs);
@@ -257,7 +258,7 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
     MixBlock block{mSystem, isUnbuffered ? &mSystem->mMixerMeter : nullptr};
 
     const uint64_t samples = uint64_t(mChannels) * frames;
-    // The conversion also clips the samples.
+    // With ZIRK_INIT_CLIP_OUTPUT, floats are converted, too, because the conversion clips the samples.
     const bool mustConvert = mFormat != ZIRK_SOUND_FORMAT_PCMFLOAT || mSystem->mInitFlags & ZIRK_INIT_CLIP_OUTPUT;
     const bool isAligned = uintptr_t(buffer) % 16 == 0;
     auto *mixed = static_cast<float *>(mustConvert || !isAligned ? mConversionBuffer.get(samples) : buffer);

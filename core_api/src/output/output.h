@@ -129,8 +129,8 @@ private:
         Output *output;
     };
 
-    // The functions of mDeviceThread and mRingThread. driveDevice() is called again and again, fillRing() after each
-    // read of the device.
+    // The functions of mDeviceThread and mRingThread. driveDevice() is called again and again, fillRing() each time the
+    // device has read from the ring buffer.
     static ZIRK_RESULT driveDevice(void *output);
     static ZIRK_RESULT fillRing(void *output);
     ZIRK_RESULT stopThreads();
@@ -188,9 +188,9 @@ private:
     RecordInfo *mRecordInProgress = nullptr; // the recording for which the resampler is reading
 
     // Each Object3DVoice has a ring of slots, which store its samples and position for each block that is mixed ahead.
-    // The device's next read starts in this slot, at this offset.
+    // The device's next read starts in the slot mObject3DReadSlot, at the frame mObject3DReadOffset.
     uint32_t mObject3DReadSlot = 0;
-    uint32_t mObject3DReadOffset = 0; // frames
+    uint32_t mObject3DReadOffset = 0;
 
     WorkBuffer mConversionBuffer; // floats before they are converted to the device's format
     WorkBuffer mDownMixBuffer;    // the mixer's channels before they are converted to the device's channels

@@ -27,7 +27,8 @@ struct RecordInfo
 
     // The sound that is recorded into.
     SoundI *sound = nullptr;
-    float soundRate = 0;        // sample rate of the sound when the recording started; the host may change it meanwhile
+    // Sample rate of the sound when the recording started, even if the host changes the rate later.
+    float soundRate = 0;
     Relaxed<uint32_t> position; // the next frame of the sound to record into; any thread may read it
     bool loop = false;
     Relaxed<bool> finished;     // the sound is full, or the device has failed: the next update stops the recording
@@ -60,7 +61,8 @@ struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
     ZIRK_RESULT (*record_start)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
     ZIRK_RESULT (*record_stop)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
     ZIRK_RESULT (*record_getposition)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t *pcm) = nullptr;
-    // `offset` and the lengths are in bytes. The second part is the one that wraps to the start of the ring buffer.
+    // `offset` and the lengths are in bytes. `ptr1` and `len1` receive the part up to the end of the ring buffer,
+    // `ptr2` and `len2` the rest, which is at its start.
     ZIRK_RESULT(*record_lock)
     (ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t offset, uint32_t length, void **ptr1, void **ptr2,
      uint32_t *len1, uint32_t *len2) = nullptr;
@@ -73,10 +75,10 @@ static_assert(sizeof(RecordingOutputDescription) == 248);
 // Adds the callbacks that only the engine's own outputs have.
 struct OutputDescription : RecordingOutputDescription
 {
-    // For outputs whose devices are searched while they play. searchdevices asks the sound server for all devices. That
-    // may take long, so it is usually called for a second output of the same type: see output/outputsearch.h.
-    // copydevices then copies the list of devices from the second output, `source`. Before an output has such a list,
-    // it knows no microphones, and record_getnumdrivers returns ZIRK_ERR_NOT_YET_READY.
+    // For outputs that continue to play while the engine searches for devices. searchdevices asks the sound server for
+    // all devices. That may take long, so it is usually called for a second output of the same type: see
+    // output/outputsearch.h. copydevices then copies the list of devices from the second output, `source`. Before an
+    // output has such a list, it knows no microphones, and record_getnumdrivers returns ZIRK_ERR_NOT_YET_READY.
     void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
     void (*copydevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source) = nullptr;
 };

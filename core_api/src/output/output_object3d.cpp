@@ -45,8 +45,8 @@ void Output::rankObjects3D(uint32_t frames)
     mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
 }
 
-// A voice ends without a fade-out if its unit is removed from the graph. In that case, writes a fade-out into the slot
-// after the last valid one.
+// If the voice has ended without a fade-out, writes one into the slot after the last valid slot. A voice ends in this
+// way when its unit is removed from the graph.
 void Output::fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const
 {
     forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,

@@ -43,9 +43,9 @@ ZIRK_RESULT Output::openport(OutputPort *port)
     return result;
 }
 
-// Creates the path from the port's head to the device. If the port has the sample rate of the main mix, both are read
-// at the same positions. At another rate, the device may ask for the next block of the port before it asks for the next
-// block of the main mix. So the port is delayed by one block.
+// Creates the path from the port's head to the device. If the port has the sample rate of the main mix, the device
+// reads the port and the main mix at the same positions. At another rate, the device may ask for the next block of the
+// port before it asks for the next block of the main mix. So the port is delayed by one block.
 ZIRK_RESULT Output::connectPort(OutputPort *port, int rate)
 {
     ZIRK_REQUIRE(port->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -82,8 +82,8 @@ ZIRK_RESULT Output::disconnectPort(OutputPort *port)
     return releaseResampler(port->resampler);
 }
 
-// The head stays active until the device has closed the port. So channel groups that were just disconnected from the
-// port can fade out.
+// Closes the port in the device, and only then deactivates the head. So channel groups that were just disconnected from
+// the port can fade out.
 ZIRK_RESULT Output::closeport(OutputPort *port)
 {
     ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
@@ -97,10 +97,11 @@ ZIRK_RESULT Output::closeport(OutputPort *port)
     return result;
 }
 
-// Called when the device reads the main mix. Starts the ports that were opened since the previous read. A port that has
-// another rate than the main mix begins with a silent block. Before this block has been played, the main mix needs its
-// next block, and the mixer renders that block for the port, too. But if the resampler of the main mix has only just
-// started a block, the port may need its next block first. Then the port begins with two silent blocks.
+// Called when the device reads the main mix. Starts the ports that were opened since the previous read. The mixer
+// renders a new block for the ports when the main mix needs its next block. A port that has another rate than the main
+// mix may need the new block earlier. So such a port begins with a silent block: while this block plays, the mixer
+// renders the next one. If the resampler of the main mix has only just started a block, one silent block may be too
+// short, and the port begins with two.
 void Output::startPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
@@ -123,10 +124,10 @@ void Output::startPorts()
     }
 }
 
-// Called when the device has read `frames` frames of the main mix. Each port must play its own frames at the same time,
-// but the device asks for these frames later, so they are stored in OutputPort::staging. If the device doesn't fetch
-// them in time, the oldest frames are dropped.
-// After an underrun of the main mix, the port is also silent, so that both stay synchronised.
+// Stores the frames that each port must play together with the `frames` frames of the main mix that the device is
+// reading now. The device asks for the frames of the ports a little later. Until then, they are in OutputPort::staging.
+// If the device doesn't fetch them in time, the oldest frames are dropped.
+// Where the main mix has an underrun, the ports are silent, too. So they stay synchronised with the main mix.
 void Output::storePortFrames(uint32_t frames, uint32_t validFrames)
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
@@ -185,7 +186,7 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     SystemCrit lock{output->mSystem, CRIT_PORTS};
     OutputPort *port = output->findPort(portId);
     // The device may ask for a port that is still being opened, and is not in the list yet. This loop waits for this
-    // port only, not for all ports, because the device may not open the next port before copyPort() returns.
+    // port only, not for all ports: some devices only open their next port after copyPort() has returned.
     while (!port && output->mSystem->mIsOpeningPort)
     {
         lock.leave();

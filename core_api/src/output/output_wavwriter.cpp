@@ -67,7 +67,7 @@ private:
         return ZIRK_OK;
     }
 
-    // Writes the header again, since the length of the data is known only now.
+    // Writes the header again, because the length of the data is only known now.
     ZIRK_RESULT finishOutput() override { return writeHeader(); }
 
     const char *threadName() const override { return "WavWriter_MixerThread"; }

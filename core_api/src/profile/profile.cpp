@@ -92,7 +92,7 @@ ZIRK_RESULT Profile::clientStopRequestingDataAsync(ProfileClient *client, Profil
 
 void Profile::update()
 {
-    if (mIsUpdating) // a module has called a callback of the host, and the host has called System::update there
+    if (mIsUpdating) // a module has called a callback of the host, and this callback has called System::update
         return;
     mIsUpdating = true;
     if (isListening() && (mSocket != ZIRK_OS_NO_SOCKET || startListening()))
@@ -122,7 +122,8 @@ ProfileClient *Profile::nextClient(const ProfileClient *client)
     return client ? mClients.next(client) : mClients.first();
 }
 
-// Opens the socket that accepts connections. Returns false if that fails, or has failed a short time ago.
+// Opens the socket that accepts connections. Returns false if this fails. After a failure, only tries again when
+// kListenPauseMs have passed.
 bool Profile::startListening()
 {
     const uint32_t now = nowMs();

@@ -53,7 +53,7 @@ struct ProfileDataType
     uint8_t type = ZIRK_PROFILE_DATATYPE_NONE;
     uint8_t subtype = 0;
 
-    // True when a request for this type includes such a packet.
+    // Whether a peer that has requested this type also gets packets of the type `packet`.
     bool includes(ProfileDataType packet) const
     {
         return type == packet.type && (subtype == packet.subtype || subtype == kAnySubtype);

@@ -66,7 +66,8 @@ private:
     OwnedCrit mLock; // only locked for short operations
     PacketList mPackets;
     bool mIsClosed = false;
-    std::atomic<uint32_t> mChanges = 0; // incremented at each change of the queue; waiting threads wait for that
+    // Incremented at each change of the queue; threads wait until this number changes.
+    std::atomic<uint32_t> mChanges = 0;
 };
 
 class ProfileClient : public ListNode<ProfileClient>
@@ -128,7 +129,7 @@ private:
 
     Profile *const mProfile;
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    OwnedCrit mLock; // held while a request is added, and while the connection is marked as dead
+    OwnedCrit mLock; // held by requestDataType() while it adds a request, and by markDead()
     std::atomic<bool> mDead = false;
     Request mRequests[kMaxRequests];
     std::atomic<int> mNumRequests = 0; // requests are never changed or removed, so any thread can read them

@@ -24,9 +24,9 @@ public:
     ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *, ProfileDataType) override;
     ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *, ProfileDataType) override;
 
-    // Called by the mixer, which has locked the graph, after each block. Takes a snapshot if a tool wants one. `head`
-    // is the last unit of the graph, whose output the device plays. This function never allocates memory: when the
-    // buffers are too small, the next update enlarges them.
+    // Takes a snapshot if a tool wants one. The mixer calls this function after each block, while it holds the lock of
+    // the graph. `head` is the last unit of the graph, whose output the device plays. This function never allocates
+    // memory: when the buffers are too small, the next update enlarges them.
     void prepareGraph(DSPI *head);
 
 private:

@@ -33,7 +33,7 @@ private:
         uint32_t size = 0;
         uint32_t receivedBytes = 0;
     } mReadRequest;
-    std::atomic<uint32_t> mChanges = 0; // incremented by wake(); the waiting thread waits for that
+    std::atomic<uint32_t> mChanges = 0; // incremented by wake(); the waiting thread waits until this number changes
 };
 
 // Deleted when the link was closed and the last file has called releaseRef().

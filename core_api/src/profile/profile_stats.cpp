@@ -18,9 +18,9 @@ struct StatsPacket
     float updateCpu;
     float geometryCpu;
     int16_t realChannels;
-    int16_t softwareChannels; // highest number of real channels
+    int16_t softwareChannels; // the limit for realChannels: see System::setSoftwareChannels
     int16_t virtualChannels;
-    int16_t maxChannels; // highest number of real and virtual channels
+    int16_t maxChannels; // the limit for real and virtual channels together: see System::init
     DecoderUsage decoders[7];
     uint32_t memory; // bytes
     uint32_t peakMemory;

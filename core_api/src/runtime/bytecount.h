@@ -76,8 +76,8 @@ private:
 
     static ThreadCounter sCounters[kMaxThreadCounters];
     [[gnu::tls_model("initial-exec")]] static constinit thread_local ThreadCounter *sThreadCounter;
-    // Set when a thread that ends has released its counter. It may still free memory, which is then counted in
-    // mSharedBytes.
+    // Set when a thread that ends has released its counter. The thread may still free memory after that, which is then
+    // counted in mSharedBytes.
     static constinit thread_local bool sHasThreadEnded;
 
     std::atomic<uint32_t> mSharedBytes = 0; // bytes of all threads that have no ThreadCounter

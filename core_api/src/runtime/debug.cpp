@@ -145,7 +145,8 @@ void ZIRK::enableAssert()
     --gDisableAssertCount;
 }
 
-// Other threads may write to the log meanwhile, so mDebugMode is changed last, when the callback or the file is ready.
+// Changes mDebugMode last, when the callback or the file is ready, because other threads may write to the log
+// meanwhile.
 ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
                                   const char *filename)
 {

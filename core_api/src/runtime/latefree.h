@@ -1,5 +1,5 @@
 // Frees large blocks at the end of a scope, after a lock was released. Freeing a large block takes long, because its
-// memory pages return to the operating system. No other thread should have to wait for the lock during that.
+// memory pages return to the operating system. No other thread should have to wait for the lock meanwhile.
 //
 //     LateFree memory;
 //     const CritScope lock(mCrit);

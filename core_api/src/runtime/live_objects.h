@@ -112,7 +112,7 @@ public:
         return mObject && Object::validate(mObject, &found, nullptr) == ZIRK_OK && found->mSerial == mSerial ? found
                                                                                                              : nullptr;
     }
-    // Whether the object has been released. False if it was null from the start.
+    // Whether the object has been released. False if the constructor got no object.
     bool isGone() const { return mObject && !get(); }
 
 private:

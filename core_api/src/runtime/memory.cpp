@@ -239,16 +239,16 @@ void MemPool::reportFailure(const char *function, uint64_t fullSize, const char 
     gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, location, reinterpret_cast<void *>(fullSize));
 }
 
-// --- Aligned blocks. Each lies inside a larger block. The address of the larger block is stored directly before the
-// aligned block.
+// --- Aligned blocks. Each lies inside an ordinary block from allocate(), which is called raw here. The address of the
+// raw block is stored directly before the aligned block.
 
-// Returns the size that the larger block needs. The sum is limited, so that it can't overflow.
+// Returns the size that the raw block needs. The sum is limited, so that it can't overflow.
 static uint64_t sizeWithPadding(uint64_t size, int alignment)
 {
     return size + std::min(uint64_t(std::max(alignment, 8)) + sizeof(void *), UINT64_MAX - size);
 }
 
-// Returns the first aligned address in the larger block `raw` that has room for a pointer before it.
+// Returns the first aligned address in the block `raw` that has room for a pointer before it.
 static void **alignInside(void *raw, int alignment)
 {
     const uintptr_t alignmentBytes = uintptr_t(std::max(alignment, 8));
@@ -275,7 +275,7 @@ void *MemPool::reallocAligned(void *block, uint64_t size, int alignment, uint32_
     if (!raw)
         return nullptr;
     void **const aligned = alignInside(raw, alignment);
-    // The new larger block may be aligned differently, and the data must then move inside it.
+    // The new raw block may be aligned differently: the data must then move inside this block.
     if (char *const contents = static_cast<char *>(raw) + offsetInRaw; contents != static_cast<void *>(aligned))
         std::memmove(aligned, contents, size);
     aligned[-1] = raw;
