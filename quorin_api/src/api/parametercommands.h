@@ -120,7 +120,7 @@ template <CommandName Name, class Parameters> struct SetParametersByIDs : Comman
         return ZIRK_OK;
     }
 
-    // Called by the exported method.
+    // Makes a command from the host's arrays, and runs it. Called by the exported method.
     static ZIRK_RESULT set(Owner &owner, const ZIRK_QUORIN_PARAMETER_ID *ids, const float *values, int count,
                            bool ignoreSeekSpeed)
     {

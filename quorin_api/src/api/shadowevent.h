@@ -76,7 +76,7 @@ public:
     ZIRK_RESULT getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property);
     ZIRK_RESULT getUserProperty(const char *name, ZIRK_QUORIN_USER_PROPERTY &property);
 
-    // Like everything in this class, guarded by the API lock.
+    // The API lock guards these fields, like everything in this class.
     IntrusiveList<ShadowEventInstance> mInstances; // owned, the oldest first
     int mInstanceCount = 0;
     // Each new instance gets a copy of the callback, its mask and the user data.
@@ -116,7 +116,7 @@ public:
     void onDestroyed() override;
     uint32_t callbackMask() const override { return mCallbackMask; }
     // Calls the host's callback, or defers the call until the host's next System::update. executeCallback() always
-    // calls immediately.
+    // calls the host immediately.
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
     ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                       int *subsound) override;

@@ -201,7 +201,7 @@ template <class Flush> ZIRK_RESULT flush(Manager &manager)
     ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
     APILockScope lock;
     ZIRK_TRY(lock.enterLock(manager));
-    // Captured before the flush: the capture may end while the flush waits.
+    // The call is captured before the flush, because the capture may end while the flush waits.
     ZIRK_TRY(addToCaptures<Flush>(manager.handle()));
     lock.leaveLock();
     return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);

@@ -258,7 +258,8 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
                          "info->exinfo.fileoffset + info->exinfo.length <= (unsigned int)bankSource->memory.length",
                          ZIRK_ERR_FILE_LOAD);
         info->nameOrData = static_cast<const char *>(mSource.memory);
-        // Sounds that are decoded when they are opened, or decrypted, can't play directly from the bank's memory.
+        // Encrypted sounds, and sounds that are decoded when they are opened, can't play directly from the bank's
+        // memory.
         info->mode |= mode & ZIRK_CREATESAMPLE || mEncryptionKey ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         return ZIRK_OK;
     default:

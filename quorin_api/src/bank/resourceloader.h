@@ -16,7 +16,7 @@ public:
 
     // Passes new requests to the loader's thread. Without a thread, loads one batch here, or all with `loadAllBatches`.
     ZIRK_RESULT update(bool loadAllBatches = false);
-    // Returns when all requests are loaded, and frees the idle samples.
+    // Waits until all requests are loaded, and then frees the idle samples.
     ZIRK_RESULT flush();
     // Called when a bank is unloaded: cancels its requests and frees its idle samples. Doesn't wait for a sample that
     // the loader's thread is loading at this moment.
@@ -44,7 +44,8 @@ private:
     ZIRK_RESULT loadSample(WaveformSamples &waveformSamples, const WaveformSource *source, SampleInstance **sample);
     ZIRK_RESULT queueSample(SampleInstance &sample, const WaveformSource *source); // requests the load of the data
     void acquireIdleSample(SampleInstance &sample); // adds a reference, so that the sample isn't idle any more
-    // Called when a sample has lost its last reference: makes it idle if allowed, or deletes it.
+    // Called when a sample has lost its last reference. With `mayStayLoaded`, the sample may become idle; otherwise it
+    // is deleted.
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool mayStayLoaded);
     ZIRK_RESULT unloadSample(SampleInstance &sample);  // frees the data, but doesn't delete the object
     ZIRK_RESULT destroySample(SampleInstance &sample); // frees the data, and deletes the object

@@ -1,5 +1,6 @@
 // Reads the contents of a bank file. The file consists of chunks with IDs of four letters. Most chunks contain all
-// models of one type. A BankScope opens the next chunk with its ID, and closes the chunk at the end of the C++ scope.
+// models of one type. A BankScope opens the next chunk that has the given ID, and closes this chunk at the end of the
+// C++ scope.
 #include "bank/runtimebank.h"
 
 #include "model/effect.h"

@@ -40,7 +40,7 @@ public:
     BankTag bankTag() const override { return mBankTag; }
     const ZIRK_GUID &waveform() const override; // the ID of the waveform
 
-    // The sound to play. Null until the data is loaded. Also null after the data was freed, because its bank was
+    // The sound to play. Null until the data is loaded, and null again if the data was freed when its bank was
     // unloaded.
     ZIRK::Sound *sound() const { return mState.load() == LoadState::Completed ? mSubsound : nullptr; }
     // Sets `loaded` to whether the data can be played now. Fails with ZIRK_ERR_RESOURCE_NOT_LOADED if the data is
@@ -68,8 +68,8 @@ private:
     int mReferences = 0;
 
     std::atomic<LoadState> mState = LoadState::Unloaded; // written under the loader's lock
-    // Until mState is Completed, only the loader's thread may use these three. mSubsound is the sound that plays: a
-    // subsound of mSound, or mSound itself.
+    // Until mState is Completed, only the loader's thread may use the next three fields. mSubsound is the sound that
+    // plays: a subsound of mSound, or mSound itself.
     ZIRK::Sound *mSound = nullptr;
     ZIRK::Sound *mSubsound = nullptr;
     uint32_t mBytes = 0; // size of the data in memory

@@ -13,7 +13,7 @@ enum class ParseRole : uint8_t
     EventsUpdated,
     BankLoaded,
     LoadBankFile,
-    LoadBank, // from memory or through callbacks of the host, which aren't in the capture
+    LoadBank, // from the host's memory or callbacks; the capture contains neither of them
     FlushCommands,
     FlushSampleLoading,
     UnloadAll,

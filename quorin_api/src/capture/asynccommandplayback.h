@@ -20,8 +20,8 @@ public:
 
     Manager &manager() const { return mManager; }
 
-    // The caller doesn't need the API lock. Lines that can't be parsed are skipped with a warning. `flags` are
-    // ZIRK_QUORIN_REPLAY_FLAGS.
+    // Loads a capture. Lines that can't be parsed are skipped with a warning. `flags` are ZIRK_QUORIN_REPLAY_FLAGS. The
+    // caller doesn't need the API lock.
     ZIRK_RESULT load(const char *filename, uint32_t flags);
 
     // --- Called by the host, with the API lock. Here, times are in seconds.
@@ -29,7 +29,7 @@ public:
     ZIRK_RESULT getCommandCount(int &count);
     ZIRK_RESULT getCommandInfo(int index, ZIRK_QUORIN_COMMAND_INFO &info);
     ZIRK_RESULT getCommandString(int index, char *buffer, int length);
-    ZIRK_RESULT findCommandAtTime(float time, int &index); // `index`: the first FrameMarker at that time or later
+    ZIRK_RESULT findCommandAtTime(float time, int &index); // `index`: of the first FrameMarker at `time` or later
     ZIRK_RESULT getCurrentCommand(int *index, float *time);
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state);
 
@@ -57,7 +57,7 @@ public:
 private:
     static constexpr int kNone = -1;
 
-    // A command of the capture, and what the replay needs to know of it.
+    // A command of the capture, and what the replay needs to know about it.
     struct CommandEntry
     {
         const ParseEntry *parseEntry; // the parser's table row for the command's name

@@ -1,9 +1,9 @@
-// Executes the commands of a capture: decides when each command is due, and replaces the handles in it by those of the
-// replay's own objects. A frame consists of the commands that the recorded game executed in one update, and begins with
-// a FrameMarker. The replay also waits at two other markers. At a BankLoadedMarker, it waits until its own load of the
-// bank has ended. An EventsUpdatedMarker precedes commands that the recorded host gave in event callbacks. The update
-// pass updates the events in several phases (PlaybackCore::Phase), and the replay waits at this marker until the next
-// phase has ended.
+// Executes the commands of a capture: decides when each command is due, and replaces the recorded handles by the
+// handles of the replay's own objects. A frame consists of the commands that the recorded game executed in one update,
+// and begins with a FrameMarker. The replay also waits at two other markers. At a BankLoadedMarker, it waits until its
+// own load of the bank has ended. An EventsUpdatedMarker precedes commands that the recorded host gave in event
+// callbacks. The update pass updates the events in several phases (PlaybackCore::Phase), and the replay waits at this
+// marker until the next phase has ended.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -241,7 +241,8 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isW
     if (*isWaiting)
         return ZIRK_OK;
     executeCommand(entry);
-    // If a callback has started, stopped or released the replay, mCurrentCommand keeps its value: start() sets it to 0.
+    // If a callback has started, stopped or released the replay, mCurrentCommand must not change: a start has already
+    // set it to 0.
     if (mMustUndoChanges)
         *isWaiting = true;
     else
@@ -491,8 +492,8 @@ ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *hostPointer, QueuedC
     return ZIRK_OK;
 }
 
-// The command that loads a bank doesn't contain the bank's ID. But when the load has ended, a BankLoadedMarker with the
-// ID follows in the capture.
+// Returns the ID of the bank that the command loads, or zero if the capture doesn't contain the ID. The ID isn't in the
+// command itself, but in the BankLoadedMarker that follows when the load has ended.
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
     for (const CommandEntry *laterEntry = &entry; laterEntry != mCommandEntries.end(); ++laterEntry)

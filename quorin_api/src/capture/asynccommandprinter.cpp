@@ -22,7 +22,8 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
     constexpr uint64_t kMaxTicksBetweenFrames = 48000; // frames without commands are written only once in a second
     mInFrame = true;
     mFrameTime = mPassTime = readTicks();
-    // If a callback before this update pass has already written a frame with the same time, that frame is continued.
+    // If commands from a callback before this update pass already have a frame with the same time, that frame
+    // continues.
     mIsFrameMarkerWritten = mIsLastFrameFromCallbacks && mFrameTime == mLastFrameTime && mLastFramePhase == 0;
     if (!mIsFrameMarkerWritten &&
         (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kMaxTicksBetweenFrames))
@@ -91,8 +92,8 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
     command.type->formatArguments(command, line);
     int length = line.length();
     char *text = buffer + 2;
-    // Replays can't read lines that are too long. A command with a long list becomes two commands; others become a
-    // comment.
+    // Replays can't read lines that are too long. A command with a long list becomes two commands. Any other long
+    // command becomes a comment.
     if (length > kMaxLineLength)
     {
         alignas(QueuedCommand) char halves[2][kMaxCommandSize];

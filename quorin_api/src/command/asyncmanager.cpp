@@ -12,7 +12,8 @@
 
 // The manager whose update pass the calling thread is running, or null.
 static constinit thread_local const AsyncManager *gPassManager = nullptr;
-// One bit for each runtime: set while the calling thread is in a callback of that runtime that must not block.
+// One bit for each runtime: set while the calling thread runs a callback in which the host must not wait for this
+// runtime.
 static constinit thread_local uint32_t gMustNotWait = 0;
 
 // Usually the mixer wakes the update thread. If the mixer hasn't finished a block for this many milliseconds, the

@@ -81,7 +81,7 @@ public:
 
     // --- For the host. update and flush fail with ZIRK_ERR_WRONG_THREAD if the caller must not block (see mayWait).
     ZIRK_RESULT update(); // implements System::update
-    // Returns when all queued commands are executed and all banks are loaded; with `waitForSamples`, also when all
+    // Waits until all queued commands are executed and all banks are loaded; with `waitForSamples`, also until all
     // sample data is loaded. Returns the first error of the passes that ran meanwhile.
     ZIRK_RESULT flush(bool waitForSamples);
     // Calls update until isDone() returns true.

@@ -54,8 +54,8 @@ consteval Kind kindOf(std::string_view name)
     return Kind::None;
 }
 
-// `Returned` is the kind of the object that the command returns to the host. The last argument of such a command is the
-// handle of that object.
+// `Returned` is the kind of object that the command returns to the host, if it returns one. In this case, the last
+// argument of the command is the object's handle.
 template <CommandName Name, Kind Returned = Kind::None> struct Command
 {
     static constexpr const char *kName = Name.text;

@@ -72,8 +72,8 @@ public:
     {
         if (mGate.isClosed.load(std::memory_order_relaxed))
             return;
-        // Counts this call before it reads isClosed. close() sets isClosed before it reads the count. So at least one
-        // of the two threads sees the other.
+        // This thread first counts its call, and then reads isClosed. close() first sets isClosed, and then reads the
+        // count. So at least one of the two threads sees the other.
         ++mGate.calls;
         mIsInside = !mGate.isClosed;
         if (!mIsInside)

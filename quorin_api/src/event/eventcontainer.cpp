@@ -140,8 +140,9 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
                                                               return willBeHeard(span, {spans.begin(), spans.end()});
                                                           });
 
-    // From the last to the first, so that instances become virtual before others are heard again. setVirtual may call
-    // the host, which may stop and destroy other instances. So after a stop, contains() checks each instance.
+    // The loop runs from the last instance to the first, so that instances become virtual before others are heard
+    // again. setVirtual may call the host, which may stop and destroy other instances. So after a stop, contains()
+    // checks each instance.
     const uint32_t stopCountBefore = mStopCount;
     for (EventSpan *end = spans.end(); end != spans.begin(); --end)
         if (const EventSpan *span = end - 1; mStopCount == stopCountBefore || mPlaying.contains(span->event))

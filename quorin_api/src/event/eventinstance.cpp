@@ -183,7 +183,7 @@ ZIRK_RESULT EventInstance::startNow()
     const std::optional<SeekInPass> lastSeek = std::exchange(mLastSeek, std::nullopt);
     if (isCoolingDown())
     {
-        if (mState == State::Stopped) // an event that plays already continues
+        if (mState == State::Stopped) // an event that is already playing continues
         {
             mTimeline.reset();
             mDeferredKeyOffs = 0;
@@ -287,7 +287,7 @@ ClockTime EventInstance::nextStartClock() const
 
 bool EventInstance::mayStart(FullBus &fullBus)
 {
-    // Set to true if another instance of this event has to stop first, and plays through the same bus.
+    // Becomes true if another instance, which plays through the same bus, has to stop so that this one can start.
     bool makesRoomOnBus = false;
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;

@@ -119,8 +119,8 @@ public:
     // Called after a live update: applies the changed models. Nested events are updated by the instruments that play
     // them.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // Returns when all content of the event will have ended, on the event's own clock. Used by the instrument that
-    // plays the event.
+    // Returns the time at which all content of the event will have ended, on the event's own clock. Used by the
+    // instrument that plays the event.
     EndTime getEndTime();
     // Schedules a nested event up to this clock of its parent group, so that getEndTime knows whether the event ends
     // before this clock.
