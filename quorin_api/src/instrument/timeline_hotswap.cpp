@@ -1,7 +1,8 @@
 // Live update: an author changes the timeline while it plays. The cursor stays where it is. Instruments that are
-// scheduled but not heard yet are corrected here. The next updates schedule everything later from the new model. The
-// span of the timeline in which an instrument plays is its clip. At a sustain point, the timeline halts until a
-// key-off. A transition region fires when the timeline jumps from the region to its destination marker.
+// scheduled but not heard yet are corrected here. Everything after these instruments is scheduled from the new model,
+// in the next updates. The span of the timeline in which an instrument plays is its clip. At a sustain point, the
+// timeline halts until a key-off. A transition region fires when the timeline jumps from the region to its destination
+// marker.
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
@@ -25,7 +26,8 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
             result.note(hotswapHalt(horizon));
             result.note(hotswapTransition(horizon));
         }
-        // The records point to regions of the old model. The pointer becomes null if the region was removed.
+        // The records point to regions of the old model. Lets them point to the same regions of the new model, or to
+        // null if the region was removed.
         const auto updateRegion = [&](CursorRecord &record)
         {
             if (record.region)
@@ -55,9 +57,11 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
     return cancelSustain(horizon);
 }
 
-// A transition continues if the new model still allows it: the region must contain the position where the transition
-// began, as long as the source plays, and the part that is scheduled must fit into the transition's new timeline. Else
-// the timeline seeks back to where the transition began.
+// A transition continues if the new model still allows it:
+// - The region and its destination marker still exist.
+// - While the source still plays, the region contains the position where the transition began.
+// - The part that is already scheduled fits into the transition's new timeline.
+// Otherwise, the timeline seeks back to where the transition began.
 ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 {
     if (!mTransitionPlan.region)
@@ -83,7 +87,7 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
     return seekToImpl(record.position, horizon, false);
 }
 
-// A region that was still ahead, and has been moved to a position before the cursor, would never fire. So the cursor
+// If an author moves a region from after the cursor to before the cursor, the region would never fire. So the cursor
 // moves back into the region.
 ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, ClockTime horizon)
 {
@@ -101,8 +105,8 @@ ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, Cloc
 
 // --- Instruments
 
-// The part of the timeline that is scheduled, but not heard yet. Instruments can still be changed there. It begins a
-// little after the cursor, because a change takes scheduleDelay() to be heard.
+// Returns the part of the timeline that is scheduled, but not heard yet. Instruments can still be changed there. This
+// part begins a little after the cursor, because a change is heard only after scheduleDelay().
 TickWindow TimelineInstance::unheardWindow() const
 {
     const CursorRecord &record = latestRecord();
@@ -164,7 +168,8 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
             mEvent.deactivateTriggerForTimeline(clip.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(clip.start))
         return enterClip(clip, clip.start, true);
-    // If less than the length of a fade is left of the clip, the sound would be only a click.
+    // A sound that is shorter than a fade would only be a click. So the instrument starts only if more than that is
+    // left of its clip.
     const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks);
     if (clip.start < window.start && window.start + shortest < clip.end())
         return enterClip(clip, window.start, true);

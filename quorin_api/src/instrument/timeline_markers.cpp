@@ -38,8 +38,8 @@ void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const T
 void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnchor &anchor)
 {
     const DynamicArray<TempoMarker> &tempos = mModel.mTempoMarkers;
-    // Begins at the tempo marker that the last call has reached. After a jump, mTempoMarkerIndex is -1, and the loop
-    // finds the marker.
+    // The loop begins at the tempo marker where the previous call has ended. After a jump, mTempoMarkerIndex is -1, so
+    // the loop searches from the first marker on.
     for (;; ++mTempoMarkerIndex)
     {
         const bool isLast = mTempoMarkerIndex + 1 >= tempos.count();
@@ -48,7 +48,8 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
         if (mTempoMarkerIndex >= 0 && window.start < end)
         {
             const TempoMarker &marker = tempos[mTempoMarkerIndex];
-            // The tempo counts quarter notes a minute; the lower number of the time signature says how long a beat is.
+            // The tempo counts quarter notes per minute. The lower number of the time signature says how long a beat
+            // is.
             const double beatTicks = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
             const Ticks firstPosition = std::max<Ticks>(marker.position, window.start);
             if (beatTicks >= kTicksPerMs && std::isfinite(beatTicks)) // shorter beats are not reported

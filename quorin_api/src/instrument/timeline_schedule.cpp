@@ -1,5 +1,5 @@
-// Scheduling. Each pass continues where the last one has ended, and schedules everything up to the horizon: first the
-// instruments up to the next jump or halt, then those after the jump, and so on.
+// Scheduling. Each pass continues where the previous pass has ended, and schedules everything up to the horizon, a
+// clock in the near future: first the instruments up to the next jump or halt, then those after the jump, and so on.
 //
 // The span of the timeline in which an instrument plays is its clip. The event has a trigger for each instrument:
 // activateTriggerForTimeline starts the instrument when the timeline enters the clip, and deactivateTriggerForTimeline
@@ -46,13 +46,13 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         const Ticks ticksBefore = pass.ticksLeft;
         const ZIRK_RESULT result = mTransitionPlan.region ? scheduleTransition(pass) : scheduleToNextJump(pass);
         failure.note(result);
-        // If the pass makes no progress, the timeline itself has failed, not just an instrument. Another try would
-        // fail, too.
+        // A failed instrument doesn't end the pass. But if the call has scheduled nothing, the timeline itself has
+        // failed, and another try would fail, too.
         if (result != ZIRK_OK && pass.ticksLeft == ticksBefore)
             break;
     }
-    // After a jump, the bars and beats of the outermost event lie at other clocks. Instruments that wait for one of
-    // them are moved.
+    // After a jump, the bars and beats of the outermost event lie at other clocks. Instruments that wait for a bar or
+    // beat are moved to its new clock.
     if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
         failure.note(mEvent.rescheduleWaitingTriggers());
     return failure;
@@ -62,15 +62,15 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
 ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
 {
     TickWindow window = pass.window();
-    // A region without a length may fire exactly at the end of the window. So regions that begin at the same position
-    // must be decided in this pass, too.
+    // A region without a length may fire exactly at the end of the window. So this pass must also decide whether other
+    // regions that begin there fire.
     if (hasRegionWithoutLengthAt(window.end))
         window.end = addTicks(window.end, 1);
     // After a halt or a lead-out, a region at the very start of the window may still fire.
     const Jump next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.position, end}, pass.anchor);
-    // A sustain point exactly at the jump is passed, too.
+    // The timeline also passes a sustain point that lies exactly at the jump.
     updateKeyOffCounter({pass.position, next.isFound() ? addTicks(end, 1) : end});
 
     const bool isInstant = next.region && end == pass.position; // no time passes before the jump
@@ -144,8 +144,8 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     Jump next = getNextTransition(window, {.includesStart = includesStart});
     if (next.isFound() && !mRegionsWithFailedRoll.isEmpty())
     {
-        // A region whose roll has failed isn't tried again while the cursor stays in the region. A jump that leads from
-        // the region back into it doesn't count as leaving it.
+        // A region whose roll has failed isn't tried again while the cursor stays in the region. A jump between two
+        // positions in the region doesn't count as leaving the region.
         const Ticks destination = destinationOf(*next.region, next.position);
         for (const TransitionRegion &region : mModel.mTransitionRegions)
         {
@@ -177,7 +177,8 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
         const TransitionTimeline &transition = next.region->mTimeline;
         ticksToPlay -= std::min(ticksToPlay, next.position - position + transition.mLength);
         position = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
-        // The same region fires again, so this is a loop. All its repetitions take the same time, and are skipped.
+        // If the same region fires twice in a row, this is a loop. All repetitions of a loop take the same time, so
+        // they are skipped in one step.
         if (std::exchange(lastRegion, next.region) == next.region && ticksToPlayAtLastJump > ticksToPlay)
             ticksToPlay %= ticksToPlayAtLastJump - ticksToPlay;
         ticksToPlayAtLastJump = ticksToPlay;
@@ -223,8 +224,9 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
     }
     if (region.mStart != region.mEnd)
         return region.mStart < window.end && window.start < region.mEnd;
-    // A region without a length fires at the end of a window. So the previous window has already decided about a region
-    // at the start of this one, unless the caller or the region's flag asks for another decision.
+    // A region without a length fires at the end of the window that ends at the region. If the region lies at the start
+    // of this window, it was already tried in the previous window. It is tried again only if the caller or the region's
+    // flag asks for that.
     if (region.mStart == window.start)
         return includesStart || region.mFlags & TransitionRegion::AtSegmentStart;
     return window.start < region.mStart && region.mStart <= window.end;
@@ -258,7 +260,7 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             continue;
         // At the first position of a lead-in or lead-out, no region fires. If a part of the lead-in or lead-out is
         // already scheduled, the window begins later. At the start of such a window, a region fires only if the region
-        // begins there or fires on a musical grid. Otherwise, the previous window has already decided about the region.
+        // begins there or fires on a musical grid. All other regions were already tried in the previous window.
         const bool mayFireAtStart =
             region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
         if (search.inTransition && position <= window.start && !(search.isPartlyScheduled && mayFireAtStart))
@@ -365,7 +367,7 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     if (mModel.barsToTime(destination.position, &destinationOffset, bars) != ZIRK_OK)
         return 0;
     // Both positions are rounded to whole ticks. So a jump that should arrive on a beat may miss the beat by 1 or 2
-    // ticks. The cursor then arrives exactly on the beat.
+    // ticks. Such a jump is moved exactly onto the beat.
     constexpr Ticks kRoundingTicks = 2;
     const Ticks destinationPosition = Ticks(destination.position) + destinationOffset;
     uint64_t beat;
@@ -390,9 +392,9 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks positi
     return scheduler;
 }
 
-// Returns the clock at which the instrument of a clip is stopped at the position `end`. If the clip begins in the last
-// tick before `end`, both can fall on the same sample. The instrument must begin nevertheless, so it is stopped one
-// sample later.
+// Returns the clock at which the instrument of a clip must stop, if its stop lies at the position `end`. If the clip
+// begins in the last tick before `end`, start and stop can fall on the same sample. The instrument must begin
+// nevertheless, so it stops one sample later.
 static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const TimelineAnchor &anchor, MixerRate rate)
 {
     const ClockTime clock = anchor.clockAt(end, rate);
@@ -458,8 +460,9 @@ ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &nextInstrume
     return model ? splices.pushBack({contentOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
-// Finds instruments that are cut off just where another instrument continues the same sound. The first instrument then
-// fades out after its end, not before it, while the next instrument fades in.
+// Finds instruments that are cut off just where another instrument continues the same sound, and crossfades from one to
+// the other. For this, the ending instrument fades out after its end instead of before, while the next instrument fades
+// in.
 ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
 {
     if (splices.isEmpty())
@@ -472,7 +475,8 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     };
     std::sort(splices.begin(), splices.end(), isEarlier);
     ZIRK_TRY(splices.resize(int(std::unique(splices.begin(), splices.end()) - splices.begin())));
-    // The transition fades the next instrument in, so the two instruments may have different levels.
+    // If the transition fades the next instrument in, the two instruments may have different levels.
+    // `crossfadeIntoSuccessor` is told so by a null pointer.
     const bool isFadedByTransition = mTransitionPlan.region && !mTransitionPlan.region->mTimeline.mFadeIn.isEmpty();
     const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())

@@ -31,7 +31,7 @@ ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAn
     {
         const ClockTime haltClock = manager.toInstrumentClock(*instrument, halt.clock),
                         stopClock = instrument->getStopTime();
-        if (!stopClock || stopClock >= haltClock) // if not, a jump cuts the instrument off before the halt
+        if (!stopClock || stopClock >= haltClock) // otherwise, a jump cuts the instrument off earlier
             instrument->savePlaylistPositions(haltClock, mPlaylistsAtHalt);
     }
     ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(halt.clock, true));
@@ -94,7 +94,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     ZIRK_TRY(clearTransition(stopClock));
     if (!leavesHalt)
     {
-        mPendingSeek = {seekClock, position}; // until this clock, getters already return the new position
+        mPendingSeek = {seekClock, position}; // getters return the new position already before this clock
         mSeekHeardClock = stopClock;
     }
     mTempoMarkerIndex = -1;

@@ -1,7 +1,7 @@
-// A transition leads from one section of the timeline, the source, to another, the destination. While it plays, the
-// cursor stands still, and three parts are scheduled side by side: the source, as long as the lead-in lasts; the
-// transition's own timeline; and the destination, as soon as the lead-out begins. A Lead stores how much of the source
-// or destination is scheduled.
+// A transition leads from one section of the timeline, the source, to another, the destination. While the transition
+// plays, the cursor stands still, and three parts are scheduled side by side: the source, as long as the lead-in lasts;
+// the transition's own timeline; and the destination, as soon as the lead-out begins. A Lead stores how much of the
+// source or destination is scheduled.
 //
 // So an instrument can be active twice: in kSourceSlot for the source, and in kMainSlot for the two other parts.
 #include "instrument/instrument.h"
@@ -63,8 +63,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     return result;
 }
 
-// Finds the next segment of the transition. It ends where the lead-in or the transition ends, where the lead-out
-// begins, or where the source or the destination jumps.
+// Finds the next segment of the transition. The segment ends where the lead-in or the transition ends, where the
+// lead-out begins, or where the source or the destination jumps.
 TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(const Pass &pass)
 {
     const TransitionTimeline &timeline = mTransitionPlan.region->mTimeline;
@@ -102,7 +102,7 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
     return next;
 }
 
-// The timeline continues at the position that the lead-out has reached.
+// Ends the transition. The timeline continues at the position that the lead-out has reached.
 ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
 {
     // The transition's own timeline plays from position 0 on.
@@ -151,8 +151,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
         failure.note(
             scheduleLead(destination, segmentStart, segment.length, segment.leadOutJump, kMainSlot, entersMidClip));
     }
-    // The musical grid is that of the source at first, and that of the destination from the lead-out on. So only a jump
-    // of this one begins a new section.
+    // Before the lead-out, the musical grid is that of the source. From the lead-out on, the grid is that of the
+    // destination. If the part that has the grid jumps, a new section begins.
     if (isDestinationHeard ? segment.leadOutJump : segment.leadInJump)
     {
         const Lead &jumpingLead = isDestinationHeard ? destination : source;
@@ -210,8 +210,8 @@ ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 
 // --- Fades. If the transition has fade curves for a track, the track's instruments that were playing when the
 // transition began fade out, and those that start during the transition fade in. isTransitionInWindow returns whether
-// an instrument was playing when a transition began between two clocks, and isStartInWindow whether it has started
-// between them.
+// an instrument was playing when a transition began between two clocks, and isStartInWindow whether an instrument has
+// started between two clocks.
 
 // Finds the curve for the track on which the instrument plays. Returns null if there is none.
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
@@ -244,7 +244,7 @@ ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockT
 // Sets the fades of the transition that plays now, and of those that are scheduled.
 ZIRK_RESULT TimelineInstance::refreshAllFades()
 {
-    ClockTime endClock = UINT64_MAX; // when the transition ends: at the clock of the record after it
+    ClockTime endClock = UINT64_MAX; // when the transition ends: at the clock of the next record
     for (int i = mRecords.count() - 1; i >= 0; --i)
     {
         if (mRecords[i].region)

@@ -1,7 +1,7 @@
 // Converts between positions on a timeline, in ticks, and clocks, in samples. An anchor says at which clock one
-// position is heard. All other positions up to the next jump follow from that. An anchor also has the fraction of a
-// sample by which the exact time differs, so that rounding errors don't add up, however often a timeline jumps. This
-// fraction is counted in parts: 1 / kTicksPerSecond of a sample.
+// position is heard. All other positions up to the next jump follow from that. The exact time can be a fraction of a
+// sample later than the anchor's clock. The anchor stores this fraction, too. So rounding errors don't add up, however
+// often a timeline jumps. The fraction is counted in parts. One part is 1 / kTicksPerSecond of a sample.
 #pragma once
 #include "playback/clock.h"
 
@@ -11,8 +11,8 @@ struct TimelineAnchor
     Ticks position = 0;
     uint32_t clockFraction = 0; // how much later than `clock` the exact time is, in parts
 
-    // The clock at which another position is heard, if the timeline doesn't jump in between. Below 0 if that was before
-    // the mixer began.
+    // The clock at which another position is heard, if the timeline doesn't jump in between. The result is below 0 if
+    // the position lies so far before the anchor that it belongs to a time before clock 0.
     int64_t signedClockAt(Ticks targetPosition, MixerRate rate) const
     {
         const int64_t parts = partsTo(targetPosition, rate);
@@ -41,7 +41,7 @@ struct TimelineAnchor
     TimelineAnchor jumpedTo(Ticks targetPosition) const { return {clock, targetPosition, clockFraction}; }
 
 private:
-    static constexpr int64_t kParts = kTicksPerSecond; // the parts of one sample
+    static constexpr int64_t kParts = kTicksPerSecond; // number of parts in one sample
     // The time from `clock` until the target position is heard, in parts.
     int64_t partsTo(Ticks targetPosition, MixerRate rate) const
     {

@@ -32,21 +32,21 @@ struct TriggerState : ListNode<TriggerState>
     {
         static constexpr ClockTime kEndUnknown = UINT64_MAX; // the value of `end` while no end is scheduled
         ClockTime begin = 0, end = 0;
-        // When the cursor would have passed the start of the clip, if it had not entered the clip in the middle. Can be
-        // below 0.
+        // The clock that belongs to the start of the clip. If the cursor has entered the clip in the middle, this clock
+        // lies before `begin`, and can be below 0.
         int64_t clipStart = 0;
-        // The timeline has halted in the clip when the instrument had already ended. So the instrument doesn't start
-        // again when the halt is over.
+        // When the timeline halted in the clip, the instrument had already ended. So the instrument doesn't start again
+        // after the halt.
         bool wasOverAtHalt = false;
-        // The timeline has halted in the clip while the instrument was playing. So the instrument continues after the
-        // halt, whatever its probability is.
+        // When the timeline halted in the clip, the instrument was playing. So the instrument continues after the halt,
+        // whatever its probability is.
         bool wasPlayingAtHalt = false;
         // How much of the instrument's start delay was left at the halt, in clocks. The rest of the delay passes after
         // the halt.
         ClockTime remainingDelay = 0;
     };
     // During a transition an instrument can be active twice: in the section that the timeline leaves (kSourceSlot), and
-    // in the one that plays next (kMainSlot). Each Slot is the state of one of them.
+    // in the one that plays next (kMainSlot). Each Slot has the state for one of these sections.
     struct Slot
     {
         // The latest visit, and the one before it. The timeline is scheduled ahead, so even the previous visit can
