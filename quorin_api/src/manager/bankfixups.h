@@ -5,7 +5,7 @@
 
 // Converts the models of a bank. Call this once for each bank, after its models were registered. Models that another
 // loaded bank also contains aren't converted again. If `liveUpdate` isn't null, only the models that this live update
-// has changed are converted. If this fails, the load of the bank must fail, too.
+// has changed are converted. If the conversion fails, the load of the bank must fail, too.
 ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *liveUpdate = nullptr);
 
 // Sets the speaker modes that old banks don't store. They are derived from other speaker modes, among them that of the

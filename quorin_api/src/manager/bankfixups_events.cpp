@@ -58,7 +58,7 @@ public:
     }
 
 private:
-    // Replaces `track` by the track into which it plays. Fails if that is missing or was visited already.
+    // Replaces `track` by the track into which it plays. Fails if that track is missing or was visited already.
     ZIRK_RESULT followOutput(const BusModel **track, uint32_t walkNumber) const
     {
         BusModel *parentTrack = mOld.bank.mModels.find((*track)->mOutput.bus);
@@ -102,7 +102,7 @@ namespace BankStep
 {
 // --- The mixer and effects
 
-// Bypassing a loudness meter saves time, and doesn't change the sound.
+// Bypasses all loudness meters. This saves time, and doesn't change the sound.
 ZIRK_RESULT bypassLoudnessMeters(const OldBank &old)
 {
     return old.eachUnconverted<BuiltInEffectModel>(
@@ -113,15 +113,17 @@ ZIRK_RESULT bypassLoudnessMeters(const OldBank &old)
         });
 }
 
-// In old banks, each effect stores the speaker mode of its output. In newer banks, the bus stores those of its effects.
+// Copies the speaker mode of each effect's output into the bus of the effect. Old banks only store this mode in the
+// effect.
 ZIRK_RESULT moveSpeakerModes(const OldBank &old)
 {
     return old.eachUnconverted<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel>(
         [&](BusModel &bus) { return copySpeakerModes(bus, old.models); });
 }
 
-// In old banks, a VCA lists the buses and tracks (mixer strips) that it controls, but a strip doesn't list its VCAs. A
-// VCA and its strips may be in different banks.
+// Adds each VCA to the lists of the buses and tracks (mixer strips) that it controls. Old banks only store the
+// opposite: a list of strips in each VCA. A VCA and its strips may be in different banks, so the VCAs of all loaded
+// banks are visited.
 ZIRK_RESULT linkVCAs(const OldBank &old)
 {
     ZIRK_RESULT result = ZIRK_OK;
@@ -182,7 +184,8 @@ ZIRK_RESULT setMeteringEffects(const OldBank &old)
 
 // --- Events
 
-// Sets the flag TopLevel, which old banks don't store: only other events play an event without this flag.
+// Sets the flag TopLevel, which old banks don't store. Events without this flag are nested: only other events play
+// them.
 ZIRK_RESULT markTopLevelEvents(const OldBank &old)
 {
     return old.eachUnconverted<EventModel>(
@@ -246,8 +249,8 @@ ZIRK_RESULT setEventDistances(const OldBank &old)
 
 // --- Parameters
 
-// Old banks don't store the flag ReadOnly. The host can't set a parameter that the runtime computes (mKind isn't 0) or
-// that a curve changes.
+// Sets the flag ReadOnly, which old banks don't store. The host can't set a parameter that the runtime computes (mKind
+// isn't 0) or that a curve changes.
 ZIRK_RESULT markReadOnlyParameters(const OldBank &old)
 {
     return old.eachUnconverted<ParameterModel>(
@@ -258,7 +261,7 @@ ZIRK_RESULT markReadOnlyParameters(const OldBank &old)
         });
 }
 
-// Removes parameter layouts whose parameter is missing from the events.
+// Removes from each event the parameter layouts whose parameter doesn't exist.
 ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
 {
     return old.eachUnconverted<EventModel>(
@@ -301,8 +304,8 @@ ZIRK_RESULT calculateParameterIDs(const OldBank &old)
         });
 }
 
-// In old banks, a parameter stores the ranges in which instruments play. Each range becomes a condition of its
-// instrument.
+// Converts parameter ranges to conditions. In old banks, a parameter layout stores for which values of the parameter
+// each instrument plays. In newer banks, the instrument itself has a condition for this.
 ZIRK_RESULT moveRangesIntoConditions(const OldBank &old)
 {
     return old.eachUnconverted<ParameterLayoutModel>(
@@ -324,8 +327,9 @@ ZIRK_RESULT markLabeledParameters(const OldBank &old)
         { parameter.mFlags |= parameter.mLabels.isEmpty() ? 0 : uint32_t(ParameterModel::Labeled); });
 }
 
-// In old banks, a parameter stores its seek speed: how fast its value may change. Today, a modulator limits this speed.
-// Creates this modulator, and adds it to each bank that contains the parameter.
+// Creates a modulator for each parameter that has a seek speed, which says how fast the parameter's value may change.
+// In old banks, the parameter itself limits this speed. In newer banks, the modulator does. It is added to each bank
+// that contains the parameter.
 ZIRK_RESULT createSeekModulators(const OldBank &old)
 {
     DynamicArray<ModelBase *> &modulators = old.bank.mModels.mLists[int(ModelType::Modulator)];

@@ -34,7 +34,7 @@ private:
     DynamicArray<Entry> mEntries;
 };
 
-// Finds the property that the modulator changes. Fails if it is missing.
+// Finds the property that the modulator changes. Fails if this property is missing.
 ZIRK_RESULT findTargetProperty(const OldBank &old, const ModulatorModel &modulator, const PropertyModel **property)
 {
     const PropertyOwner *targetPropertyOwner = old.models.get(modulator.mTarget);
@@ -51,8 +51,9 @@ namespace BankStep
 {
 // --- Instruments
 
-// In old banks, the loading mode of a waveform is stored in the instruments that play it. The instruments and the
-// waveform may be in different banks, so the instruments of all loaded banks are visited.
+// Copies the loading mode of each waveform from an instrument that plays the waveform. Old banks only store this mode
+// in the instruments. An instrument and its waveform may be in different banks, so the instruments of all loaded banks
+// are visited.
 ZIRK_RESULT moveLoadingModes(const OldBank &old)
 {
     old.models.each<WaveformInstrumentModel>(
@@ -65,8 +66,9 @@ ZIRK_RESULT moveLoadingModes(const OldBank &old)
     return ZIRK_OK;
 }
 
-// Auto-pitch: the playback speed of an instrument depends on a parameter. In old banks, the speed is proportional to
-// the parameter's value, and is 1 at mAutoPitchReference. Newer banks also store the speed at the parameter's minimum.
+// Calculates mAutoPitchAtMinimum, which old banks don't store. With auto-pitch, the playback speed of an instrument
+// depends on a parameter. In old banks, the speed is proportional to the parameter's value, and is 1 at
+// mAutoPitchReference. Newer banks also store the speed at the parameter's minimum.
 ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old)
 {
     return old.eachInstrument(
@@ -78,7 +80,7 @@ ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old)
         });
 }
 
-// In old banks, time-locked instruments always loop until the end of their clip on the timeline.
+// Lets time-locked instruments loop until the end of their clip on the timeline. In old banks, they always do.
 ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
 {
     const auto loopEndlessly = [&](const DynamicArray<TriggerRecord> &clips)
@@ -97,11 +99,11 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
         });
 }
 
-// In old banks, the automation curves of an instrument's volume don't include mVolume, the instrument's own volume.
-// Adds mVolume to each point of these curves.
+// Adds mVolume, the instrument's own volume, to each point of the curves that automate the instrument's volume. In old
+// banks, the points don't include mVolume.
 ZIRK_RESULT addVolumesToCurves(const OldBank &old)
 {
-    // The curves that replace a controller's own curve during transitions, by the controller's ID.
+    // The curves that replace a controller's own curve during transitions. They are found by the controller's ID.
     ModelMultiMap curveOverrides;
     ZIRK_TRY(old.eachUnconverted<TimelineModel>(
         [&](const TimelineModel &timeline) -> ZIRK_RESULT
@@ -150,8 +152,8 @@ ZIRK_RESULT addVolumesToCurves(const OldBank &old)
         });
 }
 
-// A playlist with an endless entry doesn't end by itself. In old banks, it always ends immediately when it is stopped.
-// Newer banks set the flag Cut for this; without the flag, the playlist would fade out.
+// Sets the flag CutAtStop of playlists with an endless entry, which don't end by themselves. In old banks, such a
+// playlist always ends immediately when it is stopped. In newer banks, it would fade out without this flag.
 ZIRK_RESULT setCutFlagOfEndlessPlaylists(const OldBank &old)
 {
     return old.eachUnconverted<MultiInstrumentModel, ScattererInstrumentModel>(
@@ -167,8 +169,8 @@ ZIRK_RESULT setCutFlagOfEndlessPlaylists(const OldBank &old)
         });
 }
 
-// Old banks use the property indices 5, 6 and 7 for properties that no longer exist. Today, these indices stand for
-// Azimuth, Elevation and Distance.
+// Removes the properties with the indices 5, 6 and 7. In old banks, these are properties that no longer exist. Today,
+// the indices stand for Azimuth, Elevation and Distance.
 ZIRK_RESULT removeOldProperties(const OldBank &old)
 {
     return old.eachUnconverted<EventInstrumentModel, WaveformInstrumentModel, ScattererInstrumentModel,
@@ -183,10 +185,10 @@ ZIRK_RESULT removeOldProperties(const OldBank &old)
 
 // --- Modulators
 
-// An envelope follower (SideChainModulatorModel) is a modulator that follows the level of a side chain
-// (SideChainEffectModel). In old banks, both refer to a placeholder: an effect that does nothing but store the
-// follower's attack and release times. In newer banks, the side chain refers directly to the follower, which stores its
-// own times. The side chain and the follower may be in different banks.
+// Links side chains (SideChainEffectModel) directly to their envelope followers (SideChainModulatorModel). An envelope
+// follower is a modulator that follows the level of a side chain. In old banks, the side chain and the follower both
+// refer to a placeholder effect, which does nothing but store the follower's attack and release times. In newer banks,
+// the follower stores these times itself. The side chain and the follower may be in different banks.
 ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
 {
     ZIRK_TRY(old.eachUnconverted<ModulatorModel>(
@@ -237,11 +239,12 @@ ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
     return result;
 }
 
-// The amount of a modulator is how far it changes its target property.
+// Converts the amounts of modulators to the units of newer banks. The amount says how far the modulator changes its
+// target property.
 //
-// If the property is a volume, old banks store slider positions: the levels of an envelope, or the lowest volume to
-// which a random modulator or an envelope follower can turn it down. Newer banks store decibels (ValueMode::Mapped).
-// There, an amount is positive, for example 12 if the modulator lowers the volume by up to 12 dB.
+// If the property is a volume, old banks store slider positions: the levels of an envelope, or the lowest volume that a
+// random modulator or an envelope follower can set. Newer banks store decibels (ValueMode::Mapped). There, an amount is
+// positive, for example 12 if the modulator lowers the volume by up to 12 dB.
 //
 // For other properties, the amounts and levels remain slider positions (ValueMode::SliderScale). Only the amount of a
 // random modulator changes: it was half of the random range, and becomes the whole range.
@@ -278,7 +281,7 @@ ZIRK_RESULT convertModulationAmounts(const OldBank &old)
         });
 }
 
-// In old banks, envelopes have no curved segments.
+// Makes all segments of envelopes straight lines. Old banks have no curved segments.
 ZIRK_RESULT makeEnvelopesLinear(const OldBank &old)
 {
     return old.eachEnvelope(
@@ -289,7 +292,7 @@ ZIRK_RESULT makeEnvelopesLinear(const OldBank &old)
         });
 }
 
-// In old banks, an envelope on a volume always ends in silence.
+// Lets all envelopes that change a volume end in silence. In old banks, they always do.
 ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old)
 {
     constexpr float kFinalDb = -80; // silence

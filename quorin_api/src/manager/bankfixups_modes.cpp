@@ -63,7 +63,8 @@ void setPlaylistEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
                 copyOutputMode(multiInstrument->mOutput, scatterer->mOutput);
 }
 
-// A side chain effect gets the speaker mode of the next effect after it, or that of the bus's output if it is the last.
+// A side chain effect gets the speaker mode of the next effect after it, or that of the bus's output if the side chain
+// is the last effect.
 template <class Bus> ZIRK_RESULT setSideChainModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (Bus *bus : bank.mModels.all<Bus>())

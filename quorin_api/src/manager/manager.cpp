@@ -1,4 +1,5 @@
-// Creates and releases a runtime, and updates it after the update pass has executed the queued commands.
+// Creates and releases a runtime. In each update pass, updates everything that the runtime owns, after the queued
+// commands were executed.
 #include "manager/manager.h"
 
 #include "playback/resource.h"
@@ -29,8 +30,8 @@ ZIRK_RESULT Manager::create(Manager **result)
     manager->mSystem = system;
     manager->applySettingsDefaults();
 
-    // The indices are used in turn, so that an index stays free for as long as possible. Until it is reused, handles of
-    // the released runtime can't be mistaken for handles of another one.
+    // The indices are used in turn, so that the index of a released runtime stays free for as long as possible. Until
+    // that index is reused, handles of the released runtime can't be mistaken for handles of another runtime.
     static std::atomic<int> nextIndex = 0;
     const int startIndex = nextIndex;
     for (int i = 0; i < kMaxRuntimes; ++i)
@@ -59,7 +60,7 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
         engineFlags |= ZIRK_INIT_MEMORY_TRACKING;
     if (flags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
         engineFlags |= ZIRK_INIT_PROFILE_ENABLE;
-    // Nothing else was initialised yet, so if this fails, the host may choose another output and try again.
+    // If this fails, the host may choose another output and try again, because nothing else was initialised yet.
     ZIRK_TRY(mSystem->init(maxChannels, engineFlags, extraDriverData));
     if (mEngine->mMixesInUpdate && !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE))
     {

@@ -39,7 +39,7 @@ public:
     // other functions run in the update pass.
     ZIRK_RESULT addBank(uint32_t *handle);
     ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t loadFlags);
-    ZIRK_RESULT unloadBank(ShadowBank &shadow);          // may only queue the unload, if the bank is still in use
+    ZIRK_RESULT unloadBank(ShadowBank &shadow);          // if the bank is still in use, only queues the unload
     ZIRK_RESULT unloadAll();                             // unloads all banks, and ends all events first
     template <class Step> void eachBank(Step step) const // calls `step` with each bank whose load has begun
     {
@@ -56,7 +56,8 @@ public:
     // --- Lookups. The caller must hold the API lock.
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
     ZIRK_RESULT lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved);
-    // `key`: the name of an entry in an audio table, whose sounds the host plays itself.
+    // Finds a sound in the audio tables of the loaded banks. An audio table lists sounds that the host plays itself.
+    // `key`: the name of the sound in its table.
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
 
     // --- Settings. Any thread, also before init.
@@ -111,8 +112,8 @@ private:
     ZIRK_RESULT updateBanks(); // handles all loads and unloads that have ended since the last update pass
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank); // called when the loader has read the bank
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);   // makes the bank's models available to the host and to events
-    // Converts the models of an old bank to the newest version, see manager/bankfixups.h. `liveUpdate`: the models that
-    // the bank has changed if an authoring tool has sent it, else null.
+    // Converts the models of an old bank to the newest version, see manager/bankfixups.h. `liveUpdate`: for a bank that
+    // an authoring tool has sent, the models that this bank has changed; else null.
     ZIRK_RESULT convertToNewestVersion(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
     ZIRK_RESULT initEffects(RuntimeBankModel &bank); // fails if the bank needs a plugin that is missing
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event); // fails if two parameters have the same ID
@@ -125,8 +126,8 @@ private:
     // Removes the bank's models, except for those that other banks also contain.
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
     bool isBeingRead(const RuntimeBankModel &bank) const; // whether other threads may still read data of the bank
-    // Whether other threads may still read data that the host has provided for the bank. Ignores sounds whose release
-    // was postponed after the bank's own sounds had been released.
+    // Whether other threads may still read data that the host has provided for the bank. Sounds that were released
+    // later than the bank's own sounds don't count.
     bool isHostDataInUse(const ShadowBank &shadow) const;
     void deleteBanksNoLongerRead(); // deletes the banks in mUnloadedBanksInUse that no thread reads any more
     void destroyShadow(ShadowBank &shadow);
@@ -144,7 +145,7 @@ private:
     ZIRK_RESULT removeDeletedModel(ModelBase &model);
     // Removes models that an author has deleted. Call this before the bank's models are registered.
     void excludeDeletedModels(RuntimeBankModel &bank) const;
-    void removeUnchangedWaveforms(RuntimeBankModel &bank) const; // removes those that a loaded bank has, too
+    void removeUnchangedWaveforms(RuntimeBankModel &bank) const; // removes those that are the same in a loaded bank
     void releaseHotswapBank(); // deletes mHotswapBank and the models that no other bank contains
 
     int mMaxChannels = 0;

@@ -65,7 +65,7 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
     ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
     if (bank)
         result = bank->mFile.setSource(source, isEncrypted ? mEncryptionKey.text() : nullptr);
-    else // there is no bank that frees the copies of the host's data
+    else // otherwise, the bank frees the copies of the host's data
         BankSource(source).freeCopies();
     if (result == ZIRK_OK)
     {
@@ -98,8 +98,8 @@ ZIRK_RESULT Manager::updateBanks()
     }
     for (BankLoadEntry entry; mLiveUpdateLoader.popResult(&entry) == ZIRK_OK; mLiveUpdateLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
-    // While a call of the host waits for the unload, an offline mixer is paused, so a fade-out would never end. So the
-    // sounds are released without a fade-out.
+    // An offline mixer is paused while a call of the host waits for the unload. A fade-out would then never end, so the
+    // sounds are released without one.
     if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mWaitingCalls > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(/*force*/ true));
     while (ShadowBank *shadow = findBankWithoutReaders())
@@ -321,8 +321,8 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     if (shadow.mIsUnloading)
         return ZIRK_OK;
     // The unload must wait as long as the loader reads the bank, and as long as playing events or a callback may be
-    // using the bank. A queued unload is done in a later update pass, and makes the loader stop reading the bank. It
-    // goes to the front of the queue, unless the bank is still loading.
+    // using the bank. A queued unload is done in a later update pass, and makes the loader stop reading the bank. The
+    // unload goes to the front of the queue, unless the bank is still loading.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
@@ -334,14 +334,14 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     return unloadBankNow(shadow);
 }
 
-// Threads that load sounds may still be reading the bank's data after the bank's sounds have stopped, and the game must
-// not wait for these threads. If the bank is a file, the unload ends now, and mUnloadedBanksInUse keeps the bank until
-// no thread reads the file any more.
+// Stops what plays from the bank, and removes the bank's models. After that, threads that load sounds may still be
+// reading the bank's data, and the game must not wait for these threads. If the bank is a file, the unload ends now,
+// and mUnloadedBanksInUse keeps the bank until no thread reads the file any more.
 //
 // If the bank's data belongs to the host (memory, or user data of callbacks), the host may free the data as soon as it
 // is told that the bank is unloaded. So the unload ends in a later pass, when no thread reads the data any more.
 //
-// Continues after a failure, and returns the first one.
+// Continues after a failure, and returns the first failure.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
 {
     FirstFailure result;
@@ -403,8 +403,8 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
             const AsyncManager::HostLockScope lock(*mAsyncManager);
             unloadedBank = std::move(shadow.mBank);
         }
-        // During the release of the runtime, sounds that the host has created itself may play from the bank until the
-        // engine is released.
+        // Keeps the bank if it is still being read. During the release of the runtime, also keeps all other banks,
+        // because sounds that the host has created itself may play from them until the engine is released.
         if ((mIsReleasing || isBeingRead(*unloadedBank)) && mUnloadedBanksInUse.pushBack() == ZIRK_OK)
             mUnloadedBanksInUse.last() = std::move(unloadedBank);
     }

@@ -2,7 +2,7 @@
 // content of the loaded models, and playing instances change without a gap. Errors in the bank are only logged, and the
 // game continues.
 //
-// The hotswap bank (mHotswapBank) is another one: it collects the models that all live updates have added or changed,
+// The hotswap bank (mHotswapBank) is another bank. It collects the models that all live updates have added or changed,
 // so that the changes aren't lost when the models' own banks are unloaded and loaded again.
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
@@ -79,7 +79,8 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
     result.note(convertToNewestVersion(bank, &lookup));
     mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
-    // Updates the shadows before the playing instances, because these may call the host, which then reads the shadows.
+    // Updates the shadows before the playing instances. While an instance is updated, it may call the host, and the
+    // host may then read the shadows.
     mModels.each<EventModel>(
         [&](EventModel &event)
         {
@@ -92,8 +93,8 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     result.note(mPlayback->onBankLoaded()); // connects playing objects to models that were missing until now
     if (mMasterBus)
         result.note(instantiateGlobalParameters(bank));
-    // If a changed waveform is a separate file, the data that was loaded from the old file refers to the old version of
-    // the model, which is deleted at the end of this function.
+    // If a changed waveform is a separate file, frees the data that was loaded from the old file. This data refers to
+    // the old version of the model, which is deleted at the end of this function.
     for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
         if (const LooseWaveformResourceModel *oldWaveform = lookup.oldVersion(*waveform);
             oldWaveform && oldWaveform->mInstance)
@@ -186,7 +187,7 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     eachBank(
         [&](ShadowBank &shadow)
         {
-            if (shadow.mBank->mIsRegistered) // if not, the loader may still be reading the bank
+            if (shadow.mBank->mIsRegistered) // the loader may still be reading a bank that isn't registered
                 shadow.mBank->mModels.mLists[type].remove(&model);
         });
     mHotswapBank->mModels.mLists[type].remove(&model);

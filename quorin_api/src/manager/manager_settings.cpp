@@ -85,8 +85,9 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
         mCallback = callback;
         mCallbackMask = mask;
     }
-    // Doesn't wait if setCallback was called from inside a callback, because that could be a deadlock: this callback
-    // may be the previous one, or the thread that runs the previous callback may be waiting for this one.
+    // Doesn't wait if setCallback was called from inside a callback, because the wait might then never end: this
+    // callback may be the previous one itself, or the thread that runs the previous callback may be waiting for this
+    // callback.
     if (isInitialized() && mAsyncManager->mayWait())
     {
         const CritScope waitForPreviousCallback(mCallbackRunningLock);
@@ -148,7 +149,7 @@ ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
 
 // --- Lookups
 
-// Calls `find` with one bank after the other until it returns something other than ZIRK_ERR_NOT_FOUND.
+// Calls `find` with one bank after the other until `find` returns something other than ZIRK_ERR_NOT_FOUND.
 template <class Find> static ZIRK_RESULT searchBanks(const Manager &manager, Find find)
 {
     const CritScope lock(manager.mModels.mLock);

@@ -10,9 +10,9 @@ struct OldBank
     RuntimeBankModel &bank;
     // The models of all loaded banks. `get` logs a warning if a model is missing, `find` doesn't.
     ModelRegistry &models;
-    const HotSwapLookup *liveUpdate; // the models that the bank has changed if it came from a live update, else null
+    const HotSwapLookup *liveUpdate; // for a bank from a live update: the models that the bank has changed; else null
 
-    // False if another bank with the same model was loaded before: the model was converted then.
+    // False if another bank with the same model was loaded earlier: the model was already converted with that bank.
     bool needsConversion(const ModelBase &model) const
     {
         return liveUpdate ? liveUpdate->contains(model) : model.mBankCount == 1;

@@ -44,7 +44,7 @@ public:
     bool mIsLoading = false;            // the loader is reading the bank
     bool mIsUnloading = false;          // an unload was requested, and is done as soon as possible
     bool mIsWaitingForReaders = false;  // the bank is unloaded, except for the data that threads still read
-    // While mIsWaitingForReaders is true: the unload ends when so many postponed releases are done, counted from the
-    // start of the runtime (SoundLoader::postponedCount).
+    // The number of postponed releases that must be done before the unload can end. Counted from the start of the
+    // runtime (SoundLoader::postponedCount). Only used while mIsWaitingForReaders is true.
     uint32_t mAwaitedReleases = 0;
 };
