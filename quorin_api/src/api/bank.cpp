@@ -1,8 +1,8 @@
 // The functions with which a host loads and unloads banks and lists their contents.
 //
 // The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
-// CALL sets the results to 0 before a getter runs. A command without onCall and onUpdate, such as GetLoadingState, only
-// records the call of a getter in a capture (a file with the host's calls).
+// Before a getter runs, CALL sets the values that the host will get to 0. A command without onCall and onUpdate, such
+// as GetLoadingState, only records the call of a getter in a capture (a file with the host's calls).
 #include "api/finditem.h"
 #include "api/initialstate.h"
 #include "api/listcommands.h"
@@ -11,12 +11,13 @@
 
 namespace
 {
-// --- Loading. The host's call creates the handle of the bank. The next update pass starts to load the bank.
-// beforeCall() runs first, without the API lock, because copying the host's data can take long. If the call fails after
-// that, undoBeforeCall() frees the copy. Kind::Bank in the template arguments says that the host gets a bank.
+// --- Loading. The host's call creates the handle of the bank. The next update pass starts to load the bank. Some
+// commands must first copy the host's data, which can take long. So they do this in beforeCall(), which runs without
+// the API lock. If the call fails afterwards, undoBeforeCall() frees the copy. Kind::Bank in the template arguments
+// says that the host gets a bank.
 
-// Called in the update pass. If the handle has become invalid since the host's call, frees the data that the call
-// copied.
+// Starts to load a bank, in the update pass. If the bank's handle has become invalid since the host's call, only frees
+// the data that the call has copied.
 ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
 {
     if (ShadowBank *shadow = findObject<ShadowBank>(handle))
@@ -39,7 +40,7 @@ struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
 {
     static constexpr bool kIsReplayable = false; // a capture doesn't contain the host's memory
-    const void *buffer; // the host's memory. With ZIRK_QUORIN_LOAD_MEMORY, beforeCall() replaces it by a copy
+    const void *buffer; // the host's memory, or the copy of it that beforeCall() has made (ZIRK_QUORIN_LOAD_MEMORY)
     int length;         // in bytes
     uint32_t mode;      // a ZIRK_QUORIN_LOAD_MEMORY_MODE
     uint32_t flags;
@@ -173,8 +174,8 @@ struct Unload : Command<"Bank::unload">
 
 // --- Blocking loads
 
-// Waits until the bank is loaded, and returns the result. Unloads a bank whose load has failed. Doesn't wait for other
-// banks.
+// Waits until the bank is loaded, and returns the result. If the load has failed, unloads the bank. Doesn't wait for
+// other banks.
 ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
 {
     ZIRK_RESULT result;
@@ -192,7 +193,8 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
         return ended;
     };
     bool isUnloading = false;
-    // After a failed load, returns false until the bank is unloaded and its handle is invalid.
+    // Returns whether this thread can stop waiting: the bank is loaded, or, after a failed load, it is unloaded and its
+    // handle is invalid.
     const auto isDone = [&]
     {
         if (isUnloading)
@@ -206,8 +208,9 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     return result;
 }
 
-// Waits until the bank is loaded, unless the host has asked for a non-blocking load. Fails in a callback: there, the
-// update pass that must finish the load is itself waiting until the callback returns.
+// Loads a bank for the host. Waits until the bank is loaded, unless the host has asked for a non-blocking load. A
+// callback can't wait, because the update pass that must finish the load is itself waiting until the callback returns.
+// So a blocking load fails in a callback.
 template <class Load, class... Args>
 ZIRK_RESULT loadBank(const HostCall &hostCall, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank,
                      const Args &...args)
@@ -215,7 +218,7 @@ ZIRK_RESULT loadBank(const HostCall &hostCall, ZIRK_QUORIN_LOAD_BANK_FLAGS flags
     give(bank, nullptr); // the host gets null if the call fails
     const auto failWith = [&](ZIRK_RESULT failure)
     { return fail(failure, Kind::System, hostCall, args..., flags, bank); };
-    // Keeps the runtime alive until this call returns. Outside of the scope, the runtime has already been released.
+    // Keeps the runtime alive until this call returns. isInside() is false if the runtime has already been released.
     const RuntimeScope scope(hostCall.handle);
     if (!scope.isInside())
         return failWith(ZIRK_ERR_BAD_HANDLE);
@@ -235,8 +238,7 @@ ZIRK_RESULT loadBank(const HostCall &hostCall, ZIRK_QUORIN_LOAD_BANK_FLAGS flags
 
 // --- Sample data. Loads and unloads are counted. Only the first load and the last unload are queued; for all others,
 // onCall returns kSkipUpdate. Commands that the host gives in a callback are executed before those that are already
-// queued. The order must not matter, so each command only looks at the current count, and then loads or unloads the
-// data.
+// queued. So a command can't rely on the order: it looks at the current count, and then loads or unloads the data.
 
 ZIRK_RESULT applySampleLoadCount(ShadowBank &shadow)
 {
@@ -306,7 +308,7 @@ struct Events
     template <class Step> static void each(const BankModels &models, Step step)
     {
         for (EventModel *event : models.all<EventModel>())
-            if (event->mFlags & EventModel::TopLevel) // only other events can play the rest
+            if (event->mFlags & EventModel::TopLevel) // the rest can only be played by other events
                 step(*event);
     }
 };
@@ -433,7 +435,7 @@ struct GetSampleLoadingState : Command<"Bank::getSampleLoadingState">
 
 ZIRK_RESULT getLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE &state)
 {
-    const ZIRK_RESULT loadResult = shadow.getLoadingState(state); // if the load has failed, the reason
+    const ZIRK_RESULT loadResult = shadow.getLoadingState(state); // the reason if the load has failed
     ZIRK_TRY(addToCaptures<GetLoadingState>(shadow.mHandle, int(state)));
     return loadResult;
 }
@@ -506,7 +508,7 @@ ZIRK_RESULT Quorin::System::loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_
 ZIRK_RESULT Quorin::System::loadBankMemory(const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
                                            ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank)
 {
-    const void *memory = buffer; // as an address: an error report would print a `const char *` as text
+    const void *memory = buffer; // not a `const char *`, which an error report would print as text
     return loadBank<LoadBankMemory>(HOST_CALL(buffer, length, mode, flags, bank), flags, bank, memory, length, mode);
 }
 ZIRK_RESULT Quorin::System::loadBankCustom(const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,

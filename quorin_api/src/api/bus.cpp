@@ -98,10 +98,9 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
     }
 };
 
-// While the host has locked the channel group of a bus, the group exists even if nothing plays through the bus. This
-// function locks or unlocks the group. Commands that the host gives in a callback are executed before those that are
-// already queued. The order must not matter, so each command applies the newest request of the host (mIsLocked), not
-// its own.
+// Locks or unlocks the channel group of a bus. A locked group exists even if nothing plays through the bus. Commands
+// that the host gives in a callback are executed before those that are already queued. So a command can't rely on the
+// order: it applies the newest request of the host (mIsLocked), not its own.
 ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
     const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager);
@@ -116,7 +115,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
         return ZIRK_OK;
     }
     BusInstance *bus;
-    // Without an event (nullptr), this function returns a bus of the mixer, not a track.
+    // nullptr means: a bus of the mixer, not a track of an event.
     const ZIRK_RESULT result = playback.acquireBusInstance(shadow.bus().mID, nullptr, &bus);
     if (result == ZIRK_OK)
         bus->updateShadow();
@@ -237,8 +236,8 @@ void printState(CommandPrinter &printer, const ShadowVCA &vca)
         print<SetVCAVolume>(printer, vca.mHandle, vca.mVolume);
 }
 
-// A replay calls this function before it changes a setting, and restores the old value when it ends
-// (capture/asynccommandplayback.h).
+// Writes the current value of the setting that `command` changes. A replay calls this function before it changes the
+// setting, and restores the old value when the replay ends (capture/asynccommandplayback.h).
 bool readSetting(const QueuedCommand &command, ArgumentWriter &value)
 {
     if (const ShadowVCA *vca = findObject<ShadowVCA>(command.object);

@@ -42,7 +42,7 @@ inline Manager &managerOf(uint32_t handle)
     {                                                                                                                  \
         handleOf(this), #__VA_ARGS__                                                                                   \
     }
-// `work` is a getter or a command, as shown at the top of this file.
+// Runs `work` for the host. `work` is a getter or a command, as shown at the top of this file.
 #define CALL(work, ...) call<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
 // Like CALL, but without the API lock: for calls that are allowed before System::initialize, and for long ones, which
 // must not block other calls.
@@ -93,7 +93,7 @@ void formatArguments(ArgumentText &text, const Argument &argument, const Rest &.
         text.add(argument);
     formatArguments(text, rest...);
 }
-// A text buffer of the host, with its length, is written as a text.
+// This overload is for a text buffer of the host and its length. It appends the text, not the buffer's address.
 template <class... Rest>
 void formatArguments(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
 {
@@ -153,8 +153,8 @@ inline ZIRK_RESULT writeBothResults(float first, float second, float *toFirst, f
     give(toSecond, second);
     return ZIRK_OK;
 }
-// Checks a text buffer of the host. It may be null if its size is 0: then the host only wants to know the text's
-// length.
+// Checks a text buffer of the host. If the size is 0, the buffer may be null: the host then only wants to know the
+// length of the text.
 ZIRK_RESULT checkBuffer(const char *buffer, int size);
 
 // Dereferences the host's pointer if the method takes a reference.
@@ -252,8 +252,9 @@ template <class T> void returnHandle(uint32_t handle, T **returned)
     *returned = hostPointerOf<T>(handle);
 }
 
-// Runs a command for the host. A command may define beforeCall() for preparations that take long: it runs without the
-// API lock, so that it blocks no other thread. If the command fails after that, undoBeforeCall() is called.
+// Runs a command for the host. A command may define beforeCall() for preparations that take long. This function runs
+// without the API lock, so that other threads aren't blocked. If the command fails afterwards, undoBeforeCall() is
+// called.
 template <class C, class... Args> ZIRK_RESULT call(const HostCall &hostCall, const Args &...args)
 {
     constexpr bool hasBeforeCall = requires(C fields)

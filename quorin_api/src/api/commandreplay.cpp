@@ -1,8 +1,9 @@
 // The functions with which a host records its calls in a file (a capture), and replays such a file.
 //
 // Captures and replays may only be added and removed while no update pass runs. So startCapture(), stopCapture() and
-// loadReplay() take a PassLockScope. It contains the API lock, but must take another lock first. For this reason, the
-// exported methods call these three functions with CALL_UNLOCKED (api/call.h), which doesn't take the API lock.
+// loadReplay() create a PassLockScope. This scope enters other locks and then the API lock, so the thread must not hold
+// the API lock yet. For this reason, the exported methods call these three functions with CALL_UNLOCKED (api/call.h),
+// not with CALL.
 #include "api/shadowevent.h"
 #include "capture/asynccommandplayback.h"
 #include "capture/asynccommandprinter.h"
@@ -17,8 +18,8 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
     AsyncManager &commands = *manager.mAsyncManager;
     const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result()); // fails in a callback that must not block
-    // mPrimaryPrinter is the host's capture. Tools may have others. A second capture of the host could write to the
-    // same file. ZIRK_ERR_BANK_LOADED is the result that the public headers promise in this case, though no bank is
+    // The host can only have one capture (mPrimaryPrinter), because a second one could write to the same file. Captures
+    // of tools don't count. The public headers promise the result ZIRK_ERR_BANK_LOADED for this case, though no bank is
     // involved.
     ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED);
     Owned<AsyncCommandFilePrinter> printer = make<AsyncCommandFilePrinter>(manager);

@@ -13,8 +13,8 @@ namespace
 class AnswerWalk final : public ContentWalk
 {
 public:
-    // `getterName` is shown in warnings about missing events: "is3D", "isOneShot" or "isStream". Without
-    // `visitsTimelines`, the walk leaves out the instruments on timelines, except for those that play nested events.
+    // `getterName` is shown in warnings about missing events: "is3D", "isOneShot" or "isStream". If `visitsTimelines`
+    // is false, the walk skips the instruments on timelines, except for those that play nested events.
     AnswerWalk(const ModelRegistry &models, const char *getterName, bool visitsTimelines)
         : ContentWalk(models), mGetterName(getterName), mVisitsTimelines(visitsTimelines)
     {
@@ -36,8 +36,8 @@ private:
         for (const TransitionRegion &region : timeline->mTransitionRegions)
             addInstrumentsOfClips(region.mTimeline);
     }
-    // For isOneshot: whether the event ends by itself depends on the nested events on its timeline, but not on the
-    // other instruments there: only a nested event may continue forever after the end of its clip on the timeline.
+    // Adds the instruments of a timeline that play nested events. isOneshot() needs no others: only a nested event can
+    // continue forever after the end of its clip on the timeline.
     void addEventInstruments(const TimelineModel &timeline)
     {
         for (const TriggerRecord &clip : timeline.triggered())
@@ -93,8 +93,8 @@ template <class Step> void eachEffect(const ModelRegistry &models, const Ref<Bus
                 step(*unit);
 }
 
-// Returns whether the unit depends on the event's 3D position. The ordinary panner does so only if its 3D blend is
-// above 0. Any other unit does so if it has a parameter for 3D attributes.
+// Returns whether the unit depends on the event's 3D position. The ordinary panner only depends on this position if its
+// 3D blend is above 0. Any other unit depends on the position if the unit has a parameter for 3D attributes.
 bool is3DEffect(DSPEffectModel &effect)
 {
     const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
@@ -123,8 +123,8 @@ bool is3DEvent(const ModelRegistry &models, const EventModel &event)
     return isSpatial;
 }
 
-// Returns whether the event itself never ends, whatever its instruments do: it has the flag for that, its timeline
-// loops (a transition leads backwards), or its timeline stops at a sustain point.
+// Returns whether the event itself never ends, whatever its instruments do. Such an event has the flag DoesNotEnd, or
+// its timeline loops (a transition leads backwards), or its timeline waits at a sustain point.
 bool isEndless(const ModelRegistry &models, const EventModel &event)
 {
     if (event.mFlags & EventModel::DoesNotEnd)

@@ -92,7 +92,7 @@ void printState(CommandPrinter &printer, const Shadow &shadow)
 void printInstances(CommandPrinter &printer, const Shadow &shadow)
 {
     for (ShadowEventInstance *instance : shadow.mInstances)
-        // If there is no playing instance yet, the command that creates it is still queued, and will be captured.
+        // Skips instances whose CreateInstance command is still queued: this command will be captured later.
         if (instance->playingInstance())
         {
             print<CreateInstance>(printer, shadow.mHandle, instance->mHandle);

@@ -18,8 +18,8 @@ namespace
 {
 // --- Playing
 
-// Until an update pass has executed the pending starts and stops, getPlaybackState() returns the state to which they
-// will lead.
+// A start or stop is pending until an update pass has executed the command. Meanwhile, getPlaybackState() returns the
+// state to which the pending commands will lead.
 struct Start : Command<"EventInstance::start">
 {
     ZIRK_RESULT onCall(Shadow &shadow)
@@ -44,8 +44,9 @@ struct Stop : Command<"EventInstance::stop">
     ZIRK_RESULT onUpdate(Shadow &shadow);
 };
 
-// Executes a pending call of the host: calls `step` with the playing instance. Then the call no longer counts as
-// pending. If `step` leads to a callback of the host, `executing` lets getters return the new state there.
+// Executes a pending call of the host: calls `step` with the playing instance. Afterwards, the call no longer counts as
+// pending. If `step` leads to a callback of the host, `executing` makes the getters return the new state in this
+// callback.
 template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*pendingCalls, Step step)
 {
     Manager &manager = shadow.description().manager();
@@ -246,7 +247,7 @@ struct EventParameters
         *id = shadow.description().parameterID(index);
         return ZIRK_OK;
     }
-    // The value that has a label is the index of that label.
+    // Gets the value that a label stands for, which is the index of the label.
     static ZIRK_RESULT getLabelValue(Shadow &shadow, ID id, const char *label, float *value)
     {
         const int index = shadow.description().findParameter(id);
@@ -278,7 +279,7 @@ using SetByNameWithLabel = SetParameterByNameWithLabel<"EventInstance::setParame
 // --- Commands that only older captures contain. They set parameters by their index in the event, or by handles that
 // belonged to the parameters.
 
-// Returns the handle of a parameter, which the parameter gets when a replay first asks for it.
+// Returns the handle of a parameter. Creates the handle when a replay first asks for it.
 ZIRK_RESULT getParameterHandle(Shadow &shadow, int index, uint32_t *handle)
 {
     ShadowParameter &parameter = shadow.mParameters[index];
@@ -412,7 +413,8 @@ ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
 }
 } // namespace
 
-// Replays find a command only if Queued<> is instantiated for it. No exported method does so for these old commands.
+// Replays find a command only if Queued<> is instantiated for it. The exported methods do this for the commands that
+// they use, but none of them uses these old commands.
 template struct Queued<GetParameter>;
 template struct Queued<GetParameterByIndex>;
 template struct Queued<SetParameterValue>;

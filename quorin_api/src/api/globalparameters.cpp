@@ -21,7 +21,7 @@ ParameterInstance *findGlobalParameter(Manager &manager, ZIRK_QUORIN_PARAMETER_I
     return manager.mPlayback->findGlobalParameter(ParameterModel::PublicID{id.data1, id.data2});
 }
 
-// A name that begins with "parameter:" is a path.
+// Finds a parameter by its name, or by its path if `name` begins with "parameter:".
 ParameterInstance *findGlobalParameter(Manager &manager, const char *name)
 {
     constexpr const char kPathPrefix[] = "parameter:";
@@ -43,7 +43,8 @@ template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *
     const ParameterInstance *parameter = findGlobalParameter(manager, key);
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = parameter->parameterModel();
-    // The runtime calculates built-in parameters. The host has set all others.
+    // The runtime calculates the values of built-in parameters. For all others, the host gets the value that it has
+    // set.
     return writeBothResults(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(),
                             value, finalValue);
 }

@@ -4,7 +4,7 @@
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"
 
-// Makes a replay wait until the sample data are loaded. Writes nothing if the runtime itself is still loading some.
+// Makes a replay wait until its sample data are loaded. Writes nothing while this runtime is still loading its own.
 void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager);
 void printListeners(CommandPrinter &printer, const Manager &manager);
 void printGlobalParameters(CommandPrinter &printer, const Manager &manager);

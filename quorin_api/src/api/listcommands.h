@@ -1,5 +1,5 @@
-// Gives the host a list of objects. In a capture, such a request consists of one command for the list and one command
-// for each item. A request for the number of items is a command of its own.
+// Gives the host a list of objects. A capture contains one command for the host's request, and one command for each
+// item of the list. If the host asks for the number of items, the capture contains a CountCommand.
 #pragma once
 #include "api/call.h"
 
