@@ -1,8 +1,8 @@
 // Counts how much memory each object uses. While tracking is on, each allocation from a tracked memory pool is charged
-// to an owner: an object or an engine system, which the thread has set before. When an owner is freed, its remaining
-// allocations are charged to the current owner of the thread that frees it.
+// to an owner: an object or an engine system. Each thread sets the owner of its own allocations. When an owner is
+// freed, its remaining allocations are charged to the current owner of the thread that frees this owner.
 //
-// The code is in container/memory_tracking.cpp, because it needs containers.
+// The code needs containers, so it is in container/memory_tracking.cpp.
 #pragma once
 #include "zirk_os.h"
 
@@ -16,7 +16,7 @@ namespace MemoryTracking
 using Owner = uint64_t;
 constexpr Owner kNobody = ~Owner(0);
 
-// Where a thread's allocations are charged.
+// Tells to whom a thread's allocations are charged.
 struct ThreadState
 {
     Owner owner = 0; // an object; 0: charge `system`
@@ -37,7 +37,7 @@ inline bool isEnabled()
     return gEnabled.load(std::memory_order_relaxed);
 }
 
-// The memory pools call these for each block that they allocate or free.
+// The memory pools call these two functions for each block that they allocate or free.
 void logAllocation(const void *address, uint32_t bytes);
 void logFree(const void *address, uint32_t bytes);
 // Charges an existing allocation to another owner.
@@ -45,8 +45,8 @@ void setAllocationOwner(const void *address, Owner owner);
 // Returns the bytes of all allocations that are charged to `owner`.
 uint32_t getOwnerBytes(Owner owner);
 
-// Sets `owner` and `inherit` in the ThreadState of the calling thread. Returns the previous state, which must be
-// restored afterwards: ThreadOwnerScope does both.
+// Sets `owner` and `inherit` in the ThreadState of the calling thread. Returns the previous state. Normally called by
+// ThreadOwnerScope, which restores the previous state at the end of a scope.
 ThreadState swapThreadOwner(Owner owner, bool inherit);
 // Sets the engine system that is charged while the calling thread has no other owner. If `system` is null, nobody is
 // charged. Returns the previous system, or kNobody.
@@ -75,7 +75,7 @@ private:
     const bool mLocked;
 };
 
-// Charges the calling thread's allocations to `owner` until the end of a scope.
+// Charges the calling thread's allocations to `owner` until the end of a scope. For `inherit`, see ThreadState.
 class ThreadOwnerScope
 {
 public:
@@ -91,8 +91,7 @@ private:
     const ThreadState mPrevious;
 };
 
-// Sets the engine system to which the calling thread's allocations are charged, if no object is set, until the end of a
-// scope.
+// Until the end of a scope, charges the calling thread's allocations to `system` while the thread has no other owner.
 class ThreadSystemScope
 {
 public:
@@ -108,7 +107,7 @@ private:
     const Owner mPrevious;
 };
 
-// Charges the calling thread's allocations to nobody until the end of a scope. For memory that all systems of the
+// Charges the calling thread's allocations to nobody until the end of a scope. Used for memory that all systems of the
 // process share.
 class UnownedMemoryScope
 {

@@ -1,9 +1,9 @@
 // A memory allocator with free lists by size. The space consists of segments, the blocks of memory that it was given.
 // Each segment is divided into chunks without gaps. Each chunk begins with one word (8 bytes): its size, and two flags
-// that tell whether this chunk and the previous one are in use. A free chunk repeats its size in its last word. When
-// the next chunk is freed too, free() finds the start of the previous one through this word, and joins the two. Free
-// chunks are in lists by size, the bins. The free memory at the end of the newest segment, mTop, is in no bin. It is
-// used when a quick search finds no free chunk that is large enough.
+// that tell whether this chunk and the previous one are in use. A free chunk repeats its size in its last word. If the
+// chunk after a free chunk is freed too, free() reads this word to find the start of the free chunk, and joins the two
+// chunks. Free chunks are in lists by size, the bins. The free memory at the end of the newest segment, mTop, is in no
+// bin: allocate() uses mTop when a quick search finds no free chunk that is large enough.
 //
 //     | word, memory ... | word, memory ... | word, next, previous ... size | word of top ... | end mark, Segment |
 #include "runtime/mspace.h"
@@ -21,7 +21,7 @@ constexpr size_t kWord = 8;
 constexpr size_t kSpaceChunkSize = 976;        // size of the first chunk, which contains the Space itself
 constexpr size_t kSegmentFooter = 80;          // bytes at the end of each segment for the end mark and the Segment
 constexpr size_t kRequestUnit = 4096;          // the space asks for more memory in multiples of this size
-constexpr size_t kRequestLimit = size_t(-128); // allocations must be smaller; their chunk sizes can't overflow
+constexpr size_t kRequestLimit = size_t(-128); // allocations must be smaller, so that chunk sizes don't overflow
 
 // Flags in the lowest bits of Chunk::head, which the size doesn't need.
 constexpr size_t kPreviousInUse = 1; // the previous chunk in memory is in use
@@ -55,7 +55,7 @@ struct Chunk
     // The address `offset` bytes after the start of this chunk.
     char *addressAt(size_t offset) { return reinterpret_cast<char *>(this) + offset; }
     Chunk *nextInMemory() { return reinterpret_cast<Chunk *>(addressAt(size())); }
-    // The size of the previous chunk in memory. Only valid if that chunk is free, like previousInMemory().
+    // The size of the previous chunk in memory. This and previousInMemory() are only valid if that chunk is free.
     size_t &sizeOfPrevious() { return reinterpret_cast<size_t *>(addressAt(0))[-1]; }
     Chunk *previousInMemory() { return reinterpret_cast<Chunk *>(addressAt(0) - sizeOfPrevious()); }
     // The address that the caller of the allocator gets.
@@ -67,14 +67,14 @@ struct Chunk
     }
 };
 
-// The description of a segment, stored at the segment's end. Before it is the end mark: a word that looks like the
-// header of a used chunk, so that the last real chunk is never joined with what follows.
+// The description of a segment, stored at the segment's end. The word before this description is the end mark. The end
+// mark looks like the header of a used chunk, so that the last real chunk is never joined with what follows.
 struct Segment
 {
     char *start;
     char *end;
     Segment *next;
-    bool isFirstBlock; // the block in which the space was created: it never becomes larger
+    bool isFirstBlock; // true for the block in which the space was created: this segment never becomes larger
 
     // The address of the end mark in a segment that ends at `end`.
     static char *endMarkOf(char *end) { return end - kSegmentFooter + kWord; }
@@ -123,8 +123,8 @@ public:
         return space;
     }
 
-    // Looks first at a few chunks in the bin for this size and at all larger bins, then at mTop, and only then at the
-    // other chunks in the bin for this size.
+    // Searches for free memory in this order: the first chunks in the bin for this size, all bins for larger sizes,
+    // mTop, and the other chunks in the bin for this size.
     void *allocate(size_t bytes)
     {
         if (bytes >= kRequestLimit)
@@ -238,7 +238,7 @@ public:
     }
 
 private:
-    static constexpr size_t kMaxQuickTries = 16; // how many free chunks allocate() looks at first
+    static constexpr size_t kMaxQuickTries = 16; // how many chunks of a bin allocate() examines before it uses mTop
 
     // Makes the memory at `chunk` a free chunk of `size` bytes.
     void addToBin(Chunk *chunk, size_t size)
@@ -302,7 +302,8 @@ private:
         return chunk->memory();
     }
 
-    // Shortens a chunk to `size` bytes, and frees the remainder, if that is large enough for a chunk.
+    // Shortens a chunk to `size` bytes, and frees the remainder. Does nothing if the remainder is too small for a
+    // chunk.
     void split(Chunk *chunk, size_t size)
     {
         const size_t remainder = chunk->size() - size;

@@ -70,7 +70,7 @@ ZIRK_RESULT ZIRK_OS_Net_Close(ZIRK_OS_SOCKET socket);
 int ZIRK_OS_Format(char *buffer, size_t size, const char *format, va_list arguments);
 
 // These functions write complete log lines to standard error or to the log file. There is only one log file: opening
-// another one closes it.
+// another one closes the previous one.
 void ZIRK_OS_Debug_Write(const char *text);
 bool ZIRK_OS_LogFile_Open(const char *name);
 void ZIRK_OS_LogFile_Write(const char *text);
@@ -83,8 +83,8 @@ bool ZIRK_OS_CpuHasFeature(int feature);
 // Called when the first engine system of the process is created, and after the last one is released.
 ZIRK_RESULT ZIRK_OS_Init();
 ZIRK_RESULT ZIRK_OS_Release();
-// Reports whether the list of audio devices has changed. Reports each change only once, and only when there was no
-// further change for a second.
+// Reports whether the list of audio devices has changed. Several changes within a short time are reported once, as soon
+// as the list has stayed the same for a second.
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed);
 // The audio device code calls this whenever a device is added, is removed or becomes the default. `msAgo` is for tests,
 // which pretend that the change happened that long ago.

@@ -16,7 +16,8 @@ public:
         mWriterIndex = mSharedIndex.exchange(mWriterIndex | kIsNew, std::memory_order_acq_rel) & kCopyMask;
     }
 
-    // Returns the newest record, which doesn't change until the next call. Only one host thread may use this at a time.
+    // Returns the newest record. This record doesn't change until newest() is called again. Only one host thread may
+    // call newest() at a time.
     T &newest()
     {
         if (mSharedIndex.load(std::memory_order_relaxed) & kIsNew)

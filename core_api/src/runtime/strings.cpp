@@ -256,7 +256,7 @@ char *ZIRK_hideCredentials(char *destination, const char *name, int size)
 {
     const char *colon = strchr(name, ':');
     const bool isUrl = colon && (!strncmp(colon, "://", 3) || !strncmp(colon, ":\\\\", 3));
-    // The last one, because the password may contain '@' or '/'.
+    // Searches for the last '@', because the password may also contain this character.
     const char *atSign = isUrl ? strrchr(colon, '@') : nullptr;
     if (!atSign)
         return ZIRK_strcpy_safe(destination, name, size);

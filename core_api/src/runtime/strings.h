@@ -1,5 +1,6 @@
-// String functions. Text is UTF-8. `size` is the size of the destination in bytes, with the terminator. Text that is
-// too long is cut, but never inside a character, except by the printf functions. The result always has a terminator.
+// String functions. Except for the UTF-16 functions at the end, text is UTF-8, and results always have a terminator.
+// `size` is the size of the destination in bytes, with the terminator. Text that is too long is cut. Only the printf
+// functions may cut it inside a character.
 #pragma once
 #include "zirk_common.h"
 
@@ -8,8 +9,8 @@
 char *ZIRK_strcpy_safe(char *destination, const char *source, int size);
 char *ZIRK_strcat_safe(char *destination, const char *source, int size);
 bool ZIRK_validate_utf8(const char *string);
-// For text that was cut after `length` bytes, perhaps inside a character: returns the length without the incomplete
-// character.
+// Returns the length of `text` without an incomplete character at its end. The text was cut after `length` bytes,
+// perhaps inside a character.
 int ZIRK_wholeCharacters(const char *text, int length);
 // Copies a file name or URL for logs and reports, without passwords: "http://user:password@host/song" becomes
 // "http://***@host/song".
@@ -17,12 +18,13 @@ char *ZIRK_hideCredentials(char *destination, const char *name, int size);
 // Converts Latin-1 text to UTF-8.
 char *ZIRK_strfromlatin1(char *destination, int size, const char *source);
 
-// Both return the number of bytes written without the terminator, or `size` when the text was cut.
+// These two functions return the number of bytes written without the terminator, or `size` when the text was cut.
 int ZIRK_snprintf(char *buffer, int size, const char *format, ...) __attribute__((format(printf, 3, 4)));
 int ZIRK_vsnprintf(char *buffer, int size, const char *format, va_list arguments);
 
 uint32_t ZIRK_strlen(const char *string);
-// Like the C functions, except that these compare bytes as signed numbers. `n` is the maximum number of bytes.
+// Work like the C functions strcmp() and strncmp(), but compare bytes as signed numbers. `n` is the maximum number of
+// bytes.
 int ZIRK_strcmp(const char *a, const char *b);
 int ZIRK_strncmp(const char *a, const char *b, int n);
 int ZIRK_stricmp(const char *a, const char *b); // ignores the case of ASCII letters
@@ -47,6 +49,6 @@ void ZIRK_strncpyW(uint16_t *destination, const uint16_t *source, int n);
 // Converts UTF-16 text to 8-bit characters in the same buffer. Only correct for ASCII.
 void ZIRK_narrowInPlace(void *buffer);
 
-// Computes a GUID from a UTF-16 name, always the same for the same name: a 128-bit FNV-1a hash. The name ends before
-// the first 16-bit unit whose lower byte is 0.
+// Calculates a GUID from a UTF-16 name. The same name always gives the same GUID: a 128-bit FNV-1a hash. The name ends
+// before the first 16-bit unit whose lower byte is 0.
 void ZIRK_GUID_FROM_NAME(const void *name, ZIRK_GUID *guid);

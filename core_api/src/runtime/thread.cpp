@@ -16,8 +16,8 @@ struct Attributes
 };
 } // namespace
 
-// Default affinities: a group number for the mixer, the event runtime's update, and all other threads. Platforms can
-// map each group to certain processor cores.
+// Default affinities. The mixer thread, the event runtime's update thread, and all other threads have a group number
+// each. Platforms can map each group to certain processor cores.
 constexpr ZIRK_THREAD_AFFINITY kMixerGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 1;
 constexpr ZIRK_THREAD_AFFINITY kUpdateGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 2;
 constexpr ZIRK_THREAD_AFFINITY kOtherGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 3;
@@ -101,7 +101,7 @@ ZIRK_RESULT Thread::runThread(void *thread)
     return ZIRK_OK;
 }
 
-// The system to which the calling thread belongs; null in host threads and in threads that count as such.
+// The system to which the calling thread belongs; null in host threads, and in threads that count as host threads.
 [[gnu::tls_model("initial-exec")]] static constinit thread_local const ThreadOwner *gInternalThreadOwner = nullptr;
 
 void Thread::run()
@@ -111,8 +111,8 @@ void Thread::run()
     mId = id;
     MemoryTracking::setThreadSystem(mOwner);
     // Internal threads (see isInternalThread()) sometimes wait for files. The update thread of the event runtime must
-    // not wait, so it counts as a host thread. Threads of type -1 only search for devices. They never read files, so it
-    // doesn't matter how they count.
+    // not wait, so it counts as a host thread. Threads of type -1 only search for devices. They never read files, so
+    // either choice would be right for them.
     const bool countsAsHostThread = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
     gInternalThreadOwner = countsAsHostThread ? nullptr : mOwner;
     mRunning = true;

@@ -1,4 +1,5 @@
-// A named thread. It calls its function once or repeatedly: after each wakeupThread(), at fixed intervals, or both.
+// A named thread. It calls its function once or repeatedly. Before each call, the thread can wait for wakeupThread(),
+// and after each call, it can sleep for a fixed time.
 #pragma once
 #include "runtime/os.h"
 
@@ -22,9 +23,9 @@ public:
     Thread &operator=(const Thread &) = delete;
 
     // Starts the thread, and returns when it is running. The thread calls `function`, or threadFunction() when
-    // `function` is null: once, or repeatedly if `looping`. With `waitsForWakeup` each call waits for wakeupThread();
-    // after each call, the thread sleeps for `sleepMs`. The host can set priority, affinity and stack size for each
-    // `type`; type -1 has fixed ones.
+    // `function` is null. If `looping` is true, it repeats this call until closeThread(). If `waitsForWakeup` is true,
+    // the thread waits for wakeupThread() before each call. After each call, it sleeps for `sleepMs`. The host can set
+    // priority, affinity and stack size for each `type`. Threads of type -1 have fixed values.
     ZIRK_RESULT initThread(const char *name, Function function, void *argument, ZIRK_THREAD_TYPE type,
                            bool waitsForWakeup, uint32_t sleepMs, ThreadOwner *owner, bool looping);
     // Waits until the thread has ended. A looping thread ends after its current call.
@@ -34,12 +35,12 @@ public:
 
     // The thread's id; 0 before initThread() and after closeThread().
     uint64_t id() const { return mId.load(std::memory_order_relaxed); }
-    // False before initThread() and after closeThread(), and in a looping thread as soon as closeThread() asks it to
-    // end.
+    // False before initThread() and after closeThread(). For a looping thread, also false while closeThread() waits
+    // until the thread has ended.
     bool isRunning() const { return mRunning.load(std::memory_order_acquire); }
 
 protected:
-    // What the thread does, if initThread() got no function.
+    // The thread calls this function if the `function` that initThread() got is null.
     virtual ZIRK_RESULT threadFunction() { return ZIRK_OK; }
 
 private:
@@ -61,5 +62,6 @@ private:
     Function mFunction = nullptr;
 };
 
-// Whether the calling thread is one of the engine's own threads, and not a thread of the host.
+// Returns whether the calling thread is one of the engine's own threads: a thread of the system `owner`, or one that
+// all systems share. The update thread of the event runtime counts as a thread of the host.
 bool isInternalThread(const ThreadOwner &owner);

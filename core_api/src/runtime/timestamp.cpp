@@ -33,7 +33,7 @@ ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
 }
 
 // mBusySum and mTotalSum are decaying sums of the task's running time and of the total time. Each call multiplies the
-// old sums by `percent` and adds the time since the previous call. The first call only sets the start.
+// old sums by `percent` and adds the time since the previous call. The first call only sets mPreviousEnd.
 ZIRK_RESULT TimeStamp::stampOut(int percent, uint32_t now)
 {
     if (std::exchange(mHasPreviousEnd, true))

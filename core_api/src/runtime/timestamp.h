@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-constexpr int kMeterSmoothing = 95; // for values that the host reads: the `percent` that TimeStamp::stampOut() gets
+constexpr int kMeterSmoothing = 95; // the `percent` for TimeStamp::stampOut() when the host reads the CPU usage
 
 class TimeStamp
 {
@@ -13,7 +13,7 @@ public:
     // The current time in microseconds; may wrap, like all times in this class.
     static uint32_t clock();
 
-    // Must be called when the task begins, and stampOut() when it ends.
+    // stampIn() must be called when the task begins, and stampOut() when the task ends.
     ZIRK_RESULT stampIn(uint32_t now = clock());
     // `percent` is the weight of earlier measurements: higher values smooth more.
     ZIRK_RESULT stampOut(int percent, uint32_t now = clock());

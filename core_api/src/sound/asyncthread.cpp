@@ -83,8 +83,8 @@ ZIRK_RESULT AsyncThread::createThread(int index, AsyncThread *opener)
     return ZIRK_OK;
 }
 
-// Waits for the threads without holding mAsyncCrit, because they may need this lock to finish their work. The threads
-// that seek end first, because each of them uses the mQueueCrit of the thread that opens sounds beside it.
+// Ends all background threads. Waits for them without holding mAsyncCrit, because they may need this lock to finish
+// their work. The second threads end first, because each of them uses the mQueueCrit of its first thread.
 ZIRK_RESULT shutDownAsyncThreads()
 {
     for (int i = kAsyncThreads - 1; i >= 0; --i)
@@ -119,8 +119,8 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     AsyncRecord *const record = sound->mAsyncData;
     {
         CritScope scope(mQueueCrit);
-        // Refuse new tasks for a sound that is being released. Its release has already taken it out of the queue, but
-        // may still invoke callbacks, in which the host could ask for another task.
+        // Refuse new tasks for a sound that is being released. The release has already removed the sound from the
+        // queue, but may still invoke callbacks, in which the host could ask for another task.
         ZIRK_REQUIRE(!sound->isReleased(), ZIRK_ERR_BAD_HANDLE);
         // If a refill of the stream is queued already, a second one is not needed. A seek or a switch replaces the
         // refill: the thread looks at the open state to find out what to do.
@@ -171,7 +171,8 @@ static bool isUsable(const SoundI &sound, ZIRK_RESULT result)
     return result == ZIRK_OK || (voice && !voice->mIsStopped);
 }
 
-// Does one task. The host may release the sound as soon as its busy count is 0, so changeBusyCount comes last.
+// Does the next task in the queue. The call of changeBusyCount comes last, because another thread may free the sound as
+// soon as the sound's busy count is 0.
 ZIRK_RESULT AsyncThread::threadFunction()
 {
     AsyncRecord *record = nullptr;

@@ -19,7 +19,7 @@ class SystemCore;
 // owns this record.
 struct AsyncRecord : ListNode<AsyncRecord>
 {
-    // Copies the host's record and the data to which it points, because the host may free both after its call.
+    // Copies `info` and the data to which `info` points, because the host may free them after its call.
     ZIRK_RESULT copyInfo(const ZIRK_CREATESOUNDEXINFO &info);
 
     SoundI *mSound = nullptr;       // the sound to work on: a stream and its subsound share this record
@@ -53,9 +53,9 @@ public:
     // result. Aborts the tasks in progress, and waits until they have ended.
     static void endWorkFor(const SystemCore *system);
 
-    // Queues a task for a sound. The task is given by the open state that the sound has from now on:
-    // ZIRK_OPENSTATE_LOADING opens the sound, SETPOSITION seeks, SWITCHING switches to another subsound.
-    // ZIRK_OPENSTATE_READY refills the ring buffer of a stream; the host gets no callback for a refill.
+    // Queues a task for a sound, and sets the open state of the sound to `task`. ZIRK_OPENSTATE_LOADING opens the
+    // sound, SETPOSITION seeks, SWITCHING switches to another subsound. ZIRK_OPENSTATE_READY refills the ring buffer of
+    // a stream; the host gets no callback for a refill.
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
     // Removes the sound from the queue. Returns false if it was not in the queue.
     bool remove(SoundI *sound);
@@ -65,15 +65,15 @@ public:
 private:
     friend ZIRK_RESULT shutDownAsyncThreads();
 
-    // Creates the thread at `index` in gAsyncThread, if it doesn't exist. A thread that opens sounds has no `opener`.
-    // For a second thread, `opener` is the thread beside it.
+    // Creates the thread at `index` in gAsyncThread, if it doesn't exist. If `opener` is null, the new thread opens
+    // sounds. Otherwise, it becomes the second thread of `opener`.
     static ZIRK_RESULT createThread(int index, AsyncThread *opener);
     ZIRK_RESULT threadFunction() override;
     // Does the task that the open state of the record's sound tells: see add().
     static ZIRK_RESULT doTask(AsyncRecord &record);
 
-    OwnedCrit mOwnQueueCrit; // empty in a second thread, which uses the lock of the thread beside it
-    // Guards the queues of both threads, because a sound may be in either of them.
+    OwnedCrit mOwnQueueCrit; // empty in a second thread, which uses the lock of its first thread
+    // Guards the queue of a first thread and that of its second thread, because a sound may be in either queue.
     ZIRK_OS_CRITICALSECTION *mQueueCrit = nullptr;
     IntrusiveList<AsyncRecord> mQueue; // tasks that wait, the oldest first; guarded by mQueueCrit
     SoundI *mCurrentSound = nullptr;   // the sound that the thread is working on, or null; guarded by mQueueCrit

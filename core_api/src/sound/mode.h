@@ -1,4 +1,4 @@
-// The bits of ZIRK_MODE that exclude each other. Sounds, channels and groups all have such a mode.
+// The bits of ZIRK_MODE that exclude each other. Sounds, channels and groups all have a ZIRK_MODE.
 #pragma once
 #include "zirk_common.h"
 

@@ -15,9 +15,9 @@ public:
     // Whether the channel is playing this sound, and not another one of the group.
     virtual bool plays(const SoundI &sound) const = 0;
     // Whether the channel counts towards the group's limit of audible channels. A channel doesn't count before the
-    // start time that setDelay has set, nor while it is paused before any of its sound was played.
+    // start time that setDelay has set, nor while it is paused and has not played any of its sound yet.
     virtual bool countsForLimit() const = 0;
-    // Sends the channel's level to the mixer again: mSoundGroupGain or the group's volume has changed.
+    // Sends the channel's level to the mixer again. Called after mSoundGroupGain or the group's volume has changed.
     virtual ZIRK_RESULT applyVolume() = 0;
     // Computes the channel's sort key again. The next update sorts all channels by their keys, and gives the real
     // voices to the channels with the lowest keys.
@@ -41,9 +41,9 @@ public:
     // Frees the object. No channel may still be playing the stream.
     virtual void destroy() = 0;
 
-    // The slow part of a seek, or of a refill of the ring buffer, in a non-blocking stream. Called on a background
-    // thread. Afterwards the voice plays again. If the voice has been stopped meanwhile, the call does nothing and
-    // succeeds.
+    // These two functions do the slow part of a seek, or of a refill of the ring buffer, in a non-blocking stream. A
+    // background thread calls them. Afterwards the voice plays again. If the voice has been stopped meanwhile, they do
+    // nothing and succeed.
     virtual ZIRK_RESULT finishSeek() = 0;
     virtual ZIRK_RESULT finishRefill() = 0;
     // Whether the ring buffer needs a refill, because its samples must not be played any more.

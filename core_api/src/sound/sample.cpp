@@ -173,7 +173,7 @@ ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t 
     alignas(16) uint8_t pieceBuffer[4096];
     const uint32_t stepsPerPiece = uint32_t(sizeof pieceBuffer) / bytesPerStep();
     ZIRK_RESULT result = ZIRK_OK;
-    // Ends when the codec delivers nothing more. The start value 1 only makes the first step run.
+    // The loop ends when the codec delivers no more data. The start value 1 only makes the first step run.
     for (uint32_t stepsDecoded = 1; stepsDecoded && result == ZIRK_OK && *read < length; *read += stepsDecoded)
     {
         const uint32_t stepsWanted = std::min(stepsPerPiece, length - *read);

@@ -27,7 +27,7 @@ public:
     ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2) override;
 
     // Decodes the next `length` samples and stores them from `offset` on. `read` gets the number of samples that were
-    // decoded. For compressed data, all three are in bytes.
+    // decoded. For compressed data, `offset`, `length` and `read` are in bytes.
     ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
     // Writes silence, in the same units as read().
     void clear(uint32_t offset, uint32_t length);
@@ -43,7 +43,8 @@ protected:
     void moveDataTo(LateFree &memory) override;
 
 private:
-    // Returns the address of the data at `offset`, and how many of the next `length` steps exist.
+    // Returns the address of the data at `offset`, and how many of the next `length` steps exist. For the size of a
+    // step, see bytesPerStep().
     ZIRK_RESULT findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *stepsAvailable) const;
     // Copies samples in such a way that the mixer may read them meanwhile. If `source` is null, writes silence.
     void storeAtomically(uint8_t *destination, const uint8_t *source, uint32_t bytes) const;
@@ -51,5 +52,5 @@ private:
     // The size of one step of an offset or length: a frame, or one byte of compressed data.
     uint32_t bytesPerStep() const { return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? 1 : bytesPerFrame(); }
 
-    AlignedArray<uint8_t> mMemory; // null while the data is the host's
+    AlignedArray<uint8_t> mMemory; // null while the sound plays from the host's memory
 };

@@ -12,8 +12,8 @@ class SystemCore;
 class SystemLockScope;
 struct InSystem;
 
-// A group is in the system's list of all groups (InSystem). It is also in the list of groups whose limit the updates
-// check, after queueForFades().
+// A group is in the system's list of all groups (InSystem). After queueForFades(), it is also in the list of groups
+// whose limit the updates check.
 class SoundGroupI : public ListNode<SoundGroupI>, public ListNode<SoundGroupI, InSystem>
 {
 public:
@@ -23,7 +23,7 @@ public:
     // Finds the group of a handle. If `scope` is given, takes the API lock and holds it until the scope ends.
     static ZIRK_RESULT validate(const void *handle, SoundGroupI **group, SystemLockScope *scope);
 
-    // Moves the sounds to the master group, which itself can't be released.
+    // Moves the sounds to the master group, and frees this group. Fails for the master group itself.
     ZIRK_RESULT release();
     // Adds a channel that begins to play one of the group's sounds. The channel leaves the group by itself when it
     // stops.
@@ -33,9 +33,9 @@ public:
     ZIRK_RESULT moveChannels(const SoundI &sound, SoundGroupI *newGroup);
     // Frees the group when the system closes; its sounds have no group afterwards.
     ZIRK_RESULT releaseInternal();
-    // Called when a channel that the group has muted is unpaused. Returns true if the channel can be unmuted now
-    // instead of in the next update. For this, the group must mute without fades, and the channel must be important
-    // enough to be within the limit.
+    // Returns whether a channel that the group has muted can be unmuted now, instead of in the next update. For this,
+    // the group must mute without fades, and the channel must be important enough to be within the limit. Called when
+    // the host unpauses such a channel.
     bool mayStartAudible(const SoundGroupChannel &channel) const;
     // Makes the following updates check the limit of audible channels, and fade channels in or out. Only matters for
     // groups that mute the channels above their limit.

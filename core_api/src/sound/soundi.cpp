@@ -38,7 +38,7 @@ ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope 
 
 // --- Release
 
-// Whether the system is initialised. Only then do its locks exist, and its threads may be using the sound.
+// A system that isn't initialised has no locks, and no threads that could be using the sound.
 static bool isInitialised(const SystemCore *system)
 {
     return system && system->mInitialized;
@@ -481,8 +481,8 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     return result;
 }
 
-// If the host has set a read callback, it gets the data after decoding, and may change it. For a sound that the host
-// generates (ZIRK_OPENUSER), the codec only counts the samples, and the callback writes them.
+// If the host has set a read callback, this callback gets the decoded data, and may change them. For a sound that the
+// host generates (ZIRK_OPENUSER), the codec only counts the samples, and the callback writes them.
 ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 {
     const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -518,8 +518,8 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     return seek(position);
 }
 
-// Called before the host moves the codec or changes a song. The codec's next samples then no longer follow those in the
-// stream's ring, so the next play must begin with a seek.
+// Called before the host changes the position of the codec, or the volume or speed of a song. Afterwards, the codec's
+// next samples no longer follow those in the stream's ring, so the next play must begin with a seek.
 void SoundI::invalidateRing()
 {
     if (isStream() && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE)))
@@ -632,7 +632,7 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     newPoint->mSound = this;
     newPoint->mOffset = offset;
     newPoint->mSubSound = subsound < 0 ? mSubSoundIndex : subsound;
-    newPoint->mIndex = mSyncPoints.count(); // until the points are sorted
+    newPoint->mIndex = mSyncPoints.count(); // sortSyncPoints() replaces this by the final index
     ZIRK_TRY(mSyncPoints.pushBack(newPoint.get()));
     give(point, newPoint.get());
     newPoint.release();
@@ -645,8 +645,8 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     return ZIRK_OK;
 }
 
-// Points at the same offset stay in the order in which they were added. A stream stores the points of all its
-// subsounds; the indices of each subsound start at 0.
+// Sorts the points by subsound and offset, and sets their indices. Points at the same offset stay in the order in which
+// they were added. A stream stores the points of all its subsounds; the indices of each subsound start at 0.
 void SoundI::sortSyncPoints()
 {
     std::sort(mSyncPoints.begin(), mSyncPoints.end(),
@@ -664,7 +664,7 @@ void SoundI::sortSyncPoints()
     }
 }
 
-// A stream stores the points of all its subsounds, but only those of the current one are visible.
+// A stream stores the points of all its subsounds, but the host only sees the points of the current subsound.
 ZIRK_RESULT SoundI::getNumSyncPoints(int &count)
 {
     count = 0;
@@ -715,7 +715,7 @@ ZIRK_RESULT SoundI::getMusicNumChannels(int &count)
 ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicchannelvolume, ZIRK_ERR_FORMAT);
-    invalidateRing(); // the next play must decode its beginning again, with the new volume
+    invalidateRing(); // the next play must decode the beginning of the song again, with the new volume
     return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
 }
 

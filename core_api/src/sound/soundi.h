@@ -26,7 +26,7 @@ enum SoundFlag : uint32_t
     SOUND_NEEDS_SEEK = 0x10,      // stream: the ring no longer holds the beginning, so the next play must seek there
     SOUND_RELEASED = 0x20,        // released, or its system is closing: threads stop their work on the sound
     SOUND_HAS_SYNCPOINTS = 0x100, // has, or once had, sync points
-    SOUND_BEING_FREED = 0x200     // release() is freeing the sound, and may be invoking callbacks: refuse a second call
+    SOUND_BEING_FREED = 0x200     // release() is freeing the sound, and may be invoking callbacks: further calls fail
 };
 
 // A sound is in the list of its sound group, in the system's list of all sounds (InSystem) and, if it is a stream, in
@@ -47,9 +47,10 @@ public:
     static ZIRK_RESULT validate(const void *handle, SoundI **sound, SoundLockScope *scope);
 
     virtual bool isStream() const { return false; }
-    // Stops all channels that play the sound, waits for the threads that work on the sound, and frees it. If `isBusy`
-    // is given, the call never waits: when a thread is still working, it sets `*isBusy` to true, and the caller must
-    // try again later. If `memory` is given, it takes over the samples, and frees them later.
+    // Stops all channels that play the sound, waits for the threads that work on the sound, and frees the sound. If
+    // `isBusy` isn't null, release() doesn't wait: while a thread is still working on the sound, release() sets
+    // `*isBusy` to true and returns, and the caller must try again later. If `memory` isn't null, the samples are moved
+    // to `memory`, which frees them later.
     ZIRK_RESULT release(bool *isBusy = nullptr, LateFree *memory = nullptr);
 
     // Give the host access to the samples in memory: see Sound::lock in the public headers. Offsets and lengths are in
@@ -60,7 +61,8 @@ public:
     }
     virtual ZIRK_RESULT unlock(void *, void *, uint32_t, uint32_t) { return ZIRK_ERR_WRONG_TYPE; }
 
-    // Called before the host frees the memory from which the sound plays: makes a copy, from which playback continues.
+    // Copies the data that the sound plays from the host's memory, and continues with the copy. Called before the host
+    // frees this memory.
     virtual ZIRK_RESULT copyDataFromHost() = 0;
 
     // Default settings for channels that play the sound. When a channel starts, it holds lockSettings() while it copies
@@ -217,7 +219,7 @@ public:
 
     SoundGroupI *mSoundGroup = nullptr;    // guarded by CRIT_SOUNDGROUP
     std::atomic<int> mNumPlaying = 0;      // channels that play the sound
-    std::atomic<uint32_t> mLastPlayed = 0; // the system's update count when the last channel stopped
+    std::atomic<uint32_t> mLastPlayed = 0; // the system's mUpdateCount when a channel last stopped playing the sound
 
     ZIRK_SOUND_PCMREAD_CALLBACK mPCMReadCallback = nullptr;
     ZIRK_SOUND_PCMSETPOS_CALLBACK mPCMSetPosCallback = nullptr;
@@ -237,7 +239,7 @@ private:
     // Whether this is the one subsound object of a stream, which stands for all its subsounds.
     bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
     void leaveAsyncQueue();
-    // Takes the sound out of the queue, and waits until no background thread works on the sound.
+    // Removes the sound from the queue of its background thread, and waits until no thread works on the sound.
     void ensureCanRelease();
     void leaveSoundGroup();
     // The open state of a sound that has been played, and whose file is `file`.

@@ -13,9 +13,9 @@ void Stream::releaseData()
     if (mSubSoundParent)
         return; // the parent owns ring and voice
     {
-        // The stream thread holds the first lock while it works on a voice, and the second one while it searches the
-        // list of streams. Both are needed even if the sound's system was closed: the system may have been initialised
-        // again, and then its stream thread is running.
+        // The stream thread holds streamLock() while it works on a voice, and CRIT_STREAM_LIST while it searches the
+        // list of streams. This function needs these locks even if the host has closed the sound's system: the host may
+        // have initialised the system again, and then the stream thread is running.
         StreamCrit updateLock{mSystem, streamLock()};
         SystemCrit listLock{mSystem, CRIT_STREAM_LIST};
         IntrusiveList<SoundI, InStreams>::unlink(this);
@@ -64,7 +64,7 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
                  "Sound::getOpenState to check completion.\n");
         return ZIRK_ERR_NOT_YET_READY;
     }
-    // The child already stands for this subsound, and has not been played since it was set to the beginning.
+    // True if the child already stands for this subsound, and has not been played since it was set to the beginning.
     const bool isReadyToPlay = child->mSubSoundIndex == index && !child->hasFlag(SOUND_PLAYED);
     if (!isReadyToPlay && mMode & ZIRK_NONBLOCKING && mAsyncData)
     {
@@ -110,7 +110,7 @@ ZIRK_RESULT Stream::switchSubSound(int index)
     ZIRK_TRY(setPosition(startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return flush();
-    setFlags(SOUND_NEEDS_SEEK); // the ring stays empty: the host reads the data itself, or the first play fills it
+    setFlags(SOUND_NEEDS_SEEK); // the ring stays empty until the first play fills it; the host may read the data itself
     return ZIRK_OK;
 }
 
@@ -142,8 +142,8 @@ ZIRK_RESULT Stream::setLoopCount(int count)
     return SoundI::setLoopCount(count);
 }
 
-// Whether a background thread is reading the file. The stream's lock doesn't show this: a seek takes the lock when it
-// begins, but releases it before it reads.
+// Whether a background thread is reading the file. The stream's lock doesn't show this, because a seek releases the
+// lock before it reads the file.
 bool Stream::isReadInBackground() const
 {
     return mAsyncData && mAsyncData->mThread && mAsyncData->mThread->isWorkingOn(*mAsyncData);

@@ -41,10 +41,11 @@ public:
     // sample. Returns false while the length is only a guess, and always for songs and for data that the host
     // generates.
     bool fitsIntoRing() const;
-    // A stream that can't seek is played once, from its beginning on.
+    // Whether the stream can change its position. If not, it can only be played once, from its beginning on.
     bool canSeek() const;
-    // True for streams that come from a network or can't seek. On an underrun their position stops until data arrives,
-    // and no data is skipped: a connection that is only just fast enough could never catch up.
+    // Whether the position of the stream stops on an underrun, until new data arrives. True for streams that come from
+    // a network or can't seek. For all other streams, the position advances, and the late samples are skipped. A
+    // network connection that is only just fast enough could never catch up with a position that advances.
     bool waitsOnUnderrun() const;
     // Seeks in the file. The ring doesn't change: call flush() or fill() afterwards.
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
@@ -73,7 +74,7 @@ public:
     Sample *mRing = nullptr;       // the ring buffer
     StreamVoice *mVoice = nullptr; // plays the ring
 
-    Relaxed<bool> mIsLengthGuessed; // mLength is an estimate: the stream ends with its data
+    Relaxed<bool> mIsLengthGuessed; // mLength is an estimate: the stream ends where its data ends
     uint32_t mRingLength = 0;       // capacity of the ring in samples
     uint32_t mBlockLength = 0;      // length of a block: the samples that the stream thread decodes at a time
     uint32_t mInitialPosition = 0;  // where each play begins, as set by the host; see startPosition()
@@ -100,7 +101,7 @@ private:
     void clearPlayedAndEnded();
 
     Loop mFilledLoop;          // the loop that was set when flush() filled the ring
-    bool mNeedsResync = false; // the last read was cut off, perhaps within an encoded frame: seek before the next one
+    bool mNeedsResync = false; // the last read was cut off, perhaps within an encoded frame: seek before the next read
     uint32_t mBlockBytes = 0;  // bytes of the file that a block needs, as measured; 0 before the first block
     Relaxed<uint32_t> mHostLoopMode; // ZIRK_LOOP_OFF or ZIRK_LOOP_NORMAL, as set by the host; 0: the file decides
 };
