@@ -179,7 +179,8 @@ EventInstance::~EventInstance()
         connectOutput(false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
-    while (EventInstance *nested = mNestedEvents.first()) // the instruments that played these events are gone
+    // normally empty: instruments destroy the events that they play
+    while (EventInstance *nested = mNestedEvents.first())
     {
         IntrusiveList<EventInstance, InParent>::unlink(nested);
         nested->assignOwner(nullptr);
@@ -325,7 +326,8 @@ private:
         }
         ZIRK_TRY(result);
         const EventModel &event = mEvent.eventModel();
-        // The host has to load the samples of such an event, and has not done so.
+        // The samples of an event with the flag NoPreload are only loaded when the host asks for them. So they may be
+        // missing here.
         if (event.mFlags & EventModel::NoPreload && event.mAPIData->sampleLoadReferenceCount() == 0 &&
             resource->mType != PlayedResource::Type::Stream)
         {
@@ -363,7 +365,7 @@ private:
     const InstrumentParent &mParent;
 };
 
-// The effect uses the modulators of the instrument, so the instrument is created first.
+// Creates the instrument first, and then its effect, because the effect uses the instrument's modulators.
 ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
 {
     auto created = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, nullptr);

@@ -81,7 +81,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     if (oldModel && isScheduling())
         result.note(startNewInstruments(*oldModel));
     result.note(hotswapTriggers());
-    // Idle instruments have ended.
+    // Destroy the instruments that have ended.
     mTriggeredInstruments.destroyIdle();
     mTimeLockedInstruments.destroyIdle();
     if (oldModel)
@@ -89,7 +89,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         removeOldTracks();
         result.note(reset3DProperties());
     }
-    mState3D.hasChanged = true; // new effects don't know the position
+    mState3D.hasChanged = true; // so the next update tells new effects where the event is
     markAudibilityDirty();
     return result;
 }
@@ -240,7 +240,7 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
             trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
         const bool hasConditions = !model.mConditions.isEmpty();
         if (hasConditions && !std::exchange(trigger->hasConditions, true))
-            trigger->areConditionsMet = isTimelineActive(); // the instrument has played without conditions until now
+            trigger->areConditionsMet = isTimelineActive(); // until now, the instrument has played without conditions
         result.note(reevaluateParameters(model.mID, changeClock));
         trigger->hasConditions = hasConditions; // not earlier: the call ignores triggers without conditions
         trigger = next;

@@ -50,9 +50,10 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }
 
-// Estimates how loud the event is after its master track, from the gains of its fader and its effects. A send adds its
-// own level. Effects before the send change this level, too, but effects after the send don't. So the estimate begins
-// with the last effect.
+// Estimates how loud the event is after its master track, from the gains of its fader and its effects. The sound that a
+// send takes from the chain is also heard, so the level of the send is added. Effects before the send change the direct
+// sound and the sent sound, but effects after the send only change the direct sound. So the estimate begins with the
+// last effect.
 void EventInstance::refreshEstimatedAudibility()
 {
     mIsAudibilityKnown = true;
@@ -68,15 +69,15 @@ void EventInstance::refreshEstimatedAudibility()
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
-// Whether the event or its listeners have moved since the last pass, which has updated all positions.
+// Whether the event or its listeners have moved since the last update pass. Each pass updates all positions.
 bool EventInstance::hasMoved()
 {
     return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
 }
 
-// Limits on the number of events compare how loud the events are. In the frame in which an event starts, the event
-// keeps the level that was estimated for this comparison. The event isn't heard yet, and a new estimate would be too
-// low if the event fades in.
+// Whether the estimated level of the event is up to date. Limits on the number of events compare these levels. The
+// level that was estimated before the event's start stays valid for the rest of this update pass: a new estimate would
+// be too low if the event fades in.
 bool EventInstance::isAudibilityCurrent()
 {
     return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
@@ -190,7 +191,7 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
     if (!isTimelineActive())
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), ownClock)));
-    // The event doesn't end before its triggered instruments.
+    // The event ends only after its triggered instruments, so their ends must be known, too.
     for (InstrumentInstance *instrument : mTriggeredInstruments.instances())
         ZIRK_TRY(instrument->scheduleUpTo(mTriggeredInstruments.toInstrumentClock(*instrument, ownClock)));
     return ZIRK_OK;
@@ -295,7 +296,7 @@ float EventInstance::getMinimumDistance() const
 
 ZIRK_RESULT EventInstance::setDistance(float &distance, float value)
 {
-    // The event's distance parameters depend on this range.
+    // The next update recalculates the event's distance parameters, which depend on this range.
     mState3D.hasChanged |= std::exchange(distance, value) != value;
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->setAttenuationRange(getMinimumDistance(), getMaximumDistance()));

@@ -120,7 +120,8 @@ bool EventInstance::hasRelease() const
            mTriggeredInstruments.hasRelease();
 }
 
-// The event's own release is over. Instruments that are still in their release play it to the end. All others fade out.
+// Called when the event's own release is over. Instruments that still play their release continue until its end. All
+// others fade out.
 ZIRK_RESULT EventInstance::endRelease()
 {
     if (!mTimeLockedInstruments.isReleasing() && !mTriggeredInstruments.isReleasing())

@@ -11,8 +11,8 @@
 
 // --- Seeks and key-offs.
 
-// The host may call keyOff and seekTo in a callback while the timeline is being updated. The key-off or seek then waits
-// until that update is done; see applyDeferredTimelineCalls.
+// If the host calls keyOff or seekTo in a callback, the timeline may be in the middle of an update. The key-off or seek
+// then waits until this update is done; see applyDeferredTimelineCalls.
 ZIRK_RESULT EventInstance::keyOff()
 {
     if ((mHostCallDeferrals > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
@@ -68,7 +68,7 @@ ZIRK_RESULT EventInstance::keyOffForHost()
 
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
-    // Key-offs that were made before the seek were meant for the old position.
+    // Key-offs that the host made before the seek apply to the old position, so they are carried out first.
     if (mDeferredKeyOffs > 0 && mSystem.removeDeferredTimelineCalls(*this))
         ZIRK_TRY(applyDeferredTimelineCalls());
     if (!tryDeferTimelineCalls())
@@ -96,7 +96,7 @@ EndTime EventInstance::getEndTime()
     if (mState >= State::FadingOut)
         return {EndTime::Known, clock()};
     const ClockTime timelineEnd = mTimeline.lengthClock(), scheduledUpTo = mTimeline.lastSchedulePointClock();
-    // Until the timeline is scheduled beyond its length, it may still jump back.
+    // The end is unknown until the timeline is scheduled beyond its length, because it may still jump back.
     if (timelineEnd >= scheduledUpTo || mModulators.anyModulatorHasRelease())
         return {EndTime::Unknown, 0};
     EndTime end = mTriggeredInstruments.getEndTime();
@@ -196,8 +196,8 @@ double EventInstance::samplesUntilStart() const
     return ParentClockConverter(mMasterTrack->channelGroup()).samplesUntil(start);
 }
 
-// The earliest end of this event and its parents. The last samples of an event that is cut off don't count: the event
-// fades out there, maybe while its successor is already playing.
+// Returns the time until this event or one of its parents ends, whichever ends first. The final fade-out of an event
+// that is cut off doesn't count, because the successor of the event may already be playing then.
 double EventInstance::samplesUntilEnd()
 {
     // The conversion between two clocks rounds, so the fade counts as a little longer.

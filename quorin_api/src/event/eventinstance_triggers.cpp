@@ -104,9 +104,9 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     return schedulerAfterHalt.schedule(*trigger, slot);
 }
 
-// Stops the instances of an instrument. If it is time-locked, they play their release or, if they have none, are cut
-// off. Triggered instances play to their own end. `forceCancel`: even triggered instances are cancelled if they have
-// not begun by `clock`.
+// Stops the instances of an instrument. Time-locked instances play their release, or are cut off if they have none.
+// Triggered instances play to their own end. `forceCancel`: even triggered instances are cancelled if they have not
+// begun by `clock`.
 ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
 {
     return managerOf(trigger).stopInstrument(
@@ -168,7 +168,8 @@ void EventInstance::cancelHalt(ClockTime clock)
             slotState.visit.end = TriggerState::Visit::kEndUnknown;
 }
 
-// Called by a seek: nothing that was scheduled after `clock` will be heard.
+// Called by a seek that is heard at `clock`. Cancels instruments that were to begin later. Instruments that were to end
+// later now end at `clock`.
 ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
 {
     FirstFailure result;
@@ -254,7 +255,7 @@ ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrumen
 
 // --- Conditions.
 
-// No instrument begins in an event that fades out, nor in the events nested in it.
+// Whether instruments may begin. They may not while this event or one of its parents fades out.
 bool EventInstance::mayStartInstruments() const
 {
     return isScheduling() && (!mParent || mParent->mayStartInstruments());
@@ -304,7 +305,8 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     return ZIRK_OK;
 }
 
-// Starts an instrument whose conditions are met only now. The timeline is in its clip already, or will enter it.
+// Starts an instrument whose conditions are met only now. The timeline is already in the instrument's clip, or will
+// enter this clip later.
 ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                             ClockTime clock)
 {

@@ -107,7 +107,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     const Ticks startOffset =
         start.staysInSync ? mInnerEvent->timeline().positionAfterPlaying(start.offset) : start.offset;
     const Ticks position = addTicks(startOffset, saturate<uint64_t>(double(length) * start.offsetPercent * 0.01));
-    // The start offset may lie after the end of the inner event.
+    // If the start offset lies after the end of the inner event, nothing of the event is heard. mClocksPastEnd tells
+    // getEndTime how much too late the offset is.
     if (position > length && playbackSpeed() > 0)
         mClocksPastEnd = double(mCore.mRate.toClocks(
             std::min(Ticks(double(position - length) / playbackSpeed()), requestedStart().offset)));

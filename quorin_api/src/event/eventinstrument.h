@@ -13,20 +13,19 @@ public:
     EventInstrumentInstance(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
                             const InstrumentParent &parent, Owned<EventInstance> inner);
     ~EventInstrumentInstance() override;
-    // Called when the inner event is destroyed because its model is unloaded. From then on, the instrument has no
+    // Called when the inner event is destroyed because its model is unloaded. From then on, the instrument has no inner
     // event.
     void onEventDestroyed() { mInnerEvent.release(); }
     int nestingDepth() const { return mParent.depth; }
-    // After a stop, this instrument, its playlist or the outer event may still play a release. As long as that release
-    // lasts, the inner event continues, too. Returns whether the release is over.
+    // Returns false while a release still plays that belongs to this instrument, to its playlist or to the outer event.
+    // The inner event continues during such a release.
     bool isOuterReleaseOver() const;
 
     float playbackSpeed() const override;
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
-    // The next instrument, the successor, continues the same inner event at `offset`. At offset 0 it begins the event
-    // again, and there is no crossfade.
+    // At offset 0, the successor starts the inner event from its beginning, so there is no crossfade.
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset) override
     {
         return mInnerEvent && offset ? mInnerEvent->crossfadeIntoSuccessor() : ZIRK_OK;
@@ -36,7 +35,8 @@ public:
     {
         return mInnerEvent ? mInnerEvent->scheduleUpTo(clock) : ZIRK_OK;
     }
-    // Called when the outer event ends. With `exceptReleasing`, fadeOut does nothing if a release already plays.
+    // These four functions are called when the outer event ends. With `exceptReleasing`, fadeOut does nothing if a
+    // release already plays.
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
@@ -83,5 +83,6 @@ private:
     EventInstance &mOuterEvent;
     Owned<EventInstance> mInnerEvent;
     ClockTime mInnerClock = 0; // the inner event's own clock, as updateClocks has read it
-    double mClocksPastEnd = 0; // by how many samples the start offset lies after the inner event's end; 0: before it
+    // by how many samples the start offset lies after the inner event's end; 0 if it lies before the end
+    double mClocksPastEnd = 0;
 };

@@ -37,7 +37,8 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
 {
     const auto forEachRival = [&](auto step)
     {
-        LocalArray<EventInstance *, 64> events; // root events, which are destroyed only at the end of a pass
+        // root events: `step` can't destroy them, because that happens only at the end of a pass
+        LocalArray<EventInstance *, 64> events;
         eachEventThrough(bus, [&](EventInstance &event) { events.pushBack(&event); });
         for (EventInstance *event : events)
             if (event != startingEvent && event->countsOnBuses())
@@ -54,7 +55,8 @@ bool EventInstance::mayStartOnBuses(FullBus &fullBus)
             if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
             {
                 fullBus = {bus, limit};
-                return limit.admits(*this); // an event that stops on this bus makes room on the buses after it, too
+                // if an event stops to make room on this bus, it also makes room on the buses that follow
+                return limit.admits(*this);
             }
     return true;
 }

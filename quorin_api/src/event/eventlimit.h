@@ -4,8 +4,8 @@
 #include "event/eventinstance.h"
 #include "model/bus.h"
 
-// Whether `a` is more important than `b`, judged by the stealing mode. If both are equal, the event that started later
-// is more important.
+// Whether `a` is more important than `b`, judged by the stealing mode. If the mode finds no difference, the event that
+// started later is more important.
 bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
 
 // The limit of an event or a bus, with the number of its rivals at the moment when they were counted.
@@ -14,8 +14,8 @@ class EventLimit
 public:
     EventLimit() = default;
     // Counts the rivals. `maximum`: how many events may play. `stealingMode`: a StealingMode.
-    // `forEachRival` takes a function, and calls it with each event that counts. The function may start and end events,
-    // and this may destroy nested events. `forEachRival` must not visit these afterwards.
+    // `forEachRival` takes a function, and calls it with each event that counts. This function may start and end
+    // events, and may thereby destroy nested events. `forEachRival` must not visit the destroyed events afterwards.
     template <class Rivals> static EventLimit countRivals(int32_t maximum, uint32_t stealingMode, Rivals forEachRival);
 
     bool isReached() const { return mRivalCount >= mMaximum; }
@@ -24,7 +24,7 @@ public:
     // The event that has to stop when a new one starts. Null if there is still room, or if the limit may stop none of
     // the events.
     EventInstance *victim() const { return isReached() ? mLeastImportant : nullptr; }
-    // Whether the limit lets this event begin.
+    // Whether the limit lets this event start.
     bool admits(EventInstance &event) const;
 
 private:
@@ -44,17 +44,17 @@ private:
     EventInstance *mLeastImportant = nullptr; // the rival to stop first; null if the limit stops no events
 };
 
-// A bus that has no room for a starting event: the first one, on the way from the event to the master bus, whose limit
-// is reached.
+// When an event is about to start, this describes the first bus that has reached its limit, on the way from the event
+// to the master bus.
 struct FullBus
 {
     const BusInstance *bus = nullptr; // null if all buses have room
     EventLimit limit;
 };
 
-// To find the quietest event, the levels must be up to date. So the levels of events that have moved since the last
-// update pass are estimated first. An estimate may call the host, which may start, stop and move events. So all events
-// are counted again afterwards.
+// If the limit stops the quietest event, the levels of all rivals must be up to date. So this function first estimates
+// the levels of events that have moved since the last update pass. An estimate may call the host, which may start, stop
+// and move events. So the function then counts all events again.
 template <class Rivals> EventLimit EventLimit::countRivals(int32_t maximum, uint32_t stealingMode, Rivals forEachRival)
 {
     const auto countAll = [&]

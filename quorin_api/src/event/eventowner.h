@@ -36,8 +36,8 @@ class EventShadow : public EventOwner
 public:
     virtual uint32_t handle() const = 0;               // the number by which the host knows the event
     virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
-    // Called first when the event instance is destroyed: commands of the host no longer reach the instance. The
-    // instance may still call the host until onDestroyed.
+    // Called at the beginning of the instance's destruction. From then on, commands of the host no longer reach the
+    // instance. The instance may still call the host until onDestroyed.
     virtual void unlink() = 0;
     virtual void onDestroyed() = 0; // called after the event's last callback
 
@@ -56,8 +56,8 @@ protected:
     ~EventShadow() = default;
 };
 
-// The event runtime tells its observer when a command instrument has started an event, so that the host gets a handle
-// for this event, and when a phase of the update ends.
+// The event runtime calls its observer in two cases. When a command instrument has started an event, the observer gives
+// the host a handle for this event. The observer is also told when a phase of the update pass ends.
 class PlaybackObserver
 {
 public:

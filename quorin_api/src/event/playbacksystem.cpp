@@ -158,7 +158,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
     result.note(endPhase());
-    result.note(applyPauses()); // as above, for the events that have started in this update
+    result.note(applyPauses()); // events that have started in this update all begin in the same mixer block
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
     destroyIdleBuses();
@@ -178,8 +178,8 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     return result;
 }
 
-// Some devices request many mixer blocks in a row. There is no time for an update pass between these blocks, so each
-// pass has to schedule events for all of them.
+// Adapts the lookahead to the time between two passes. Some devices request many mixer blocks in a row. There is no
+// time for an update pass between these blocks, so each pass has to schedule events for all of them.
 void PlaybackSystem::adaptLookahead(Ticks ticksSinceLastPass)
 {
     constexpr Ticks kMaxGap = kTicksPerSecond; // a longer time between two passes means that the game has hung
@@ -224,7 +224,7 @@ ZIRK_RESULT PlaybackSystem::finishStopsAfterFade()
     return result;
 }
 
-// Events that have stopped may still have programmer sounds to give back.
+// Gives programmer sounds back to the host. This includes the sounds of events that have already stopped.
 ZIRK_RESULT PlaybackSystem::returnProgrammerSounds()
 {
     FirstFailure result;

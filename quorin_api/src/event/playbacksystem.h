@@ -8,15 +8,15 @@
 #include "runtime/memory_tracking.h"
 #include "runtime/timestamp.h"
 
-// For PlaybackSystem::init.
+// The arguments of PlaybackSystem::init.
 struct PlaybackSettings
 {
     ZIRK::System *system;
     ModelRegistry *models;
     uint32_t runtimeFlags;
     const SystemCore *core;          // the internals of `system`
-    Ticks lookahead;                 // used if the runtime has an update thread
-    uint32_t streamingScheduleDelay; // output samples from the start of an event with streams until it is heard
+    Ticks lookahead;                 // how far ahead timelines are scheduled; ignored without an update thread
+    uint32_t streamingScheduleDelay; // output samples from the start of an event with streams until the event is heard
     uint32_t idleSampleDataPoolSize; // how many bytes of sample data stay in memory after their last use
 };
 
@@ -32,8 +32,8 @@ public:
     // Called when all commands of the host are executed: carries out the starts, seeks and key-offs that had to wait
     // until then.
     ZIRK_RESULT applyDeferredCalls();
-    // `timer` measures the time that the event runtime takes, so it is paused while the engine's own update runs. It
-    // may be null.
+    // Updates everything that plays, and then the engine. `timer` measures the time that the event runtime takes. It is
+    // paused while the engine updates, and may be null.
     ZIRK_RESULT update(TimeStamp *timer);
 
     // --- Events. An instance belongs to its container. An instance that is released and has stopped is destroyed at
@@ -63,11 +63,11 @@ public:
     // Counts the events that play through the bus, for the bus's limit. `startingEvent` is an event that is about to
     // start, and is not counted. It may be null.
     EventLimit limitOf(const BusInstance &bus, const EventInstance *startingEvent);
-    // Lists the events that play through the bus, and those that will play through it and are about to start.
+    // Lists the events that play through the bus, and the events that are about to start and will play through it.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
-    // --- Sample data. Each call of retainSampleData needs one of releaseSampleData. In between, the data of the event
-    // stay loaded.
+    // --- Sample data. retainSampleData keeps the data of the event loaded until releaseSampleData is called. Each call
+    // of retainSampleData needs its own call of releaseSampleData.
     static ZIRK_RESULT retainSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
@@ -118,11 +118,11 @@ public:
     // --- Unloading a bank. First, onBankUnload destroys events that are only in this bank, so that nothing more is
     // loaded for them. It also gives programmer sounds that read from the bank's memory back to the host.
     void onBankUnload(const RuntimeBankModel &bank);
-    // Then onModelUnload is called for each model. Events are destroyed with their model. Everything else plays on
-    // without the part that the model described.
+    // After onBankUnload, onModelUnload is called for each model of the bank. Events are destroyed with their model.
+    // Everything else plays on without the part that the model described.
     void onModelUnload(ModelBase &model);
-    // Called after a bank was loaded. Objects that play may lack a bus, effect or parameter whose bank was not loaded,
-    // and are now connected to it if this bank contains it.
+    // Called after a bank was loaded. If playing objects lack a bus, an effect or a parameter, and the new bank
+    // contains the missing object, this function connects them to it.
     ZIRK_RESULT onBankLoaded();
 
     // For a playlist whose order all events share; see SequentialPlaylistOrder.

@@ -54,11 +54,11 @@ ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
 
 ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
 {
-    // If the limit makes events virtual, the next update applies it.
+    // A limit that makes events virtual is applied in the next update.
     if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize)
         return ZIRK_OK;
     FirstFailure result;
-    // Stops the instances that are too many for the new limit. limitFor(0, 1) counts those that play now.
+    // Stops the instances that are too many for the new limit. limitFor(0, 1) counts the instances that play now.
     result.note(makeRoom(0, [&] { return limitFor(0, 1); }));
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
