@@ -179,7 +179,7 @@ EventInstance::~EventInstance()
         connectOutput(false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
-    // normally empty: instruments destroy the events that they play
+    // Normally, this list is empty by now, because instruments destroy the events that they play.
     while (EventInstance *nested = mNestedEvents.first())
     {
         IntrusiveList<EventInstance, InParent>::unlink(nested);

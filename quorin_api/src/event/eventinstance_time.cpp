@@ -96,7 +96,7 @@ EndTime EventInstance::getEndTime()
     if (mState >= State::FadingOut)
         return {EndTime::Known, clock()};
     const ClockTime timelineEnd = mTimeline.lengthClock(), scheduledUpTo = mTimeline.lastSchedulePointClock();
-    // The end is unknown until the timeline is scheduled beyond its length, because it may still jump back.
+    // The end is unknown until the timeline is scheduled beyond its length, because the timeline may still jump back.
     if (timelineEnd >= scheduledUpTo || mModulators.anyModulatorHasRelease())
         return {EndTime::Unknown, 0};
     EndTime end = mTriggeredInstruments.getEndTime();
@@ -197,7 +197,7 @@ double EventInstance::samplesUntilStart() const
 }
 
 // Returns the time until this event or one of its parents ends, whichever ends first. The final fade-out of an event
-// that is cut off doesn't count, because the successor of the event may already be playing then.
+// that is cut off doesn't count, because its successor may already play during this fade-out.
 double EventInstance::samplesUntilEnd()
 {
     // The conversion between two clocks rounds, so the fade counts as a little longer.

@@ -255,7 +255,7 @@ ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrumen
 
 // --- Conditions.
 
-// Whether instruments may begin. They may not while this event or one of its parents fades out.
+// Returns whether instruments may begin: false while this event or one of its parents fades out.
 bool EventInstance::mayStartInstruments() const
 {
     return isScheduling() && (!mParent || mParent->mayStartInstruments());

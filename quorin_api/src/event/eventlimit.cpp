@@ -37,7 +37,7 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
 {
     const auto forEachRival = [&](auto step)
     {
-        // root events: `step` can't destroy them, because that happens only at the end of a pass
+        // `step` can't destroy these events: root events are only destroyed at the end of a pass.
         LocalArray<EventInstance *, 64> events;
         eachEventThrough(bus, [&](EventInstance &event) { events.pushBack(&event); });
         for (EventInstance *event : events)
@@ -55,7 +55,7 @@ bool EventInstance::mayStartOnBuses(FullBus &fullBus)
             if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
             {
                 fullBus = {bus, limit};
-                // if an event stops to make room on this bus, it also makes room on the buses that follow
+                // An event that stops to make room on this bus also makes room on the buses that follow.
                 return limit.admits(*this);
             }
     return true;

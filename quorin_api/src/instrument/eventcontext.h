@@ -84,8 +84,8 @@ public:
     // Called when an instrument has ended, or when its cut is scheduled. The instrument no longer counts as an instance
     // of its trigger.
     virtual ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) = 0;
-    // Returns the object that chooses the next entry of a playlist, in every play mode. Depending on the mode, it
-    // belongs to this event, or all events share it.
+    // Returns the object that chooses the next entry of a playlist, in every play mode. Depending on the mode, this
+    // object belongs to the event, or all events share it.
     virtual ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
                                                            SequentialPlaylistOrder **order) = 0;
     virtual InstrumentInstanceManager &triggeredInstruments() = 0;
@@ -98,7 +98,7 @@ public:
     // position and the clock of the start.
     virtual ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                    bool isTimeLocked, TimelineSlot slot) = 0;
-    // Called when the timeline leaves the instrument's clip at `clock`. Stops the instrument there.
+    // Called when the timeline leaves the instrument's clip at `clock`. Stops the instrument at this clock.
     virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
                                                      TimelineSlot slot) = 0;
     // Called by a seek that is heard at `clock`. Cancels the timeline's instruments that were to begin after `clock`.

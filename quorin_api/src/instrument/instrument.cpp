@@ -3,10 +3,10 @@
 // into.
 //
 // An event schedules the starts and stops of its instruments ahead of time; scheduleDelay() is the smallest number of
-// samples between the present clock and such a change. Until its time comes, the event may cancel a start or stop
-// again, for example because the timeline jumps. A halt is a stop of the timeline at a sustain point, until a key-off.
-// During a transition, an event has two slots: kSourceSlot for the instruments of the section that the timeline leaves,
-// and kMainSlot for all others.
+// samples between the present clock and such a change. The event can still cancel a planned start or stop, for example
+// because the timeline jumps. A halt is a stop of the timeline at a sustain point, until a key-off. During a
+// transition, an event has two slots: kSourceSlot for the instruments of the section that the timeline leaves, and
+// kMainSlot for all others.
 #include "instrument/instrument.h"
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
@@ -34,9 +34,9 @@ EndTime EndTime::at(double exactClock)
 
 // --- One instrument.
 
-// If the game hangs for a while, the next update pass finds all clips that the timeline should have played by then.
-// If all these instruments played now, too many would begin at the same time. So an instrument is not played if its
-// clip ended more than half a second ago.
+// Whether an instrument is so late that it must not play any more: its clip ended more than half a second ago. This
+// happens if the game hangs for a while. The next update pass then finds many missed clips. Without this limit, all
+// their instruments would begin at the same time.
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
     const ClockTime maxLateness = rate.hz / 2;
@@ -149,7 +149,7 @@ void InstrumentInstance::cancel()
 // Called when the event ends.
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
-    // The cut was planned because the timeline was to jump. The event ends, so this jump won't happen any more.
+    // Cancels a cut that was planned for a jump of the timeline. The event ends before this jump.
     if (mState == State::Cut && hasReleaseAtEnd())
         cancelStop(mParentClock + mEvent.scheduleDelay(Change::Seek) + kFadeClocks);
     if (mState > State::Releasing || mStart > mParentClock || !mModulators.anyModulatorHasRelease())

@@ -63,7 +63,7 @@ struct InstrumentStart
     int32_t loopCount = 0;    // number of repeats, or InstrumentModel::kEndless
     bool staysInSync = false; // if the instrument starts late, it skips what should have been heard by then
     // How much later than `startClock` the exact start is: `samplesAfterStart` samples for an entry of a playlist, and
-    // `startFraction` / kTicksPerSecond samples for an instrument on a timeline. The other field is 0.
+    // `startFraction` / kTicksPerSecond samples for an instrument on a timeline. The field that isn't used is 0.
     double samplesAfterStart = 0;
     uint32_t startFraction = 0;
 };
@@ -158,8 +158,8 @@ public:
     // How fast the instrument's content plays, relative to the clock of the parent's channel group.
     virtual float playbackSpeed() const { return getPitch(); }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // gain of a transition's fade
-    // Called when the timeline halts at the given clock. Each playlist adds the position that it reaches by then, and
-    // continues from this position after the halt.
+    // Called when the timeline halts at the given clock. Each playlist adds to the map the position that it reaches by
+    // then. After the halt, the playlist continues from this position.
     virtual ZIRK_RESULT savePlaylistPositions(ClockTime, PlaylistPositions &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
     // The channel that plays the sound, or null. The handle may be invalid, because the sound may have ended.

@@ -1,9 +1,10 @@
 // A playlist that plays one entry after the other. Its children are the instruments that play its entries. "Local"
 // clocks are those of the playlist's own channel group.
 //
-// The next entry can be scheduled as soon as the end of the latest one (mChildrenEnd) is known. This end is a clock and
-// `samplesAfterClock`, which is how much later the exact end is. If the playlist starts late, or in its middle, an
-// entry may be over before it begins. `samplesAfterClock` is then below 0, and the next entry skips as many samples.
+// The next entry can be scheduled as soon as the end of the latest one (mChildrenEnd) is known. The exact end is
+// `clock` + `samplesAfterClock`. If the playlist starts late, or in its middle, an entry may be over before it begins.
+// In this case, `clock` is the start of this entry, and `samplesAfterClock` is negative: the next entry skips this
+// number of samples.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "runtime/convert.h"
@@ -21,6 +22,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     mEntriesLeft = request.loopCount; // the first entry is not counted
     mStaysInSync = request.staysInSync;
 
+    // The exact start lies a little after the clock `start`; see InstrumentStart.
     const double samplesAfterStart = request.samplesAfterStart + double(request.startFraction) / kTicksPerSecond;
     InstrumentStart firstStart = {
         start, mLocalStop, request.offset, request.offsetPercent, 0, false, samplesAfterStart * getPitch()};
@@ -93,9 +95,9 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHo
 }
 
 // Used when the playlist starts so late that many of its entries should be over by now. In one round, each entry plays
-// once. When all entries of one round have been skipped, the length of a round is known, and all other rounds are
-// skipped in one step. With streams, this takes several passes, because a file must be opened before its length is
-// known.
+// once. When all entries of one round have been skipped, the length of a round is known. All further rounds that should
+// be over are then skipped in one step. With streams, this takes several passes, because a file must be opened before
+// its length is known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
     const double exactEnd = double(mChildrenEnd.clock) + mChildrenEnd.samplesAfterClock;
@@ -170,6 +172,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
 
 ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime localClock, bool cutsOff)
 {
+    // An endless loop that begins now would keep the playlist from ending.
     mForbidsEndlessEntries = true;
     if (!mIsFinished)
         ZIRK_TRY(scheduleSequence(localClock)); // entries that begin before the stop are still heard

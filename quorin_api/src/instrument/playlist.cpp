@@ -127,7 +127,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
     ZIRK_TRY(mGroup->setDelay(start.startClock, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
     ZIRK_TRY(mGroup->setPaused(false));
-    // The clock of the stop may have passed already.
+    // If the clock of the stop has already passed, the playlist stops as soon as possible.
     mLocalStop = start.stopClock ? std::max(toLocalClock(start.stopClock), mLocalClock + 1) : 0;
     return startPlaylist(mLocalClock, start);
 }

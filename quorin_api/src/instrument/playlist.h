@@ -30,7 +30,8 @@ public:
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
-    // Called when this playlist is started by another one that is being stopped: an endless loop would never end.
+    // Called when this playlist is an entry of another playlist that is being stopped. An endless loop would keep that
+    // playlist from ending.
     void forbidEndlessEntries() { mForbidsEndlessEntries = true; }
     ZIRK_RESULT scheduleUpTo(ClockTime clock) override;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;

@@ -1,5 +1,5 @@
-// Chooses which entry of a playlist plays next: in order, at random, or shuffled. The play mode of the playlist decides
-// this. It also decides whether all events share one SequentialPlaylistOrder, or each event instance has its own.
+// Chooses which entry of a playlist plays next: in order, at random, or shuffled. The playlist's play mode decides how.
+// The mode also decides whether all events share one SequentialPlaylistOrder, or each event instance has its own.
 #pragma once
 #include "model/instrument.h"
 

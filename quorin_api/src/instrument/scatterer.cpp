@@ -58,7 +58,8 @@ template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(
     mSecondsToNext = secondsToNext - secondsToSchedule;
 }
 
-// The grid is on the event's clock. The parent's clock is a different one if a playlist or a track has a pitch.
+// Finds grid points on the event's clock, and converts them to the parent's clock. The two clocks differ if a playlist
+// or a track has a pitch.
 template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime)
 {
     const TimelineInstance &timeline = mEvent.timeline();
@@ -80,7 +81,8 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnTimesOnGr
             return ZIRK_OK;
         if (timeline.quantizeTime(gridPoint + 1, grid) == gridPoint + 1)
             return ZIRK_OK; // every clock is a grid point, so there is no real grid
-        // The sum decides how many entries start at this grid point. At 50 %, one starts at every second grid point.
+        // mSpawnRateSum decides how many entries start at this grid point. At a spawn rate of 50 %, one entry starts at
+        // every second grid point.
         for (mSpawnRateSum += std::min(mSpawnRate * 0.01, double(kMaxPerGridPoint)); mSpawnRateSum >= 1;
              mSpawnRateSum -= 1)
             addSpawnTime(until -

@@ -32,8 +32,8 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
 
 constexpr ClockTime kMaxClocksBetweenPasses = 2048; // the longest time that is expected between two passes, in samples
 
-// Properties change at clocks of the event. The clock of the parent's channel group differs from the event's clock if a
-// track or playlist has a pitch.
+// Converts a clock of the event to the clock of the parent's channel group. The two clocks differ if a track or
+// playlist has a pitch.
 ClockTime SoundInstrumentInstance::eventToParentClock(ClockTime eventClock) const
 {
     if (eventClock == 0)
@@ -169,7 +169,7 @@ bool SoundInstrumentInstance::startsAtSameLevel(const InstrumentModel &next) con
     const bool isSameInstrument = next.mID == mModel.mID;
     const bool hasSameSettings = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() &&
                                  mModel.mProperties.isEmpty() && next.mConditions.isEmpty();
-    // A sound that starts in its middle fades in.
+    // A sound that starts in its middle fades in, so its level differs at the start.
     const bool startsInMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0;
     return (isSameInstrument || hasSameSettings) && !startsInMiddle && next.mTriggerProbability >= 100 &&
            next.mMaximumDelayMs <= 0 && !next.mQuantization &&
@@ -192,8 +192,8 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleTimelineFade()
 }
 
 // If curves on the timeline will fade the instrument soon after `firstPoint`, sets the volume points of this fade.
-// `hasTimelineFade` then becomes true. The points cover more time than there is until the next pass, which sets them
-// again.
+// `hasTimelineFade` then becomes true. The points cover more time than there is until the next pass. Each pass sets
+// them again.
 ZIRK_RESULT SoundInstrumentInstance::addTimelineFadePoints(ZIRK::ChannelControl &target, ClockTime firstPoint,
                                                            bool *hasTimelineFade)
 {

@@ -157,9 +157,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
     return ZIRK_OK;
 }
 
-// Returns by how many clocks the position `sample` lies after the end of the sound, or 0 if it doesn't. If the sound
-// should start there, its successor skips as much of its own sound. The result is limited to the time by which this
-// sound starts late. Start offsets that belong to the instrument don't make a sound late.
+// Returns by how many clocks the position `sample` lies after the end of the sound, or 0 if the position lies in the
+// sound. If a sound would start after its own end, it isn't heard, and its successor skips this number of clocks. The
+// result is never larger than the time that this sound has missed. The instrument's own start offsets are not missed
+// time.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
     const uint64_t length = SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
@@ -221,7 +222,8 @@ bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), beginsBetween);
     };
     // Whether the timeline will jump, for example at the end of a loop, to a sound that begins before this late sound
-    // has ended. If the transition has a timeline of its own (a length), that timeline plays first.
+    // has ended. A transition with a timeline of its own (a length) doesn't count, because this timeline plays before
+    // the next sound.
     const auto jumpsToNextSound = [&](const TransitionRegion &region)
     {
         const uint64_t jumpPosition = std::max<uint64_t>(region.mStart, ownClip->end());
@@ -270,8 +272,8 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
                     seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), clocksUntilMixerReacts());
-    // The channel must seek again, which may take as long as the last time. The mixer can't pass the new start before
-    // the commands of this pass reach it, even if the host has set a short schedule delay.
+    // The new start must leave enough time for two things. The channel must seek again, which may take as long as the
+    // last time. And the commands of this pass must reach the mixer, even if the host has set a short schedule delay.
     const ClockTime start = mParentClock + seekDuration + startDelay;
     const auto missedClocks = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     // Converts the clocks to ticks, and rounds up. (MixerRate::toTicks rounds down.)
@@ -599,7 +601,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
 
 EndTime SoundSourceInstrumentInstance::getEndTime()
 {
-    if (mClocksPastEnd > 0 || mSourceState == SourceState::Missed) // nothing of the sound is left at its start
+    if (mClocksPastEnd > 0 || mSourceState == SourceState::Missed) // the sound is over before it can start
         return {EndTime::Known, mStart, -mClocksPastEnd};
     if (!mChannel || mSourceState == SourceState::Loading)
         return {EndTime::Unknown, 0};
@@ -620,8 +622,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
-// The mixer fades out a continuation of the last samples that it has played (see dspi_declick.cpp). So the sample data
-// may be freed as soon as this function returns.
+// Stops the channel immediately. The mixer fades out a continuation of the last samples that it has played (see
+// dspi_declick.cpp). So the sample data may be freed as soon as this function returns.
 void SoundSourceInstrumentInstance::cutChannel()
 {
     SystemLockScope scope;

@@ -20,7 +20,7 @@ struct SoundTiming
 };
 
 // When a sound ends: by itself, or because a stop was requested. At the requested stop, the sound is either cut off, or
-// it continues to its own end. An endless loop then finishes its present repetition first. Clocks are those of the
+// it continues to its own end. An endless loop ends with the repetition that plays at the stop. Clocks are those of the
 // channel group that the sound plays in.
 class SoundEnd
 {
@@ -37,7 +37,7 @@ public:
 
     // Calculates the sound's own end from its position at a clock. `clocksPerSample` is 0 if the pitch is 0. While the
     // sound plays, its position is rounded to whole samples. So the result is only exact if it is calculated when the
-    // sound starts. It is valid until `clocksPerSample` changes.
+    // sound starts. The result is valid until `clocksPerSample` changes.
     void calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample);
     void invalidate() { mIsCalculated = false; } // called when the loop count or the sound has changed
     void onPitchChanged(double clocksPerSample) { mIsCalculated &= clocksPerSample == mClocksPerSample; }

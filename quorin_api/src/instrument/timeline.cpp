@@ -57,7 +57,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mCurrentRecord = {{clock, mCursor, mStartFraction}};
     // Call this before scheduleDelay(), which depends on the pitch: curves may change the pitch.
     ZIRK_TRY(refreshControllers());
-    // A nested event starts where its instrument starts.
+    // Only a root event starts after a schedule delay. A nested event starts exactly where its instrument starts.
     if (!mEvent.parentEvent())
         mCurrentRecord.clock += scheduleDelay();
     ZIRK_TRY(addSection(mCurrentRecord));
@@ -312,7 +312,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         return ClockTime(mScheduleDelayOverride);
     const bool startsImmediately =
         delayMode == EventModel::Immediately || delayMode == EventModel::ImmediatelyWithoutLookahead;
-    if (startsImmediately && change == Change::Start) // other changes can't affect the block that is being mixed
+    if (startsImmediately && change == Change::Start) // all other changes need a delay
         return 0;
     const float speed = speedOf(mEvent);
     if (mustLoad) // if the event plays slowly, fewer clocks pass while a file loads

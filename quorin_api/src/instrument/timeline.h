@@ -55,6 +55,7 @@ public:
     ZIRK_RESULT addController(const Ref<ControllerModel> &id);
 
     // --- Start and update. Everything that begins before the clock `horizon` is scheduled now.
+    //
     // Starts at the cursor's position. `clock`: the event's present clock. The first sample is heard scheduleDelay
     // later; nested events have no such delay.
     ZIRK_RESULT start(ClockTime clock);
@@ -112,8 +113,9 @@ public:
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
-    // How much later than its first clock a nested event exactly starts, in the unit of TimelineAnchor::clockFraction.
-    // With it, the event ends on the same sample as its clip on the parent's timeline.
+    // For a nested event: how much later than its first clock the exact start is, in the unit of
+    // TimelineAnchor::clockFraction. This fraction lets the event end on the same sample as its clip on the parent's
+    // timeline.
     uint32_t mStartFraction = 0;
     PlaylistPositions mPlaylistsAtHalt; // where playlists were at the halt; kept until the timeline continues
     ClockTime mCutClock = kNeverCut;    // clock at which the event is cut off: no callbacks or commands from there on
@@ -177,7 +179,8 @@ private:
     ZIRK_RESULT performScheduling(Arrival arrival, ClockTime horizon);
     ZIRK_RESULT scheduleToNextJump(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
-    // Called after too many jumps in one pass. `destinationName`: the marker of the last jump, for the log.
+    // Called after too many jumps in one pass. The timeline then stands still until the next pass. `destinationName`:
+    // the marker of the last jump, for the log.
     ZIRK_RESULT waitForNextPass(Pass &pass, const char *destinationName);
     // Finds the next position in the window where the timeline jumps or halts. `includesStart`: see JumpSearch.
     Jump getNextLogicMarker(const TickWindow &window, bool includesStart);
@@ -273,8 +276,10 @@ private:
     struct TransitionSegment // part of a transition in which neither source nor destination jumps
     {
         Ticks length = 0;
-        const TransitionRegion *leadInJump = nullptr;  // where the source jumps at the end of the segment, or null
-        const TransitionRegion *leadOutJump = nullptr; // where the destination jumps at the end of the segment, or null
+        // The regions that make the source (leadInJump) and the destination (leadOutJump) jump at the end of the
+        // segment. Null: no jump.
+        const TransitionRegion *leadInJump = nullptr;
+        const TransitionRegion *leadOutJump = nullptr;
     };
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
@@ -311,7 +316,8 @@ private:
     ZIRK_RESULT hotswapHalt(ClockTime horizon); // ends a halt that the new model no longer asks for
     // Ends a transition that the new model doesn't allow.
     ZIRK_RESULT hotswapTransition(ClockTime horizon);
-    // If a region was still ahead, and now lies before the cursor: seeks back into the region.
+    // Seeks back into a region that would otherwise never fire, because the live update has moved this region to a
+    // position that the cursor has already passed.
     ZIRK_RESULT hotswapRegions(const TimelineModel &oldModel, ClockTime horizon);
     // Corrects the instruments of all clips that were added or changed.
     ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
