@@ -144,7 +144,7 @@ ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
     const PlaylistInstrumentModel *oldModel = lookup.oldVersion(mPlaylist);
     if (!oldModel)
         return ZIRK_OK;
-    for (int *entry : {&mPreviousEntry, &mPreviousAudibleEntry})
+    for (int *entry : {&mLastChosenEntry, &mLastChosenAudibleEntry})
         if (*entry >= 0)
             *entry = mPlaylist.findEntry(oldModel->mEntries[*entry].instrument);
     mCards.removeAll(); // the cards of a shuffled playlist; init() creates one for each entry of the new model

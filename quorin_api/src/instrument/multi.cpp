@@ -159,7 +159,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             mEntriesLeft = 0;
         else
             ZIRK_TRY(result);
-        mLatestEntryIndex = mOrder.previousEntry();
+        mLatestEntryIndex = mOrder.lastChosenEntry();
         if (mEntriesLeft > 0)
             --mEntriesLeft;
         ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));

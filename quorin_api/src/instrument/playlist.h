@@ -68,7 +68,7 @@ protected:
     SequentialPlaylistOrder &mOrder;                                   // chooses the next entry
     const SharedPtr<SequentialPlaylistOrder> mOrderReference{&mOrder}; // keeps mOrder alive
     // Index of the entry that mOrder had chosen last when this playlist was created; -1: none.
-    const int mEntryChosenBeforeStart = mOrder.previousEntry();
+    const int mEntryChosenBeforeStart = mOrder.lastChosenEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0;                    // present local clock
     ClockTime mLocalStop = 0;                     // no entry begins from this local clock on; 0: no stop is planned

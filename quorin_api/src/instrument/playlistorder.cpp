@@ -29,15 +29,15 @@ int SequentialPlaylistOrder::chooseNextEntry()
     if (count == 0)
         return -1;
     // With the mode Once, an entry is chosen only one time, and always plays from then on.
-    if (mPlaylist.mSelectionMode == PlaylistSelectionMode::Once && mPreviousEntry >= 0)
-        return mPreviousEntry < count ? mPreviousEntry : -1;
+    if (mPlaylist.mSelectionMode == PlaylistSelectionMode::Once && mLastChosenEntry >= 0)
+        return mLastChosenEntry < count ? mLastChosenEntry : -1;
     int index = -1;
     switch (mPlaylist.mPlayMode)
     {
     case PlaylistPlayMode::SequentialLocalReset:
     case PlaylistPlayMode::SequentialGlobal:
     case PlaylistPlayMode::SequentialLocal:
-        index = (mPreviousEntry + 1) % count;
+        index = (mLastChosenEntry + 1) % count;
         break;
     case PlaylistPlayMode::Random:
         index = count > 1 ? drawByWeight(mPlaylist.mEntries) : 0;
@@ -56,17 +56,17 @@ int SequentialPlaylistOrder::chooseNextEntry()
 
 void SequentialPlaylistOrder::recordSelection(int index)
 {
-    mPreviousEntry = index;
+    mLastChosenEntry = index;
     if (index < mCards.count() && !mCards[index].isSilence)
-        mPreviousAudibleEntry = index;
+        mLastChosenAudibleEntry = index;
 }
 
 void SequentialPlaylistOrder::undoSelections(int continueAfter, int lastCancelled)
 {
     const PlaylistPlayMode mode = mPlaylist.mPlayMode;
     const bool playsInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
-    if (playsInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && lastCancelled == mPreviousEntry)
-        mPreviousEntry = continueAfter;
+    if (playsInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && lastCancelled == mLastChosenEntry)
+        mLastChosenEntry = continueAfter;
 }
 
 template <class Entries> static float totalWeight(const Entries &entries)
@@ -108,9 +108,9 @@ void SequentialPlaylistOrder::beginRound()
     {
         Card &card = mCards[i];
         card.weight = std::min(card.weight + entries[i].weight, kMaxRoundsKept * entries[i].weight);
-        if (i == mPreviousEntry && haveEqualWeights && mCards.count() > 1)
+        if (i == mLastChosenEntry && haveEqualWeights && mCards.count() > 1)
             card.weight -= mSmallestWeight;
-        else if (i == mPreviousAudibleEntry && haveEqualWeights && audibleCards > 1) // only silence has played since
+        else if (i == mLastChosenAudibleEntry && haveEqualWeights && audibleCards > 1) // only silence has played since
             card.postponedWeight = std::exchange(card.weight, 0.0f);
     }
 }
@@ -120,9 +120,10 @@ void SequentialPlaylistOrder::beginRound()
 int SequentialPlaylistOrder::drawCard()
 {
     for (int i = 0; i < mCards.count(); ++i)
-        if (i != mPreviousEntry && i != mPreviousAudibleEntry)
+        if (i != mLastChosenEntry && i != mLastChosenAudibleEntry)
             mCards[i].weight += std::exchange(mCards[i].postponedWeight, 0.0f);
-    Card *const previous = mPreviousEntry >= 0 && mPreviousEntry < mCards.count() ? &mCards[mPreviousEntry] : nullptr;
+    Card *const previous =
+        mLastChosenEntry >= 0 && mLastChosenEntry < mCards.count() ? &mCards[mLastChosenEntry] : nullptr;
     const auto weightOfOthers = [&] { return totalWeight(mCards) - (previous ? std::max(previous->weight, 0.0f) : 0); };
     if (weightOfOthers() <= 0)
         beginRound();

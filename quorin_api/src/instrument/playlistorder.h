@@ -33,11 +33,11 @@ public:
     // `lastCancelled`. The next choice of a playlist that plays in order is then the entry after `continueAfter`. Does
     // nothing for other playlists, or if another entry has been chosen after `lastCancelled`.
     void undoSelections(int continueAfter, int lastCancelled);
-    int previousEntry() const { return mPreviousEntry; } // index of the entry that was chosen last; -1: none
+    int lastChosenEntry() const { return mLastChosenEntry; } // index of the entry that was chosen last; -1: none
     void onEventStopped()
     {
         if (mPlaylist.mPlayMode == PlaylistPlayMode::SequentialLocalReset)
-            mPreviousEntry = mPreviousAudibleEntry = -1;
+            mLastChosenEntry = mLastChosenAudibleEntry = -1;
     }
 
 private:
@@ -64,6 +64,6 @@ private:
     DynamicArray<Card> mCards; // one for each entry; empty if the playlist is not shuffled
     float mSmallestWeight = 0; // of all entries that have a weight
     // Index of the entry that was chosen last, and in shuffled playlists, of the last one that isn't silence; -1: none.
-    int mPreviousEntry = -1;
-    int mPreviousAudibleEntry = -1;
+    int mLastChosenEntry = -1;
+    int mLastChosenAudibleEntry = -1;
 };
