@@ -69,7 +69,8 @@ public:
     static ZIRK_RESULT validate(const void *handle, SystemI **system, SystemLockScope *scope);
 
     // --- Create, init and close: systemi.cpp
-    // Must be called first, once. `slot` is the index of the system in the process's table of systems.
+    // Must be called once, before all other functions. `slot` is the index of the system in the process's table of
+    // systems.
     ZIRK_RESULT prepare(uint32_t slot);
     ZIRK_RESULT init(int maxchannels, unsigned int flags, void *extradriverdata);
     ZIRK_RESULT close();
@@ -260,7 +261,7 @@ public:
     char mPluginPath[256] = {};
     Profile *mProfile = nullptr; // the link to profiler tools; null unless the host has enabled profiling
 
-    // Called after a stream was added to the list. The caller holds CRIT_STREAM_LIST.
+    // Must be called after a stream was added to the list of streams. The caller must hold CRIT_STREAM_LIST.
     void wakeStreamThread()
     {
         mHasStreams = true;

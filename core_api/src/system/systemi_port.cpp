@@ -69,7 +69,7 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     return ZIRK_OK;
 }
 
-// Called when a group no longer uses the port. Closes the port if no other group uses it.
+// Closes a port unless other groups still use it. Must be called when a group no longer uses the port.
 ZIRK_RESULT SystemI::releasePort(OutputPort *port)
 {
     if (--port->references > 0)

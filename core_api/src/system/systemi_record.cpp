@@ -187,7 +187,8 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     driver.mStartingRecordInfo = info.get();
     const OutputDescription recordingOutput = mOutput->mDescription;
     const ZIRK_RESULT result = mOutput->openRecording(info.get());
-    // Another thread may have stopped the recording while the device was being opened, and then released the sound.
+    // Another thread may have stopped the recording while the device was being opened, and then released the sound. So
+    // the sound must not be used any more.
     if (info->finished)
         return ZIRK_OK;
     RecordDriver &startedDriver = mRecordDrivers[id];
@@ -256,7 +257,7 @@ ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
     return ZIRK_OK;
 }
 
-// The mixer calls this function in each block.
+// Writes newly captured samples to the sounds. The mixer calls this function in each block.
 ZIRK_RESULT SystemI::updateRecordings()
 {
     SystemCrit recordLock{this, CRIT_RECORD};

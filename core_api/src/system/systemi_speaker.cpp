@@ -23,7 +23,7 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
         mSpeakerMode = speakermode;
         mSpeakerModeChannels = channels;
     }
-    // The surround speakers of a 5.1 device may be at the sides or behind the listener.
+    // The surround speakers of a 5.1 device may be at the sides or behind the listener: mSpeakerMask says where.
     constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
     const bool surroundsAtBack =
         mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;

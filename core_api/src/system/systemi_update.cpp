@@ -238,9 +238,9 @@ void SystemI::updateMetering()
                 DSPI::cacheAndResetMeteringInfo(*meter, mMixerBlockNumber);
 }
 
-// Makes units such as the panner pass their changed parameters to the mixer, which they only do in the update. During
-// this call of a unit, CRIT_PENDING_PARAMETERS is not held: the unit may have to wait for the mixer, and the mixer may
-// be waiting for this lock.
+// Makes units such as the panner pass their changed parameters to the mixer, which they only do in the update. This
+// function doesn't hold CRIT_PENDING_PARAMETERS while it calls a unit: the unit may have to wait for the mixer, and the
+// mixer may be waiting for this lock.
 void SystemI::passPendingParametersToMixer()
 {
     const auto takeFirstUnit = [this]() -> DSPI *

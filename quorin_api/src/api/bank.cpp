@@ -1,8 +1,8 @@
 // The functions with which a host loads and unloads banks and lists their contents.
 //
 // The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
-// Before a getter runs, CALL sets the values that the host will get to 0. A command without onCall and onUpdate, such
-// as GetLoadingState, only records the call of a getter in a capture (a file with the host's calls).
+// Before a getter runs, CALL sets the getter's results to 0. A command without onCall and onUpdate, such as
+// GetLoadingState, only records the call of a getter in a capture (a file with the host's calls).
 #include "api/finditem.h"
 #include "api/initialstate.h"
 #include "api/listcommands.h"

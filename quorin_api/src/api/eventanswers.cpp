@@ -216,8 +216,8 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
     return ZIRK_OK;
 }
 
-// Returns the largest size among the panners on the master track, or 0 if none of them works in 3D. `size` is 0 at the
-// start.
+// Returns the largest size among the panners on the master track, or 0 if none of them works in 3D. `size` must be 0
+// before the call.
 ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
 {
     const CritScope lock(mManager.mModels.mLock);
@@ -231,7 +231,7 @@ ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
                            continue;
                        if (panner.blendIndex >= 0 && !(floatParameterOf(effect, panner.blendIndex) > 0))
                            continue;
-                       // In mode 0, the size of the sound follows from the minimum distance; in mode 1, it is a
+                       // In mode 0, the size of the sound is twice the minimum distance. In mode 1, the size is a
                        // parameter.
                        const int mode = intParameterOf(effect, panner.extentModeIndex);
                        if (mode == 0)
