@@ -1,5 +1,5 @@
-// A model that several banks contain exists only once. Its mBankCount is the number of these banks. It doesn't include
-// the hotswap bank. That bank has no file, and contains the models that live updates have added or changed.
+// A model that several banks contain exists only once. Its mBankCount is the number of these banks, without the hotswap
+// bank. The hotswap bank has no file, and contains the models that live updates have added or changed.
 #include "model/registry.h"
 
 #include "model/bus.h"
@@ -188,7 +188,7 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
 ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
 {
     const auto isInSeveralBanks = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
-    // Only for models of `bankToUnload`: whether the model would be removed, but may be added to another bank instead.
+    // Returns whether a model of `bankToUnload` would be removed with the bank, but may be added to another bank.
     const auto canMoveToOtherBank = [&](const ModelBase &model)
     {
         // Buses of the mixer are always removed with their bank, even if tracks or other buses still play into them.
@@ -234,8 +234,8 @@ ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
     return ZIRK_OK;
 }
 
-// Called when a bank that contains the model is unloaded. Returns true if that was the last one and the model was
-// removed.
+// Called when a bank that contains the model is unloaded. Returns true if no other bank contains the model, and the
+// model was removed.
 bool ModelRegistry::removeIfInNoOtherBank(ModelBase *model)
 {
     if (model->mBankCount > 1)

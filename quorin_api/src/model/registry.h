@@ -5,8 +5,8 @@
 //     BusModel *bus = models.find<BusModel>(id);               // a bus of any class
 //
 // Only the update thread changes the registry, so it needs no lock to search. Other threads must hold mLock while they
-// search and use the model. For models to which the host can have a handle, the API lock is enough, because they are
-// only removed while it is held.
+// search and use the model. For models to which the host can have a handle, the API lock is enough, because these
+// models are only removed while the API lock is held.
 #pragma once
 #include "container/map.h"
 #include "model/hotswaplookup.h"
@@ -97,18 +97,19 @@ public:
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
 
-    // Adds a model that is in the registry already. The model's mBankCount (for the hotswap bank, its mIsInHotswapBank)
-    // then includes this bank. Does nothing if this bank contains the model already.
+    // Adds a registered model to this bank, and counts the bank in the model's mBankCount. The hotswap bank sets the
+    // model's mIsInHotswapBank instead. Does nothing if this bank already contains the model.
     ZIRK_RESULT addRegistered(ModelBase &model);
     bool has(const ModelBase &model) const { return find({model.mType}, model.mID) == &model; }
     // Deletes all models that are not in the registry.
     void deleteUnregistered();
 
     DynamicArray<ModelBase *> mLists[kModelTypes]; // one list for each ModelType
-    // This is the hotswap bank: it has no file, and contains the models that live updates have added or changed.
+    // Whether this is the hotswap bank, which has no file, and contains the models that live updates have added or
+    // changed.
     bool mIsHotswapBank = false;
-    // The destructor deletes the models that are not in the registry. False after ModelRegistry::remove, because the
-    // models that are still in the lists then belong to other banks.
+    // Whether the destructor deletes the models that are not in the registry. False after ModelRegistry::remove: then
+    // only models of other banks are still in the lists.
     bool mOwnsModels = true;
 };
 
@@ -165,12 +166,12 @@ public:
                     visit(*static_cast<Kind *>(model->value));
     }
 
-    // Adds `models`, the models of the new bank `bank`. If the registry already has a model with the same ID, that one
-    // replaces the copy in `models`, and the copy is deleted. After a failure, call `remove`.
+    // Adds `models`, the models of the new bank `bank`. If the registry already has a model with the same ID, the
+    // registered model replaces the copy in `models`, and the copy is deleted. After a failure, call `remove`.
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
-    // Call this before a bank is unloaded. Models that other banks contain, too, stay in the registry and may be
-    // playing. They may refer to models that only `bankToUnload` contains, and still need those. So this function adds
-    // the needed models to one of the other banks. Otherwise, they would be removed.
+    // Call this before `bankToUnload` is unloaded. Those of its models that other banks contain, too, stay in the
+    // registry. If such a shared model refers to a model that only `bankToUnload` contains, this function adds the
+    // referenced model to one of the other banks, so that it isn't removed.
     ZIRK_RESULT keepModelsStillNeeded(const BankModels &bankToUnload);
     // Removes the models of a bank. Models that other banks contain, too, stay in the registry and in `models`.
     void remove(BankModels &models);
@@ -182,9 +183,10 @@ public:
                         HotSwapLookup &lookup);
     // Removes the models that only the hotswap bank contains.
     void removeHotswapBank(BankModels &hotswapBank);
-    // Both functions remove a model even if loaded banks contain it. `destroy` notifies the owner, which ends the
-    // instances that play the model. After `removeWithoutStopping`, these instances continue.
+    // Removes a model even if loaded banks contain it. Notifies the owner, which ends the instances that play the
+    // model.
     void destroy(ModelBase *model);
+    // Like `destroy`, but doesn't notify the owner. So the instances that play the model continue.
     void removeWithoutStopping(ModelBase &model);
 
     // Adds a model that the runtime has created to convert an old bank. The model's mBankCount becomes 1.
@@ -192,8 +194,8 @@ public:
     void remove(ModelBase &model) { removeIfInNoOtherBank(&model); }
 
     // Starts a search from model to model, and returns its number. The search stores this number in the mLastWalk of
-    // each model that it visits, and skips models that have it already. So it ends even if models refer to each other
-    // in a circle. Hold the API lock until the search is over.
+    // each model that it visits, and skips models that already have this number. So the search ends even if models
+    // refer to each other in a circle. Hold the API lock until the search is over.
     uint32_t beginWalk() const { return ++mWalkCount; }
 
     OwnedCrit mLock; // see the top of this file

@@ -5,7 +5,7 @@
 
 struct SnapshotEntry
 {
-    // Curves and modulators can change `value`. This is the PropertyIndex by which they refer to it.
+    // The PropertyIndex of `value`. Curves and modulators that change `value` refer to it by this number.
     uint32_t index = UINT32_MAX;
     // The property that the entry changes.
     Ref<PropertyOwner> target;

@@ -79,8 +79,8 @@ struct FadeCurve
 class TransitionTimeline
 {
 public:
-    // The playhead starts an instrument at the start of its clip. A triggered instrument then plays to its own end; a
-    // time-locked one stops where the clip ends.
+    // These two functions return the clips of triggered and of time-locked instruments. Every instrument starts at the
+    // start of its clip. A triggered one plays to its own end, a time-locked one stops at the end of the clip.
     const DynamicArray<TriggerRecord> &triggered() const { return mTriggered; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
     uint32_t leadOutStart() const { return mLength - std::min(mLeadOut, mLength); }
@@ -108,8 +108,8 @@ class TransitionRegion
 public:
     enum Flag : uint32_t
     {
-        // Timelines are scheduled in segments, one in each update pass. A region without length is also checked if it
-        // lies exactly at the start of a segment.
+        // A region without length is also checked if it lies exactly at the start of a segment. (A segment is the part
+        // of a timeline that one update pass schedules.)
         AtSegmentStart = 0x1,
         InTransition = 0x2,   // may also begin while another transition plays
         RelativeOffset = 0x4, // the playhead arrives as far after the destination marker as it was after mStart
@@ -144,8 +144,8 @@ public:
 
     void serialize(BankStream &s) override;
 
-    // The playhead starts an instrument at the start of its clip. A triggered instrument then plays to its own end; a
-    // time-locked one stops where the clip ends.
+    // These two functions return the clips of triggered and of time-locked instruments. Every instrument starts at the
+    // start of its clip. A triggered one plays to its own end, a time-locked one stops at the end of the clip.
     const DynamicArray<TriggerRecord> &triggered() const { return mTriggered; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
 

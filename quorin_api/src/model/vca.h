@@ -1,5 +1,4 @@
-// A VCA is a fader for a set of buses and other VCAs. It scales their volumes wherever they play; no sound runs through
-// it.
+// A VCA is a fader that scales the volumes of a set of buses and other VCAs. No sound runs through a VCA.
 #pragma once
 #include "model/bus.h"
 

@@ -1,5 +1,5 @@
-// A waveform can be in several loaded banks. Its model then has a "source" for each: the bank, and the place in that
-// bank. Each bank gets a number when it is loaded, its tag.
+// A waveform can be in several loaded banks. Its model has a "source" for each of these banks: the bank, and the place
+// of the waveform in the bank. When a bank is loaded, it gets a number, its tag.
 #include "model/waveform.h"
 
 #include "runtime/debug.h"

@@ -8,7 +8,7 @@ enum class WaveformLoadingMode : uint32_t
     CompressedSample, // loaded into memory, and decoded while it plays
     Sample,           // decoded when it is loaded
     Stream,           // read from the file while it plays
-    Undefined,        // only in old banks. The loader replaces it, because such a waveform can't play
+    Undefined,        // only in old banks. A waveform with this mode can't play, so the loader replaces the mode
     Count
 };
 
@@ -30,8 +30,8 @@ struct WaveformSource
 };
 BankTag getSourceBankTag(const WaveformSource &source); // 0 after the bank was unloaded
 
-// The loaded sample data or the open streams of one waveform. A WaveformResourceModel has at most one such object, and
-// notifies it when the waveform can no longer be read.
+// The loaded sample data or the open streams of one waveform. A WaveformResourceModel has at most one such instance,
+// and notifies the instance when the waveform can no longer be read.
 class WaveformResourceInstance
 {
 public:
@@ -39,8 +39,8 @@ public:
     virtual ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) = 0;
     // The WaveformResourceModel is about to be deleted: free the sample data, and drop all pointers to the model.
     virtual ZIRK_RESULT waveformSourceDestroyed() = 0;
-    // A live update has given the model new data, and moved its old data to `model`. This object belongs to `model`
-    // from now on.
+    // A live update has given this instance's model new data. `model` is a new object with the old data. From now on,
+    // this instance belongs to `model`.
     virtual void setModel(class WaveformResourceModel &model) = 0;
 
 protected:
@@ -86,8 +86,8 @@ public:
     void serialize(BankStream &s) override;
 
     const WaveformSource *findBankSource(BankTag tag) const override;
-    // Call this when another loaded bank also contains this waveform. `duplicate` is its copy from that bank, which the
-    // caller deletes afterwards.
+    // Call this when another loaded bank also contains this waveform. `duplicate` is the model from that bank; the
+    // caller deletes it afterwards.
     ZIRK_RESULT addBankSource(const BankWaveformResourceModel &duplicate);
     ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank); // call this when `bank` is unloaded
 

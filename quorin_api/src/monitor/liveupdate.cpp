@@ -1,6 +1,6 @@
-// Connects the runtime with an authoring tool, which can then change events while they play. The tool's commands arrive
-// in the engine's update. They are stored there, and executed in the next update pass. liveupdate.h shows the layout of
-// all packets. The offsets below count from the start of a packet's header.
+// Connects the runtime with an authoring tool, which can then change events while they play. The engine's
+// System::update receives the tool's commands and stores them. The next update pass executes them. liveupdate.h shows
+// the layout of all packets. The offsets below count from the start of a packet's header.
 #include "monitor/liveupdate.h"
 
 #include "manager/manager.h"
@@ -42,7 +42,7 @@ ZIRK_RESULT LiveUpdate::init(Profile *profile)
     return ZIRK_OK;
 }
 
-// --- Packets, in the engine's update
+// --- Packets, received in the engine's System::update
 
 ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileClient *client)
 {
@@ -100,8 +100,8 @@ ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, Prof
     constexpr uint32_t kIntervalMs = 50;
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 0}, kNoInterval, client));
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kIntervalMs, client));
-    // Also asks the tool for all monitoring packets. With them, the tool requests what it wants to see
-    // (Monitoring::SwitchState).
+    // Also asks the tool for its monitoring packets. In these packets (Monitoring::SwitchState), the tool requests what
+    // it wants to see.
     for (uint8_t subtype = 0; subtype < Monitoring::NumSubtypes; ++subtype)
         ZIRK_TRY(mProfile->requestDataType({ZIRK_PROFILE_DATATYPE_MONITORING, subtype}, kNoInterval, client));
     mMonitoring.announceState(); // tells the tool that all monitoring packets are still switched off
@@ -123,7 +123,7 @@ static uint32_t speakerModeCode(ZIRK::System &system)
 ZIRK_RESULT LiveUpdate::sendIntroduction(ProfileClient *client)
 {
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-    ZIRK_GUID platform = {}; // for which the bank with the master bus was built
+    ZIRK_GUID platform = {}; // ID of the platform for which the bank with the master bus was built
     mManager.eachBank(
         [&](const ShadowBank &bank)
         {

@@ -60,16 +60,16 @@ private:
     uint32_t mConnectionCount = 0;               // number of connections accepted so far
     uint32_t mMaxCommandID = 0;                  // the tool knows all commands below this number
     ZIRK_GUID mToolMasterBus = {};               // ID of the master bus in the project that the tool has opened
-    // The tool is too old to send the ID of its master bus. Its project is assumed to be the one whose banks are
-    // loaded.
+    // Whether the tool is too old to send the ID of its master bus. If so, its project is assumed to be the one whose
+    // banks are loaded.
     bool mIsOldTool = false;
-    // Requests since the last pass. A repeated request is stored only once.
+    // Requests since the last update pass. A repeated request is stored only once.
     DynamicArray<String> mRequestedBankPaths; // banks to load
     Map<ZIRK_GUID, bool> mMeterRequests;      // key: an effect's ID; value: whether the tool wants to see its levels
     PacketStream mPayload;
 
     // Only the update pass uses the following fields.
-    uint32_t mReportedConnection = 0; // mConnectionCount of the connection that the host knows; 0 if it knows none
-    bool mSynced = false;             // the tool has opened the project whose banks are loaded here
+    uint32_t mReportedConnection = 0; // the number that notifyHost got in its last call; 0: no tool is connected
+    bool mSynced = false;             // whether the tool has opened the project whose banks are loaded here
     BankTag mNewestHashedBank = 0;    // tag of the newest bank whose hashes the tool has
 };

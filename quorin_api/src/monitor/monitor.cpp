@@ -40,7 +40,8 @@ private:
     const CommandPrinter *mCommandPrinter = nullptr; // owned by the AsyncManager; null while no tool wants commands
     PacketStream mPayload;                           // of the packet that is being built
     bool mIsMetering = false;                        // the level meters of the buses are switched on
-    int64_t mReportedFileBytes[3] = {}; // bytes read before this update pass: other files, samples, streams
+    // How many bytes had been read when the last statistics were sent: from other files, for samples, for streams.
+    int64_t mReportedFileBytes[3] = {};
 };
 } // namespace
 

@@ -26,7 +26,7 @@ enum InstanceFlag : uint32_t
     Virtual = 0x40,
     IsSnapshot = 0x80,
     Nested = 0x100,         // another event plays the instance
-    HasMeterEffect = 0x200, // the level is measured at an effect of the master track, not at its end
+    HasMeterEffect = 0x200, // the level is measured at an effect of the master track, not at the end of the track
     JustStarted = 0x400     // started in the current update pass
 };
 

@@ -9,8 +9,8 @@
 using namespace Monitoring;
 
 constexpr uint32_t kBlocks = 64; // size of the ring buffer in mixer blocks; 64 blocks of 512 frames take 0.7 seconds
-// Version of the packet's content, which CaptureDSP::send describes. The packet's header contains kPacketVersion
-// instead.
+// Version of the packet's content, which CaptureDSP::send describes. The packet's header has a version of its own,
+// kPacketVersion.
 constexpr uint32_t kLayoutVersion = 2;
 
 // A lock-free ring buffer of blocks. The mixer thread writes, and the update pass reads.
@@ -125,8 +125,8 @@ ZIRK_RESULT CaptureDSP::create(ZIRK::System &system)
     return result;
 }
 
-// The mixer may still be using the unit. When the mixer doesn't use it any more, the engine deletes the unit, which
-// deletes the ring buffer (releaseRing).
+// Removes the unit from the master group. As soon as the mixer no longer uses the unit, the engine deletes it, and
+// calls releaseRing() to delete the ring buffer.
 void CaptureDSP::release()
 {
     if (!mDSP)

@@ -218,8 +218,9 @@ void MeteringBuilder::addBandGains(EffectInstance &effect, uint32_t effectIndex)
     ++mBandGains.count;
 }
 
-// --- Events. Usually all instances of an event play into the same input bus, which then shows the event's level. If
-// they don't, or if an effect on the event's master track measures the level, the levels of the instances are added up.
+// --- Events. Usually all instances of an event play into the same input bus, and the level of this bus is the event's
+// level. But the levels of the instances are added up if an instance has no input bus, or if an effect on the event's
+// master track measures the level.
 
 void MeteringBuilder::addEvent(EventContainer &container)
 {
@@ -248,7 +249,8 @@ void MeteringBuilder::addEvent(EventContainer &container)
     writeRecord(sum);
 }
 
-// Adds up the squares of the RMS levels, because the powers of sounds that play together add up.
+// Adds the values of one instance to `sum`. Of the RMS levels, the squares are added, because the powers of sounds that
+// play together add up.
 void MeteringBuilder::addInstanceToSum(EventInstance &instance, MeterRecord &sum)
 {
     sum.mixerInclusive += instance.mixerTimeInclusive();

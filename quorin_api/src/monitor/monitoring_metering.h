@@ -21,7 +21,7 @@ public:
     void build(Manager &manager, PacketStream &payload);
     // Switches all meters off. Call this when no tool requests levels any more.
     static void switchOffMeters(Manager &manager);
-    static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effectID); // switches its level meter off
+    static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effectID); // switches the effect's meter off
 
 private:
     // The values of one bus, or the sums for one event.
@@ -47,12 +47,14 @@ private:
     void addBus(BusInstance &bus, const ZIRK_GUID &eventID);
     void addEvent(EventContainer &container);
     static void addInstanceToSum(EventInstance &instance, MeterRecord &sum);
-    // These four functions add the values of an effect. `effectIndex` is its position among all effects of the bus.
+    // The next four functions add the values of an effect. `effectIndex`: the position of this effect among all effects
+    // of the bus.
     void addEffect(EffectInstance &effect, uint32_t effectIndex);
     void addLoudness(EffectInstance &effect, uint32_t effectIndex);  // of a loudness meter
     void addSpectrum(EffectInstance &effect, uint32_t effectIndex);  // of a spectrum analyser
     void addBandGains(EffectInstance &effect, uint32_t effectIndex); // of the bands of a multiband compressor
-    void writeRecord(const MeterRecord &record);                     // with the values of all effects that were added
+    // Writes a record, and the values of all effects that were added since the last record.
+    void writeRecord(const MeterRecord &record);
 
     Manager *mManager = nullptr;
     PacketArray mMeterRecords;                             // of all buses and events

@@ -1,5 +1,5 @@
-// There is one queue for each kind of packet (subtype). Profile, the engine's connection to the tools, takes the
-// packets from the queues.
+// Queues packets for the connected tools, with one queue for each kind of packet (subtype). Profile, the engine's
+// connection to the tools, takes the packets from the queues.
 #include "monitor/monitoring_module.h"
 
 #include <algorithm>
@@ -71,6 +71,7 @@ void Module::clearQueue()
         queue.clear();
 }
 
+// Queues one packet for each subtype, which says that this subtype is switched off.
 void Module::announceState()
 {
     for (uint32_t subtype = 0; subtype < NumSubtypes; ++subtype)

@@ -17,13 +17,13 @@ constexpr uint32_t kBusPrefixLength = 5;   // "bus:/"
 struct [[gnu::packed]] ProfileQuorinGroups::Entry
 {
     uint64_t object;                  // address of the object, by which tools recognise it
-    uint64_t parent;                  // address of the object to which it belongs; 0: none
+    uint64_t parent;                  // address of the parent, to which the object belongs; 0: no parent
     uint8_t model[sizeof(ZIRK_GUID)]; // ID of the event or bus; zero for a channel or channel group
     uint32_t unused;
     char name[256];
     uint32_t padding;
 
-    // Joins the parts. Cuts off what is too long.
+    // Joins the parts to a name. Cuts off the end of the name if it is too long.
     void setName(std::initializer_list<const char *> parts)
     {
         int length = 0;

@@ -1,8 +1,8 @@
 // A controller is a curve together with its input: a parameter, or the position on the timeline. An
 // AutomationDistributor connects all controllers of one property with the objects that have this property.
 //
-// Most values are calculated for the present position on the timeline. An instrument that is scheduled ahead needs the
-// values for its start, so the functions below get that position as `timelinePoint` (otherwise null).
+// The argument `timelinePoint` is null if the value for the present position on the timeline is needed. If an
+// instrument is scheduled ahead, `timelinePoint` is the position at which the instrument will start.
 #include "playback/automation.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"
@@ -87,7 +87,7 @@ public:
         float total = mCount > 0               ? finishValue(mUnfadedValue, mCount)
                       : !mIsVolume && mMapping ? mMapping->inverseTransform(authoredValue)
                                                : authoredValue;
-        // With an intensity of 0.3, a curve changes the value by 30 % of what it changes without a fade.
+        // With an intensity of 0.3, a curve has 30 % of its full effect on the value.
         for (const FadingCurve &fading : mFadingCurves)
             if (fading.intensity != 0)
                 total += fading.intensity * (finishValue(fading.value, mCount + 1) - total);
@@ -95,7 +95,8 @@ public:
     }
 
 private:
-    // A curve that a transition fades in or out. `value` combines it with all curves whose intensity is 1.
+    // A curve that a transition fades in or out. `value`: the combined value of this curve and of all curves whose
+    // intensity is 1.
     struct FadingCurve
     {
         float intensity = 0;
@@ -141,7 +142,7 @@ private:
     const uint16_t mMethod;
     const bool mIsVolume;
     const MappingModel *const mMapping;
-    float mOffset;       // slider position of the property's value 0; sums are relative to it
+    float mOffset;       // slider position of the property's value 0; sums count from this position
     float mUnfadedValue; // the combined value of all curves whose intensity is 1
     int mCount = 0;      // number of curves whose intensity is 1
     FadingCurve mFadingCurves[2];

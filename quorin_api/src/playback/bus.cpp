@@ -391,7 +391,8 @@ bool BusInstance::isPaused() const
     return mModel.mAPIPaused || (mOutput && mOutput->isPaused());
 }
 
-// Pauses nothing: this only updates what the host reads. The mixer itself pauses everything below a paused group.
+// Updates only what the host reads. It needn't pause anything, because the mixer already pauses everything that plays
+// into a paused group.
 void BusInstance::setInheritedPaused(bool paused)
 {
     if (shadow())

@@ -62,11 +62,11 @@ public:
     const DynamicArray<Owned<EffectInstance>> &preFaderEffects() const { return mPreFaderEffects; }
     const DynamicArray<Owned<EffectInstance>> &postFaderEffects() const { return mPostFaderEffects; }
 
-    // --- Volume and pitch, as linear factors. An event calls setVolume and setPitch on its master track with the
-    // values that the host has set for the event. If the event is nested in another event, an event instrument of that
-    // other event plays it. This instrument passes its own volume and pitch to the functions "...FromEvent". The final
-    // volume or pitch is the product of both values and of the bus's own property. The final volume also contains the
-    // volume that the host has set for the bus, and the volumes of the bus's VCAs.
+    // --- Volume and pitch, as linear factors. The final volume and the final pitch are products of these factors:
+    // - the arguments of setVolume and setPitch: for the master track of an event, what the host has set for the event
+    // - the arguments of the functions "...FromEvent": if an instrument of another event plays this event, its values
+    // - the bus's own properties Volume and Pitch
+    // - only for the volume: what the host has set for the bus, and the volumes of the bus's VCAs
     ZIRK_RESULT setVolume(float level);
     ZIRK_RESULT setAutomationVolumeFromEvent(float level);
     ZIRK_RESULT setPitch(float pitch);
@@ -98,8 +98,8 @@ public:
     // Whether the clock of the bus doesn't move, so nothing is heard: this bus, or a bus that it plays into, is paused
     // or has a pitch of 0.
     bool isClockStopped() const;
-    // Whether the mixer has already paused this bus, or a bus that it plays into. The mixer does so only at the end of
-    // the update pass in which pauseAtEndOfPass was called.
+    // Whether the mixer has already paused this bus, or a bus that it plays into. After pauseAtEndOfPass, the mixer
+    // pauses the bus only at the end of the update pass.
     bool isPausedByMixer() const;
     // Returns how fast the bus's clock runs: 1 is the speed of the mixer's clock.
     float speed() const;
@@ -122,8 +122,9 @@ public:
     // Returns the levels at the start and at the end of the bus's DSP chain. Each pointer may be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
 
-    // --- CPU time and memory. First, each event adds its own usage to the bus that it plays into. Then the sum
-    // functions are called for the master bus. They add up the usage of all buses that play into a bus.
+    // --- CPU time and memory. First, each event adds its own usage to the bus that it plays into. Then sumTimeUsage
+    // and sumMemoryUsage are called for the master bus. For each bus, they add the usage of all buses that play into
+    // it.
     //
     // These two functions return the sums of the current update pass. The first call in a pass sets the sums to 0.
     TimeUsage &timeUsage();
@@ -166,7 +167,7 @@ private:
     ZIRK_RESULT updateEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &speakerModes,
                               DynamicArray<Owned<EffectInstance>> &effects, int side);
     ZIRK_RESULT acquireOutput(); // connects a new bus to the bus or output port that its model refers to
-    // `isPlaying`: the bus plays already, so its clock must not restart.
+    // `isPlaying`: whether this bus plays already. If so, it keeps its clock. A new bus takes over the output's clock.
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
     void disconnectOutput();
     ZIRK_RESULT applyPitch();
@@ -205,6 +206,6 @@ private:
     bool mIsPausedItself = false;
 };
 
-// Adds a channel group to `parent`. The group will start exactly at the clock that its setDelay schedules, even if that
-// lies between two samples.
+// Adds a channel group to `parent`. The group will start exactly at the time that its setDelay schedules, even if this
+// time lies between two samples.
 ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);

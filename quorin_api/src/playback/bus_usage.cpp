@@ -57,8 +57,8 @@ ZIRK_RESULT BusInstance::getMixerTime(uint32_t *exclusive, uint32_t *inclusive)
     ZIRK_TRY(head->getCPUUsage(nullptr, &total));
     ZIRK_TRY(tail->getCPUUsage(&tailAlone, &tailWithInputs));
     // `total` is the time of the bus's units and of everything that plays into the bus. What plays into the bus takes
-    // tailWithInputs - tailAlone of this time. The rest is the time of the bus's own units. It is calculated without
-    // negative intermediate results.
+    // tailWithInputs - tailAlone of this time. The rest is the time of the bus's own units. The numbers are unsigned,
+    // so the sum comes first, and the result is 0 if the difference would be negative.
     const uint32_t totalPlusTail = total + tailAlone;
     *exclusive = (totalPlusTail > tailWithInputs ? totalPlusTail - tailWithInputs : 0) + timeUsage().mixer;
     *inclusive = total;

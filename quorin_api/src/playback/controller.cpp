@@ -31,10 +31,9 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
     return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
 }
 
-// A curve is flat before its first point and after its last point. Returns whether `a` and `b` both lie before the
-// first point, or both after the last point, so that the curve has the same value at `a` and `b`. The exact position of
-// the first point doesn't count as "before": if the curve begins with a step, the value there is the one after the
-// step.
+// Returns whether the curve has the same value at `a` and `b` because both lie before its first point, or both after
+// its last point. The first point itself doesn't count as "before": if the curve begins with a step, the curve already
+// has the value after the step at this point.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
@@ -59,7 +58,7 @@ ZIRK_RESULT ControllerInstance::setTimelineInput(const TimelinePoint &point)
         return ZIRK_OK;
     mInput = Input::Timeline;
     mTimelinePoint = point;
-    calculateTransition(point, mTransition); // how the value is blended there, if a transition plays
+    calculateTransition(point, mTransition); // how the value is blended, if a transition plays at `point`
     return refreshOutput(0);
 }
 

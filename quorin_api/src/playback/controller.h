@@ -1,6 +1,6 @@
 // A controller changes a property along a curve while an event plays. The curve's input is a parameter or the position
 // on a timeline. During a transition, the playhead moves from one position of the timeline (the source) to another one
-// (the destination), and the curve's value is blended between these two.
+// (the destination), and the property moves from the curve's value at the source to the one at the destination.
 #pragma once
 #include "model/curve.h"
 #include "playback/automation.h"

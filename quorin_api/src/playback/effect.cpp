@@ -51,7 +51,7 @@ ZIRK_RESULT EffectInstance::init()
     ZIRK_TRY(setSpeakerMode(mContext.speakerMode));
     ZIRK_TRY(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
     ZIRK_TRY(applyWetDryProperties());
-    return connect(); // of a send or side chain: to the buses or effects that get its signal
+    return connect(); // connects a send or side chain to the buses or effects that get its signal
 }
 
 ZIRK_RESULT EffectInstance::setSpeakerMode(uint32_t speakerMode)
@@ -177,7 +177,8 @@ ZIRK_RESULT EffectInstance::applyWetDryProperties()
     return resetProperties({PropertyIndex::Mix, PropertyIndex::InputLevel});
 }
 
-// Most effects need no more than this, because the bus's group is muted. Sends and side chains override the function.
+// Only stores the state, because most effects are silent when the group of their bus is muted. Sends and side chains
+// override this function.
 ZIRK_RESULT EffectInstance::setMuted(bool muted)
 {
     mIsMuted = muted;
@@ -213,7 +214,7 @@ template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int ind
     return wasRead && length >= sizeof(Record) ? static_cast<const Record *>(data) : nullptr;
 }
 
-// `gain` is the estimated gain of everything after this effect. Includes this effect in the estimate.
+// Includes this effect in `gain`, the estimated gain of everything after this effect.
 void EffectInstance::accumulateOverallGain(float &gain) const
 {
     if (const auto *overall = readRecord<ZIRK_DSP_PARAMETER_OVERALLGAIN>(*mDSP, mOverallGain))

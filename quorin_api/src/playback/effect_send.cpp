@@ -74,10 +74,10 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }
 
-// The result is used to compare the loudness of events. The gain that the send unit reports isn't suitable for this: it
-// is 0 while the event is virtual, and a new volume of the return bus only changes it after the next block was mixed.
-// So the gain is calculated here. The volumes of the buses that the return bus plays into don't count, because those of
-// the buses that the event plays into don't count either.
+// Adds the gain of the signal that reaches the return bus. The gain that the send unit reports can't be used: it is 0
+// while the event is virtual, and a new volume of the return bus changes it only after the next block was mixed. The
+// volumes of the buses that the return bus plays into don't count, because those of the buses that the event plays into
+// don't count either.
 void SendEffectInstance::accumulateOverallGain(float &gain) const
 {
     if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))

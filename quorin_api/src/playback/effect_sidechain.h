@@ -41,8 +41,8 @@ private:
 
     const SideChainEffectModel &mSideChainModel;
     float mLevel; // dB
-    // The targets get the signal: new effects that the model lists are connected, too. False for example while the bus
-    // is muted.
+    // Whether the targets get the signal now. If so, an effect that is created later is connected, too, if the model
+    // lists it. False for example while the bus is muted.
     bool mIsConnected = false;
     DynamicArray<Target> mTargets;
 };
@@ -75,7 +75,7 @@ private:
 };
 
 // Connects `target` to all side chains in `effects` whose models list `target`. Then adds `target` to `effects`, where
-// later side chains find it.
+// side chains that are created later can find it.
 ZIRK_RESULT connectToSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);
 // Removes `target` from `effects`, and disconnects the side chains from `target`.
 void disconnectFromSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);

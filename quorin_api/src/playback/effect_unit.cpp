@@ -85,8 +85,8 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *oldM
     return ZIRK_OK;
 }
 
-// A plugin can refuse a parameter value, for example because the parameter is read-only. The effect must work
-// nevertheless, so the first refusal is logged, and all are ignored.
+// Returns ZIRK_OK if a plugin has refused a parameter value, for example because the parameter is read-only: the effect
+// must play nevertheless. Logs only the first refusal.
 ZIRK_RESULT UnitEffectInstance::ignoreRefusal(int index, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK || result == ZIRK_ERR_NOT_SUPPORTED)

@@ -52,7 +52,8 @@ ZIRK_RESULT InstanceFactory::hotswapProperty(PlaybackPropertyOwner &owner, Playb
     return result;
 }
 
-// Modulators that were there before the update continue without a restart.
+// Creates and deletes modulators, so that the property has those of its new model. Modulators that the property already
+// had continue without a restart.
 ZIRK_RESULT InstanceFactory::hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property)
 {
     using Modulators = IntrusiveList<PropertyModulator, InProperty>;
@@ -87,8 +88,8 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(mContext.factory.hotswapProperties(*this, lookup));
-    // Applies the modulator's properties again, even if its own model hasn't changed: the mapping that converts its
-    // amount can be new.
+    // Applies the modulator's properties again, even if the modulator's model hasn't changed: the mapping that converts
+    // the modulator's amount can be new.
     result.note(createProperties());
     return result;
 }
@@ -107,7 +108,8 @@ ControllerInstance *findController(const IntrusiveList<ControllerInstance, InCon
 ZIRK_RESULT ControllerInstance::hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory,
                                               const TimelineModel *timeline)
 {
-    // The timeline's model may have new objects for its transition regions: finds the one with the same ID.
+    // After the update, the timeline's model may have new objects for its transition regions. So this line finds the
+    // new object by the region's ID.
     if (mTimelinePoint.region)
         mTimelinePoint.region = timeline ? timeline->findTimelineRecord(mTimelinePoint.region->mID) : nullptr;
     if (!lookup.contains(mModel) && !lookup.contains(*mCurve))
@@ -270,7 +272,7 @@ ZIRK_RESULT PlaybackCore::connectMissingParts()
     return result;
 }
 
-// Called after a bank was loaded, which can contain an output, VCAs or effects that this bus lacked until now.
+// Called after a bank was loaded. This bank can contain an output, VCAs or effects that the bus lacked until now.
 ZIRK_RESULT BusInstance::connectMissingParts()
 {
     const auto isLoaded = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };
@@ -356,7 +358,7 @@ ZIRK_RESULT BusInstance::updateVCAs()
     return result;
 }
 
-// `effects`: the pre-fader or the post-fader effects of the bus, which must become those of `models`. `side`: 1 for the
+// Replaces `effects`, the pre-fader or the post-fader effects of the bus, by the effects of `models`. `side`: 1 for the
 // pre-fader effects, -1 for the post-fader effects. Effects that the bus already had continue without a restart, but
 // their position in the chain can change.
 ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &models,
@@ -404,9 +406,9 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
     effects.clear();
     effects = std::move(newEffects);
 
-    // Moves the units to their places in the chain, beginning with the unit next to the fader. `neighbour` is the
-    // fader, then the unit that was placed last. If a unit is taken from a lower index, the neighbour's index becomes
-    // lower by 1.
+    // Moves the units to their places in the chain, beginning with the unit next to the fader. `neighbour` is first the
+    // fader, and later the unit that the previous run of the loop has placed. If a unit is taken from a lower index,
+    // the neighbour's index becomes lower by 1.
     for (int i = 0; i < effects.count(); ++i)
     {
         ZIRK::DSP *unit = effects[side > 0 ? effects.count() - 1 - i : i]->dsp();

@@ -146,7 +146,7 @@ ZIRK_RESULT InstanceFactory::createControllerInstance(const Ref<ControllerModel>
         return ZIRK_OK;
     *controller = make<ControllerInstance>(*mCore.mLookup, *model, *curve, *distributor);
     if (!*controller)
-        distributor->releaseIfEmpty(); // it may have been created for this controller
+        distributor->releaseIfEmpty(); // the distributor may have been created only for this controller
     ZIRK_ASSERT_TEXT(*controller, "_memory", ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
 }

@@ -19,8 +19,8 @@ struct PlaybackListener
     bool hasAttenuationPosition = false;
     float weight = 1;        // 0 to 1: how much the listener counts if there are several listeners
     bool hasChanged = false; // the listener has changed since the last update pass
-    // Whether the host has set `attributes`. Until then, the positive x axis always points to the listener's right.
-    // This needs a flag because with right-handed coordinates, the default attributes would put the axis to the left.
+    // Whether the host has set `attributes`. Until then, the positive x axis always points to the listener's right,
+    // even if the host's coordinates are right-handed. (With them, kDefaultPosition alone would give the left side.)
     bool isPlaced = false;
 
     // The position from which the distances of events are measured.

@@ -29,7 +29,7 @@ void ModulatorManager::postponeStart(ClockTime clock)
     mGlobalStart = toGlobalClock(clock);
 }
 
-// Sets the time of the release or stop. If one is scheduled already, a later time is ignored.
+// Sets the time of the release or stop. If a release or stop is scheduled already, a later time is ignored.
 void ModulatorManager::setStopClock(ClockTime clock)
 {
     if (mState >= State::Releasing && (isStopReached() || clock >= mStop))
@@ -76,8 +76,8 @@ void ModulatorManager::advance(ClockTime clock)
     if (mState == State::Started)
         mState = State::Running;
     mPreviousUpdate = std::exchange(mLatestUpdate, clock);
-    // While a start or stop lies in the future, its time on the global clock is only an estimate. In the first pass
-    // after it, the time is converted again, now exactly.
+    // While a start or stop lies in the future, its time on the global clock is only an estimate. The first update pass
+    // after the start or stop converts its time again, and this time exactly.
     if (mStart >= mPreviousUpdate && mStart < mLatestUpdate)
         mGlobalStart = toGlobalClock(mStart);
     if (mState >= State::Releasing && mStop >= mPreviousUpdate && mStop < mLatestUpdate)

@@ -10,13 +10,13 @@ class PlayingEvent;
 
 // Each event and each instrument (the owner) has a manager for its modulators. The manager measures time with the
 // owner's clock, which runs faster at a higher pitch. The runtime has one more manager, the global one, for objects
-// that belong to no event, such as the buses of the mixer. Its clock is the global clock. ModulatorModel::TimeBase says
-// which of the two clocks a modulator uses.
+// that belong to no event, such as the buses of the mixer. The global manager uses the global clock.
+// ModulatorModel::TimeBase says which of the two clocks a modulator uses.
 class ModulatorManager
 {
 public:
-    // What the manager was told last. A release or stop can be scheduled ahead; isStopReached() says whether its time
-    // has come.
+    // What the manager was last told to do. A release or stop can be scheduled ahead; isStopReached() says whether the
+    // time for it has come.
     enum class State : uint8_t
     {
         Started, // before the first update pass after the start
@@ -40,10 +40,10 @@ public:
     ZIRK_RESULT triggerRelease(ClockTime clock);
     // At `clock`, all envelopes begin their release, and LFOs keep their last value.
     ZIRK_RESULT stop(ClockTime clock);
-    // Cancels a stop that is scheduled for after `clock`; returns false if there is none.
+    // Cancels a stop that is scheduled for a time after `clock`. Returns false if no such stop is scheduled.
     bool cancelStop(ClockTime clock);
-    // Called once in each update pass with the present time of the owner's clock. The global manager comes first,
-    // because the others convert their times to its clock.
+    // Called once in each update pass with the present time of the owner's clock. Must be called for the global manager
+    // first, because all other managers convert their times to the global clock.
     void advance(ClockTime clock);
 
     bool allModulatorsFinished() const;
@@ -100,8 +100,8 @@ public:
 
     // Adds the modulator to its manager, and starts it if the manager has already started.
     ZIRK_RESULT init();
-    // Called by the manager. A stop can be scheduled ahead: its time has come when the manager's isStopReached() is
-    // true.
+    // The manager calls these functions. It calls stop() as soon as a stop is scheduled. The time of the stop has come
+    // when the manager's isStopReached() returns true.
     virtual ZIRK_RESULT start() = 0;
     virtual ZIRK_RESULT stop() { return ZIRK_OK; }
     virtual void cancelStop() {}

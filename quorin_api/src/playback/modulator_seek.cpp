@@ -23,15 +23,15 @@ ZIRK_RESULT SeekModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockT
     return ZIRK_OK;
 }
 
-// Afterwards, the property jumps to its next value instead of moving there.
+// Lets the property jump to its next value, instead of moving there.
 void SeekModulatorInstance::reset()
 {
     mLastUpdateTime = kNever;
     mIsSeeking = false;
 }
 
-// The value takes its first step towards a new target in the next update pass, not in the one in which the target
-// changed.
+// Called when the target has changed. Prevents a step in this update pass, so that the value takes its first step
+// towards the new target in the next pass.
 void SeekModulatorInstance::prepare()
 {
     if (mLastUpdateTime != kNever)

@@ -1,6 +1,6 @@
 // These modulators measure the signal of their side chains, and convert the result to a position: 0 at the minimum that
-// the author has set, 1 at the maximum. Attack and release smooth this position, and the modulator's value depends on
-// it.
+// the author has set, 1 at the maximum. Attack and release smooth the position. The modulator's value is calculated
+// from the smoothed position.
 #include "playback/modulator_sidechain.h"
 #include "dsp/decibels.h"
 #include "playback/effect_sidechain.h"
@@ -40,7 +40,7 @@ ZIRK_RESULT LevelFollower::refresh()
         return ZIRK_OK;
     if (deltaTime() > 0)
     {
-        float target = mPosition; // stays so if there is nothing to measure
+        float target = mPosition; // measure() doesn't change `target` if there is no signal to measure
         ZIRK_TRY(measure(target));
         moveTowards(std::clamp(target, 0.0f, 1.0f), deltaTime() * 1000);
     }
@@ -77,8 +77,8 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
         if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isMutedOrBypassed())
             continue;
-        // A side chain enables metering when it starts, but only if its modulators are loaded by then. For modulators
-        // that were loaded later, metering is enabled here.
+        // Usually, the side chain has already enabled metering. But if its model listed no modulator at that time, and
+        // a bank that was loaded later has added this one to the list, metering must be enabled here.
         ZIRK_TRY(effect->setMetering(EffectInstance::Modulators, EffectInstance::Modulators));
         ZIRK_DSP_METERING_INFO levels = {};
         if (sideChain->dsp()->getMeteringInfo(nullptr, &levels) != ZIRK_OK || levels.numsamples == 0)

@@ -1,6 +1,6 @@
 // Modulators that react to the level or the spectrum of a side chain, for example to lower the music while somebody
 // speaks. The side chain's model lists its modulators. The modulators search for their side chain in each update pass,
-// because effects are created and destroyed while the modulator plays.
+// because side chains are created and destroyed while modulators play.
 #pragma once
 #include "playback/modulator.h"
 
@@ -18,8 +18,9 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 protected:
-    // Measures the signal. `position` receives 0 if the result is at the model's minimum, and 1 at its maximum. It
-    // contains the present position before the call, and stays unchanged if there is nothing to measure.
+    // Measures the signal. Sets `position` to 0 if the result is at the model's minimum, and to 1 if it is at the
+    // maximum. Before the call, `position` contains the present position; it doesn't change if there is no signal to
+    // measure.
     virtual ZIRK_RESULT measure(float &position) = 0;
     // A list with all side chains that the modulator could follow, see PlayingEvent::sideChainEffects.
     const DynamicArray<EffectInstance *> &allSideChains() const;

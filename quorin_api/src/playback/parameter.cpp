@@ -48,8 +48,8 @@ ModulatorManager &ParameterInstance::modulatorManager()
 
 // --- Values.
 
-// A change can lead to a callback in which the host sets the value again. Then `value` is outdated, and mLastSetValue
-// is the host's newer value. So the function uses mLastSetValue from its second line on.
+// After its first line, this function uses mLastSetValue instead of `value`: a change can lead to a callback in which
+// the host sets a newer value, and mLastSetValue then contains this newer value.
 ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
     mLastSetValue = value;
@@ -82,8 +82,8 @@ ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime,
     if (mEffectiveValue == previousValue)
         return ZIRK_OK;
     FirstFailure result;
-    // An observer can delete other observers, which each() allows. It can also change the value again; then the
-    // remaining observers get the newer value.
+    // An observer can delete other observers, which each() allows. An observer can also change the value again; then
+    // the remaining observers get the newer value.
     mObservers.each([&](ParameterObserver *each)
                     { result.note(each->onParameterValueChanged(*this, previousValue, mEffectiveValue)); });
     return result;
@@ -282,8 +282,8 @@ ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
     return ZIRK_OK;
 }
 
-// Each of these instruments has conditions that depend on the parameter: it starts or stops at `changeClock`. An
-// instrument that stops has to fade out before that clock, so `changeClock` includes the length of the fade.
+// Starts or stops instruments at `changeClock`, as their conditions say. An instrument that stops has to fade out
+// before this time, so `changeClock` includes the length of the fade.
 ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
 {
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)

@@ -14,7 +14,8 @@ class ParameterLayoutInstance;
 struct InController;
 struct InParameter;
 
-// Is notified when a parameter's value changes. Its destructor removes it from the parameter's list.
+// An object that is notified when a parameter's value changes. The destructor of an observer removes the observer from
+// the parameter's list.
 class ParameterObserver : public ListNode<ParameterObserver>
 {
 public:
@@ -89,7 +90,7 @@ public:
     ModulatorManager &modulatorManager() override;
 
 private:
-    // LockedWhileActive: the value can't change now.
+    // Whether the value can't change now, because the model has the flag LockedWhileActive.
     bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
     // Sets mValue, without the checks of setValue. `value` must be in the parameter's range.
     ZIRK_RESULT storeValue(bool resetSeek, float value);
@@ -150,7 +151,7 @@ public:
 private:
     ZIRK_RESULT setControllerInputs(ClockTime changeClock, float value);
     // Evaluates the conditions of all instruments that depend on the parameter, and starts or stops these instruments.
-    // Without `immediately`, they do so a little later, and an instrument that stops fades out until then.
+    // Without `immediately`, they start or stop a little later, so that an instrument can fade out before it stops.
     ZIRK_RESULT reevaluateInstruments(bool immediately);
 
     const ParameterLayoutModel &mModel;
