@@ -102,7 +102,7 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     ZIRK_ASSERT_TEXT(ring.isInit(), "instance->mRingBuffer.isInit()", ZIRK_ERR_INTERNAL_FAULT);
     const SystemCore &system = *DSPI::from(state)->mSystem;
     const int channels = in->buffernumchannels[0];
-    const bool isMonoPort = ring.bytesPerSample() == sizeof(float) && channels > 1;
+    const bool isMonoPort = ring.bytesPerFrame() == sizeof(float) && channels > 1;
     const uint32_t bytes = length * uint32_t(isMonoPort ? 1 : channels) * uint32_t(sizeof(float));
     ZIRK_CHECK_TEXT(bytes == ring.blockSizeBytes(),
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
@@ -120,7 +120,7 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     if (std::exchange(headOf(state)->fadesIn, false))
     {
         const uint32_t rampFrames = std::min(length, kRampSamples);
-        scaleTo(static_cast<float *>(block), int(ring.bytesPerSample() / sizeof(float)), rampFrames, 0, 1, rampFrames);
+        scaleTo(static_cast<float *>(block), int(ring.bytesPerFrame() / sizeof(float)), rampFrames, 0, 1, rampFrames);
     }
     ring.writeAdvance();
     std::copy_n(in->buffers[0], length * uint32_t(channels), out->buffers[0]);
@@ -168,7 +168,7 @@ void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks)
 ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames)
 {
     OutputRingBuffer &ring = *ringOf(&unit->mState);
-    ring.read(buffer, frames * ring.bytesPerSample(), true);
+    ring.read(buffer, frames * ring.bytesPerFrame(), true);
     return ZIRK_OK;
 }
 

@@ -331,7 +331,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     uint32_t validFrames = frames;
     if (ring)
     {
-        validFrames = ring->read(mixed, ring->bytesPerSample() * frames, false) / ring->bytesPerSample();
+        validFrames = ring->read(mixed, ring->bytesPerFrame() * frames, false) / ring->bytesPerFrame();
         if (validFrames < frames)
             mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED);
     }

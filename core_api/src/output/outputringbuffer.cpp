@@ -5,16 +5,16 @@
 #include <algorithm>
 #include <cstring>
 
-ZIRK_RESULT OutputRingBuffer::init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample,
+ZIRK_RESULT OutputRingBuffer::init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerFrame,
                                    uint32_t additionalBlocks)
 {
     const uint64_t frames = (uint64_t(numBlocks) + additionalBlocks) * blockSize;
-    const bool fitsIn32Bits = frames <= UINT32_MAX && frames * bytesPerSample <= UINT32_MAX;
-    mBuffer = fitsIn32Bits ? static_cast<char *>(MemPool::global().calloc(frames * bytesPerSample)) : nullptr;
+    const bool fitsIn32Bits = frames <= UINT32_MAX && frames * bytesPerFrame <= UINT32_MAX;
+    mBuffer = fitsIn32Bits ? static_cast<char *>(MemPool::global().calloc(frames * bytesPerFrame)) : nullptr;
     ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
     mBlockSize = blockSize;
     mRingFrames = uint32_t(frames);
-    mBytesPerSample = bytesPerSample;
+    mBytesPerSample = bytesPerFrame;
     mBlockCount = numBlocks;
     reset();
     mFramesWritten = mRingFrames;

@@ -15,17 +15,17 @@ public:
     OutputRingBuffer &operator=(const OutputRingBuffer &) = delete;
 
     // The writer renders `numBlocks` blocks ahead, and up to `additionalBlocks` more after underruns. `blockSize` is
-    // the length of a block in frames, `bytesPerSample` the size of one frame with all its channels. A new buffer is
+    // the length of a block in frames, `bytesPerFrame` the size of one frame with all its channels. A new buffer is
     // full of silence.
-    ZIRK_RESULT init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample, uint32_t additionalBlocks);
+    ZIRK_RESULT init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerFrame, uint32_t additionalBlocks);
     ZIRK_RESULT freeBuffer();
     bool isInit() const { return mBuffer != nullptr; }
     // Whether init() would create the same buffer with these arguments. Then an output that restarts keeps the buffer,
     // and plays the blocks that were mixed ahead.
-    bool canReuse(uint32_t blockSize, uint32_t maxBlockCount, uint32_t bytesPerSample) const
+    bool canReuse(uint32_t blockSize, uint32_t maxBlockCount, uint32_t bytesPerFrame) const
     {
         return mBuffer && mBlockSize == blockSize && mRingFrames == blockSize * maxBlockCount &&
-               mBytesPerSample == bytesPerSample;
+               mBytesPerSample == bytesPerFrame;
     }
     // Empties the buffer.
     void reset();
@@ -50,7 +50,7 @@ public:
         return mFramesWritten.load() == other.mFramesWritten.load();
     }
 
-    uint32_t bytesPerSample() const { return mBytesPerSample; } // size of one frame, with all channels
+    uint32_t bytesPerFrame() const { return mBytesPerSample; } // size of one frame, with all channels
     uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerSample; }
     uint32_t blockCount() const { return mBlockCount.load(std::memory_order_relaxed); }
     uint32_t maxBlockCount() const { return mRingFrames / mBlockSize; }
