@@ -161,9 +161,10 @@ public:
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Sets callbacks that watch how the engine uses files. They are also called when the engine opens, reads, seeks in
-       or closes a file, for all files that it opens from now on. Any callback may be null. In `useropen`, `userdata` is
-       the address of a `void *`: the pointer that you store there is the `userdata` of the other callbacks. In
+    /* Sets callbacks that watch how the engine uses files. Unlike those of setFileSystem, these callbacks don't replace
+       the access to a file: they are only told when the engine opens a file, reads from it, seeks in it or closes it.
+       This applies to all files that the engine opens from now on. Any callback may be null. In `useropen`, `userdata`
+       is the address of a `void *`: the pointer that you store there is the `userdata` of the other callbacks. In
        `userread`, `sizebytes` and `bytesread` are both the number of bytes that were read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
