@@ -31,9 +31,9 @@ ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint
     return result;
 }
 
-// --- The functions that execute the commands. A connection may have been freed since its command was posted. `mJob`
-// contains the flags of a unit. Some commands have a flag ..._QUEUED there, which is set until the command was
-// executed.
+// --- The functions that execute the commands. A connection may have been freed since a command for it was posted. So
+// the functions first check whether the connection still exists. `mJob` contains the flags of a unit. A flag
+// DSP_..._QUEUED is set while a command of this kind waits for its execution.
 
 static void run(SystemCore *system, const AddInputCmd &command)
 {
@@ -180,7 +180,7 @@ ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
     {
         SystemCrit graph(this, CRIT_DSP_GRAPH, takeGraphLock);
         mDSPQueue.mFlushing = true;
-        for (uint32_t offset = 0; offset < mDSPQueue.mUsed;) // a command may post further commands
+        for (uint32_t offset = 0; offset < mDSPQueue.mUsed;) // mUsed may grow: a command may post further commands
         {
             const auto &command = *reinterpret_cast<const DSPQueueCmd *>(mDSPQueue.mData + offset);
             offset += command.mSize;

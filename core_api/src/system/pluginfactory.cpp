@@ -188,9 +188,9 @@ ZIRK_DSP_STATE PluginFactory::stateWithoutUnit() const
 
 // --- Libraries.
 
-// Tries up to four paths: first the file name with kLibraryExtension, then the file name without it. For each of the
-// two, it tries the plugin folder before the path that the host has given. If no file can be loaded, returns the error
-// of the first file that exists.
+// Tries up to four paths: first `filename` with kLibraryExtension at its end, then `filename` as it is. Each of these
+// two names is searched first in the plugin folder, and then at the path that the host has given. If no file can be
+// loaded, returns the error of the first file that exists.
 ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
 {
     const size_t nameLength = strlen(filename), extensionLength = sizeof kLibraryExtension - 1;
@@ -247,8 +247,8 @@ static bool getDescription(ZIRK_OS_LIBRARY *library, const char *symbol, const D
     return true;
 }
 
-// Registers what the library offers. A library has one of these functions, which returns a description or a list of
-// them.
+// Registers the plugins of a library. The library exports one of the functions whose names are in the strings below.
+// This function returns the description of one plugin, or a list of descriptions.
 ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const char *name, uint32_t *handle,
                                                uint32_t priority)
 {
@@ -266,7 +266,7 @@ ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const c
     if (const DSPRegistration * dsp; getDescription(library, "ZIRKGetDSPDescriptionEx", &dsp))
     {
         ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
-        // Registrations in plugin libraries end before mConstruct.
+        // A registration in a plugin library is shorter than DSPRegistration: it ends before mConstruct.
         DSPRegistration registration = {};
         memcpy(static_cast<void *>(&registration), dsp, offsetof(DSPRegistration, mConstruct));
         return registerDSP(&registration, handle);

@@ -114,7 +114,8 @@ public:
     ZIRK_RESULT getNumPlugins(ZIRK_PLUGINTYPE type, int *count) const;
     ZIRK_RESULT getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint32_t *handle) const;
     ZIRK_RESULT getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type, char *name, int length, uint32_t *version) const;
-    // The nested plugins of a handle are all plugins of its library. For any other plugin, this is the plugin itself.
+    // If a library contains several plugins, each of their handles has all plugins of this library as nested plugins.
+    // Every other plugin has only itself as a nested plugin.
     ZIRK_RESULT getNumNestedPlugins(uint32_t handle, int *count) const;
     ZIRK_RESULT getNestedPlugin(uint32_t handle, int index, uint32_t *nestedHandle) const;
 
@@ -132,9 +133,9 @@ public:
     // the host registers and unloads codecs.
     ZIRK_RESULT getCodecs(DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> *descriptions) const;
 
-    // --- Creating units. `description`, if it is not null, replaces the description in the registration, and is
-    // copied. One of the two may be null. `*unit` must be null, or a unit that the caller has constructed in its own
-    // memory.
+    // --- Creating units. If `description` is not null, it is copied, and the copy replaces the description in
+    // `registration`. Either `registration` or `description` may be null. `*unit` must be null, or a unit that the
+    // caller has constructed in its own memory.
     ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit);
     ZIRK_RESULT createDSPByPlugin(uint32_t handle, DSPI **unit);
     // Called when a unit that createDSPByPlugin() has created is freed.
@@ -152,7 +153,7 @@ private:
         Plugin *plugin = findPlugin(handle);
         return plugin && plugin->mType == type ? static_cast<T *>(plugin) : nullptr;
     }
-    // Inserts the plugin before `nextPlugin`, or at the end of the list if that is null.
+    // Inserts the plugin before `nextPlugin`, or at the end of the list if `nextPlugin` is null.
     ZIRK_RESULT add(Owned<Plugin> plugin, Plugin *nextPlugin, uint32_t *handle);
     ZIRK_RESULT remove(Plugin *plugin);
     ZIRK_RESULT registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle);

@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-constexpr int kDefaultDecoderPoolSize = 32; // so many compressed samples of one format can play at the same time
+constexpr int kDefaultDecoderPoolSize = 32; // how many compressed samples of one format can play at the same time
 // The mode bits that only 3D sounds have.
 constexpr uint32_t k3DOptions = ZIRK_3D_HEADRELATIVE | ZIRK_3D_WORLDRELATIVE | kRolloffModes;
 
@@ -230,7 +230,8 @@ ZIRK_RESULT SoundCreation::openFile()
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
-    // Without this limit, codecs could search an endless source of an unknown format forever.
+    // Limits how far codecs can read. Without a limit, they could search an endless source of an unknown format
+    // forever.
     mFile->extendUnplayableLimit();
     if (mFillsExistingSound && isNetwork)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
@@ -324,7 +325,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
     return prepareCodecOrPool();
 }
 
-// If the host has set a channel order, it replaces that of the file.
+// Gets the format of subsound `index`. If the host has set a channel order, this order replaces that of the file.
 ZIRK_RESULT SoundCreation::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 {
     ZIRK_TRY(mCodec->getWaveFormat(index, format));
@@ -379,8 +380,8 @@ ZIRK_RESULT SoundCreation::prepareCodecOrPool()
     return prepareDecoding(*mCodec, &mWidestFormat);
 }
 
-// The host may ask for fewer subsounds than the file has. For sounds with ZIRK_OPENUSER, the host decides how many
-// there are.
+// Sets mNumSubSounds. The host may ask for fewer subsounds than the file has. For sounds with ZIRK_OPENUSER, the host
+// decides how many subsounds there are.
 ZIRK_RESULT SoundCreation::countSubSounds()
 {
     ZIRK_REQUIRE(mInfo.numsubsounds >= 0, ZIRK_ERR_BAD_ARGUMENT);

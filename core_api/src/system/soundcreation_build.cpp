@@ -130,7 +130,8 @@ ZIRK_RESULT SoundCreation::allocateSubSounds(SoundI &parent)
     return ZIRK_OK;
 }
 
-// Adds the subsound to its parent first, so that the parent frees it if a later step fails.
+// Creates subsound `index`, and loads its data. First adds the new object to `parent`, so that the parent frees this
+// object if a later step fails.
 ZIRK_RESULT SoundCreation::buildSubSample(Sample &parent, int index)
 {
     Sample *const sample = make<Sample>().release();
@@ -153,8 +154,8 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     const bool usesHostMemory = mMode & ZIRK_OPENMEMORY_POINT;
     if (usesHostMemory && !isCompressed)
     {
-        // canpoint fails if the file's samples have to be converted, and can't be played directly from the host's
-        // memory.
+        // canpoint fails if the file's samples can't be played directly from the host's memory, because they must be
+        // converted first.
         ZIRK_REQUIRE(mCodec->mDescription.canpoint, ZIRK_ERR_POINT_NEEDS_PCM);
         ZIRK_TRY(mCodec->mDescription.canpoint(mCodec));
     }
@@ -277,8 +278,8 @@ ZIRK_RESULT SoundCreation::buildStream()
     else
         ZIRK_TRY(buildSubStreams(*stream));
     {
-        // As soon as the stream is in this list, the stream thread may use it and its subsounds. So all their fields
-        // were set before.
+        // As soon as the stream is in this list, the stream thread may use the stream and its subsounds. So all their
+        // fields must be set before.
         SystemCrit listLock{mSystem, CRIT_STREAM_LIST};
         ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
         mSystem->wakeStreamThread();
@@ -384,9 +385,9 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
         playedStream.mInitialPosition =
             playedStream.mMode & ZIRK_LOOP_NORMAL ? playedStream.mInitialPosition % playedStream.mLength : 0;
     ZIRK_TRY(playedStream.setPosition(playedStream.startPosition(), ZIRK_TIMEUNIT_PCM));
-    // Decoders read small pieces, and a slow medium may take as long for each piece as for a whole buffer. So the file
-    // gets its buffer before the first samples are decoded. Uncompressed samples are read in one piece, so their file
-    // gets its buffer later.
+    // Decoders make many small reads, and a slow medium may take as long for each of them as for a whole buffer. So a
+    // compressed file gets its buffer before the first samples are decoded. Uncompressed samples need only one large
+    // read, so their file gets its buffer later.
     const bool isUncompressed =
         playedStream.mLengthBytes >= uint64_t(playedStream.mLength) * playedStream.bytesPerFrame();
     if (!isUncompressed && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
@@ -477,7 +478,7 @@ ZIRK_RESULT SoundCreation::setName()
     else if (tag.datatype == ZIRK_TAGDATATYPE_STRING)
         ZIRK_strfromlatin1(name, sizeof(name), text);
     if (tag.data)
-        // getTag() has marked the tag as read by the host, which has not read it yet.
+        // getTag() has marked the tag as read by the host. This is undone here, because the host has not read the tag.
         mSound->mCodec->mTags->markUpdated(tag);
     return mSound->setName(!name[0] && fileName() ? fileName() : name);
 }

@@ -4,16 +4,16 @@
 //     ZIRK_RESULT System::playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel)
 //     { return call<&SystemI::playSound>(this, sound, channelgroup, paused, channel); }
 //
-// If the implementation takes a reference, the host must not pass null. A getter for a plain member needs no method in
-// the implementation:
+// If a parameter of the implementation is a reference, the call fails when the host passes null for it. A getter for a
+// plain member needs no method in the implementation:
 //
 //     ZIRK_RESULT SoundGroup::getVolume(float *volume)
 //     { return call<getMember<&SoundGroupI::mVolume>>(this, volume); }
 //
 // Handles among the arguments are converted to pointers to the engine's objects. Handles of released objects are
 // refused. Some arguments are wrapped in a struct that converts or prints them in its own way: hidden(0), for example,
-// passes 0 to the method, but is not printed in error reports. If such a struct has a method afterSuccess(), this is
-// called when the call has succeeded.
+// passes 0 to the method, but is not printed in error reports. If such a struct has a method afterSuccess(), this
+// method is called when the exported method has succeeded.
 #pragma once
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -95,7 +95,7 @@ template <class T> Hidden<T> hidden(T value)
     return {value};
 }
 
-// For a getter: sets its result to 0 before the call, so that it is 0 after any failure.
+// Sets the result of a getter to 0 before the call, so that the result is 0 if the call fails.
 template <class T> T *cleared(T *out)
 {
     if (out)
@@ -120,8 +120,8 @@ template <class Object> SystemCore *systemOf(Object *object)
     return object->mSystem;
 }
 
-// Checks a handle among the arguments. Null is allowed here: the method itself decides about it. Objects of another
-// system than that of `target` are refused.
+// Checks a handle among the arguments. Accepts null, because the method itself checks whether null is valid. Refuses
+// objects that belong to another system than `target`.
 template <class Object, class Target, class Handle> ZIRK_RESULT checkHandle(Target *target, Handle *handle)
 {
     if (!handle)
@@ -240,7 +240,7 @@ template <class Argument, class... Rest> void printTo(ArgumentText &text, const 
         text.add(argument);
     printTo(text, rest...);
 }
-// For an output buffer and its length: the buffer may lack a terminator, so at most `length` bytes are read.
+// Adds an output buffer and its length. The buffer may lack a terminator, so at most `length` bytes are read.
 template <class... Rest> void printTo(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
 {
     text.add(buffer, length);
@@ -265,8 +265,8 @@ template <class Object, class... Args>
     return result;
 }
 
-// Games often call methods of channels whose sound has already ended. Such a call returns the error, but does not call
-// the error callback. Only the handles of channels are odd numbers.
+// Returns whether a call failed because the sound of a channel has already ended. Games often make such calls. So they
+// return the error, but don't call the error callback. Only the handles of channels are odd numbers.
 inline bool isEndedChannel(ZIRK_RESULT result, const void *handle)
 {
     return uintptr_t(handle) & 1 && (result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED);

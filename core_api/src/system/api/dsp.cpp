@@ -5,8 +5,8 @@
 
 using namespace ZIRK;
 
-// While a channel or group is paused, the head of its chain is inactive. Until the pause ends, this function does
-// nothing if the host wants to activate the head.
+// Switches a unit on or off for the host. While a channel or group is paused, the head of its chain must stay inactive.
+// If the host wants to activate this head during the pause, the function does nothing.
 static ZIRK_RESULT setActiveByHost(DSPI &unit, bool active)
 {
     ChannelControlI *const owner = unit.mOwner;

@@ -103,9 +103,9 @@ template <auto Method, class... Args> static ZIRK_RESULT callLongRunning(CallSit
 
 using namespace ZIRK;
 
-// Waits until no thread uses the sound. The API lock is not held meanwhile, because the thread that opens the sound may
-// be in a file callback of the host, which may call the engine. The sound's data are freed by `memory`, after the lock
-// has been released.
+// Waits until no thread uses the sound, and frees the sound. The API lock is not held during the wait, because the
+// thread that opens the sound may be in a file callback of the host, which may call the engine. The sound's data are
+// freed by `memory`, after the lock has been released.
 ZIRK_RESULT Sound::release()
 {
     const DiskLoan loan; // the thread for which this call waits may have to read from the disk

@@ -32,8 +32,8 @@ struct NewUnit
     void afterSuccess() const { reinterpret_cast<DSPI *>(*unit)->addToHostUnits(); }
 };
 
-// Waits until calls on other threads have released the API lock. Then calls the method without the lock, because the
-// method may destroy it. `site` contains the system's handle.
+// Waits until calls on other threads have released the API lock. Then calls the method without this lock, because the
+// method may destroy the lock. `site` contains the system's handle.
 template <auto Method> static ZIRK_RESULT callAfterOtherCalls(CallSite site)
 {
     SystemI *system = nullptr;
