@@ -1,10 +1,10 @@
-// Reads models from bank files, and writes models to memory. Live updates need the latter, because they compare the
-// bytes of two versions of a model.
+// Reads models from bank files, and writes models to memory. A live update writes two versions of a model to memory,
+// and compares their bytes.
 //
 //     chunk    id, u32 size, data, a pad byte when the size is odd; the data of a "LIST" are a second id and chunks
 //     element  u16 size, values
 //     array    a compact number, then the elements. The number is count * 2 if each element starts with its size, and
-//              count * 2 + 1 if only the first element does, because all have the same size
+//              count * 2 + 1 if only the first element does, because all elements have the same size
 //
 // Data from versions newer than kBankVersion are skipped: unknown chunks, and extra bytes at the end of a chunk or
 // element. One function reads and writes all versions of a model. Fields that only some versions have are read under
@@ -141,7 +141,7 @@ public:
         require(mayHaveMoreBytes(count * minimumElementSize), ZIRK_ERR_CHUNK_END);
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
-    // Reads or writes raw bytes. All other functions end here.
+    // Reads or writes raw bytes. All other functions use this one.
     void serializeBytes(void *data, uint32_t size)
     {
         if (mFile && size && size <= bytesLeft() && mPosition >= mBlockStart && mPosition + size <= mBlockEnd)
@@ -210,8 +210,8 @@ public:
     // Opens the next chunk with this ID, and skips others. `listID` is the second ID of a "LIST" chunk. If there is no
     // such chunk, the stream fails with ZIRK_ERR_FILE_MISSING.
     BankScope(BankStream &stream, const char *id, const char *listID = nullptr) : BankScope(stream, id, listID, true) {}
-    // Opens an optional chunk. If the chunk is missing, the search has skipped all that followed, so it must be the
-    // last one.
+    // Opens a chunk that may be missing. It must be the last chunk, because the search for a missing chunk skips
+    // everything that follows.
     static BankScope ifPresent(BankStream &stream, const char *id) { return {stream, id, nullptr, false}; }
     ~BankScope()
     {
@@ -220,7 +220,7 @@ public:
     }
     BankScope(const BankScope &) = delete;
     explicit operator bool() const { return mIsOpen; }
-    // Returns the size of the data: all of them when reading, those written so far when writing.
+    // Returns the size of the data. When writing, this is the size of what has been written so far.
     uint32_t size() const { return uint32_t((s.isReading() ? s.mEnd : s.mPosition) - mStart); }
 
 private:

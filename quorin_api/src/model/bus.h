@@ -76,7 +76,7 @@ enum class BusType : uint32_t
 struct BusState
 {
     bool mAPIPaused = false;
-    bool mAPIMute = false; // not set by the mute of a virtual event, see BusInstance::setVirtualMute
+    bool mAPIMute = false; // only the host's own mute; BusInstance::setVirtualMute silences virtual events
     // For output ports: which device to play on, such as the second game controller; UINT64_MAX: none.
     uint64_t mPortIndex = UINT64_MAX;
 };

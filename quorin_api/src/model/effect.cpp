@@ -274,7 +274,7 @@ ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
     return result;
 }
 
-// The host may have loaded or unloaded the plugin since the last call.
+// Searches for the plugin again if it is missing, because the host may have loaded or unloaded it since the last call.
 void PluginEffectModel::updatePluginHandle(ZIRK::System *system)
 {
     const ZIRK_DSP_DESCRIPTION *description;

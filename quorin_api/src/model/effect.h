@@ -37,7 +37,7 @@ public:
 protected:
     float *findPropertyField(uint32_t index) override;
     void serializeSpeakerMode(BankStream &s) { s.serializeBefore(91, mSpeakerMode); }
-    void serializeBypass(BankStream &s); // banks before version 146 store only this flag of mFlags
+    void serializeBypass(BankStream &s); // the flag Bypassed, for banks that store no other flag
     void serializeEffect(BankStream &s); // the chunks that all kinds of effects have at their end
 };
 
@@ -94,7 +94,7 @@ public:
         Int,
         Bool,
         Data,
-        Count // the number of types; as the type of a value: the bank has no value for the parameter
+        Count // the number of types; as mType: the bank has no value for this parameter
     };
 
     void serialize(BankStream &s);
@@ -129,10 +129,10 @@ public:
     static constexpr TypeSet kTypes = {ModelType::BuiltInEffect, ModelType::PluginEffect};
     static constexpr const char *kName = "DSPEffectModel";
 
-    // A property with the index FirstGenericIndex + n is parameter n of the unit, if that is a float.
+    // A property with the index FirstGenericIndex + n is parameter n of the unit, if this parameter is a float.
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
 
-    // Number of parameters that the unit has. The bank may contain values for more.
+    // Number of parameters that the unit has. The bank may contain values for more parameters.
     int getNumDSPParameters() const { return mBoundCount; }
     // Returns null if there is no such parameter.
     EffectParameterValue *getParameter(int index)

@@ -223,7 +223,7 @@ private:
         GroupResult result;
         while (mNextWord < mProgramEnd && (*mNextWord & 0xFF) != End)
         {
-            if ((*mNextWord & 0xF0) == 0x00) // invalid here: skipped
+            if ((*mNextWord & 0xF0) == 0x00) // a boolean is invalid here, and is skipped
                 ++mNextWord;
             else
                 executeNumberInstruction(result);

@@ -1,3 +1,4 @@
+// Reads and writes events in bank files.
 #include "model/event.h"
 
 #include "model/eventapidata.h"

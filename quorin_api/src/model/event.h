@@ -1,5 +1,5 @@
 // An event is what the host starts by name: a timeline with instruments that play sounds on the event's tracks, and
-// parameters that change them.
+// parameters that change what is heard.
 #pragma once
 #include "model/bus.h"
 #include "model/parameter.h"
@@ -26,7 +26,7 @@ public:
     enum Flag : uint32_t
     {
         TopLevel = 0x1,   // the host may start the event; without this flag, only other events play it
-        DoesNotEnd = 0x2, // the event plays on after the end of its timeline until it is stopped; used for snapshots
+        DoesNotEnd = 0x2, // the event continues after the end of its timeline until it is stopped; used for snapshots
         // Instances of the event don't load its sample data. The host must load them
         // (EventDescription::loadSampleData). Otherwise, only the event's streams are heard.
         NoPreload = 0x4,

@@ -203,8 +203,8 @@ ZIRK_RESULT EventModelAPIData::loadMissingSamples()
 }
 
 // Loads a waveform, unless one of the first `oldSampleCount` elements of mLoadedSamples has it already. Later elements
-// were added by the same search: if several instruments play the waveform, each adds a reference. If no loaded bank
-// contains the waveform, onBankLoaded tries again later.
+// don't count. They were added by the present search, in which each instrument that plays the waveform adds a reference
+// of its own. If no loaded bank contains the waveform, onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id, int oldSampleCount)
 {
     WaveformResourceModel *waveform = mRuntime.models().find(id);
@@ -283,8 +283,8 @@ ZIRK_RESULT EventModelAPIData::removeDependentBank(BankTag bank)
     return replaceLostSamples();
 }
 
-// Called when a bank is unloaded. Sample data that came from this bank are loaded again from another one. If no other
-// bank contains them, onBankLoaded tries again later.
+// After a bank was unloaded, loads the sample data that came from this bank again from another bank. If no other bank
+// contains the data, onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 {
     if (mOwnerBanks.isEmpty()) // no bank contains the event any more
@@ -305,7 +305,8 @@ ZIRK_RESULT EventModelAPIData::onBankLoaded()
 ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
-    // If the event's data are loaded with its banks, mBankLoadCount counts each bank that contains the event.
+    // The author may have changed whether the event's data are loaded together with its banks. If they are,
+    // mBankLoadCount counts each bank that contains the event.
     const EventModel *oldEvent = lookup.oldVersion(mEvent);
     if (oldEvent && (oldEvent->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
         for (uint32_t i = 0; i < mEvent.mBankCount; ++i)

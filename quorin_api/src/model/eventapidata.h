@@ -72,8 +72,9 @@ public:
     int sampleLoadReferenceCount() const { return mInstanceCount + mBankLoadCount + std::max(mEventLoadCount, 0); }
     int eventLoadCount() const { return mEventLoadCount; }
 
-    // The host's threads count their calls here immediately. mEventLoadCount changes in the next update pass. The
-    // decrement fails with ZIRK_ERR_RESOURCE_NOT_LOADED if the host hasn't loaded the data.
+    // The host's threads use this second counter of the host's calls. It changes during the call, and mEventLoadCount
+    // only in the next update pass. The decrement fails with ZIRK_ERR_RESOURCE_NOT_LOADED if the host hasn't loaded the
+    // data.
     void incrementEventLoadCountShadow() { ++mEventLoadCountShadow; }
     ZIRK_RESULT decrementEventLoadCountShadow();
     // Like sampleLoadReferenceCount, but includes the host's latest calls.

@@ -32,7 +32,7 @@ HotSwapLookup::~HotSwapLookup()
         Owned<ModelBase>(oldVersion->value).reset();
 }
 
-// Instances point to `model`. So the model stays at its address, and only the data are swapped.
+// Swaps only the data of the two models. `model` itself stays at its address, because instances point to it.
 ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion)
 {
     ZIRK_ASSERT(model.mType == newVersion->mType, ZIRK_ERR_INTERNAL_FAULT);
@@ -48,7 +48,8 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion
                  ScattererInstrumentModel, EventInstrumentModel, WaveformInstrumentModel, CommandInstrumentModel,
                  SilenceInstrumentModel, LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel,
                  ParameterModel, ParameterLayoutModel, CurveModel, MappingModel>(model, oldVersion);
-    // `oldVersion` now has the waveform's old data. Samples that are already loaded belong to these data.
+    // `oldVersion` now has the waveform's old data. Samples that are already loaded belong to the old data, so they now
+    // refer to `oldVersion`.
     if (auto *waveform = modelAs<WaveformResourceModel>(&oldVersion); waveform && waveform->mInstance)
         waveform->mInstance->setModel(*waveform);
     return ZIRK_OK;

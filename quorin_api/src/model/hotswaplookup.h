@@ -1,5 +1,5 @@
 // The models that a live update has changed. Instances point to the models that they play. So a changed model stays at
-// its address and gets the new data, and this class keeps its old data. Instances compare both versions to find out
+// its address and gets the new data, and this class keeps the old data. Instances compare both versions to find out
 // what they have to adapt.
 //
 //     if (const BusModel *oldModel = lookup.oldVersion(mModel)) // null if the model hasn't changed
@@ -29,8 +29,9 @@ public:
     }
 
 private:
-    // Converts the model's address to a key of mOldVersions. Models are larger than 16 bytes, so each has its own key.
-    // Addresses themselves all end with the same bits, which makes the hash map slow.
+    // Converts the model's address to a key of mOldVersions. The address is divided by 16, because all addresses end
+    // with the same bits, and such keys would make the hash map slow. Models are larger than 16 bytes, so each model
+    // still has its own key.
     static uint64_t key(const ModelBase &model) { return uint64_t(reinterpret_cast<uintptr_t>(&model)) / 16; }
 
     // The old version of each changed model, by the address of the registered model. Null for models that the live

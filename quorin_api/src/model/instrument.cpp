@@ -1,3 +1,4 @@
+// Reads and writes instruments in bank files, and finds their properties by PropertyIndex.
 #include "model/instrument.h"
 
 #include "model/event.h"

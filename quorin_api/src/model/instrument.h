@@ -45,8 +45,8 @@ public:
     uint32_t mStealingMode = StealingMode_None; // None or Oldest; with any other mode, mMaxPolyphony has no effect
     uint32_t mFlags = 0;
 
-    // Auto-pitch: the playback speed is a linear function of a parameter's value. The speed is 1 if this value is
-    // mAutoPitchReference, and mAutoPitchAtMinimum if it is the parameter's minimum.
+    // Auto-pitch: the playback speed is a linear function of a parameter's value. If the value is mAutoPitchReference,
+    // the speed is 1. If the value is the parameter's minimum, the speed is mAutoPitchAtMinimum.
     Ref<class ParameterModel> mAutoPitchParameter;
     float mAutoPitchReference = 1;
     float mAutoPitchAtMinimum = 0;
@@ -102,7 +102,7 @@ class EventInstrumentModel final : public InstrumentModel
 public:
     struct ParameterValue
     {
-        // Curves and modulators can change `value`. This is the PropertyIndex by which they refer to it.
+        // The PropertyIndex by which curves and modulators refer to `value`, which they can change.
         uint32_t index = UINT32_MAX;
         Ref<ParameterModel> parameter; // a parameter of the inner event, which is set to `value`
         float value = 3.4028235e38f;   // FLT_MAX until it is read from a bank
@@ -115,8 +115,9 @@ public:
     static constexpr const char *kName = "EventInstrumentModel";
     void serialize(BankStream &s) override;
 
-    // Returns whether the instrument can start `event`, which is null if it isn't loaded. A model may outlive its bank
-    // while something plays it. But an instrument from a loaded bank starts only events that are in a loaded bank, too.
+    // Returns whether the instrument can start `event`, which is null if the event isn't loaded. If the instrument's
+    // own bank is loaded, the event must be in a loaded bank, too. (After its bank was unloaded, an event still exists
+    // as long as something plays it.)
     bool canInstantiate(const class EventModel *event) const;
 
     Ref<EventModel> mEvent;

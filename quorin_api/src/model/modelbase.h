@@ -1,6 +1,6 @@
 // The base class of all models. A model is the data of one object that a sound designer (the author) has made: a bus,
-// an event, a curve. A bank is a file with many models. The ModelRegistry finds loaded models by ID, and instances, the
-// objects that play, read them.
+// an event, a curve. A bank is a file with many models. The ModelRegistry finds loaded models by ID. Instances, the
+// objects that play, read the data of these models.
 //
 // In a live update, an authoring tool is connected to the host and changes models while they play.
 #pragma once
@@ -62,8 +62,8 @@ struct TypeSet
     constexpr ModelType first() const { return ModelType(std::countr_zero(bits)); } // the type with the lowest number
 };
 
-// The ID of a model to which another model refers. All bytes are 0 if it refers to no model. `Kind` is the class of the
-// model with this ID, or one of its base classes.
+// The ID of a model to which another model refers. All bytes are 0 if there is no such model. `Kind` is the class of
+// the model with this ID, or one of its base classes.
 template <class Kind> struct Ref : ZIRK_GUID
 {
     Ref(const ZIRK_GUID &id = {}) : ZIRK_GUID(id) {}
@@ -79,7 +79,7 @@ inline bool isBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
 class ModelRegistry;
 
 // A model is reference-counted. When the last bank that contains the model is unloaded, the registry no longer finds
-// it, but instances that still play it keep it in memory with a ModelReference.
+// the model. But instances that still play the model keep it in memory with a ModelReference.
 class ModelBase : public RefCounted
 {
 public:

@@ -67,7 +67,7 @@ Owned<ModulatorModel> ModulatorModel::create(const CommonFields &fields)
     model->mTarget = fields.target;
     model->mTargetProperty = fields.targetProperty;
     model->mValueMode = fields.valueMode;
-    // A random value is chosen only once, so it doesn't depend on a clock.
+    // A random value is chosen only once and needs no clock, so the stored time base is ignored.
     model->mTimeBase = fields.kind == Kind::Random ? TimeBase::TargetClock : fields.timeBase;
     return model;
 }

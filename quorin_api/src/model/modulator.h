@@ -26,7 +26,7 @@ public:
     };
     enum class TimeBase : uint32_t
     {
-        TargetClock, // the clock of the object that it modulates, which that object's pitch makes faster or slower
+        TargetClock, // the clock of the modulated object, which runs faster or slower with the object's pitch
         MixerClock,  // the clock of the mixer, which always runs at the same speed
         Count
     };

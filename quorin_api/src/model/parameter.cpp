@@ -1,3 +1,4 @@
+// Limits the values of parameters, finds their labels and IDs, and reads and writes parameters in bank files.
 #include "model/parameter.h"
 
 #include "model/curve.h"
@@ -117,8 +118,8 @@ void ParameterLayoutModel::serialize(BankStream &s)
     serializeControllers(s, mControllers);
 }
 
-// Old banks store here in which range of the parameter each instrument plays. Newer banks store such a range in the
-// conditions of the instrument.
+// Reads or writes the range of the parameter in which each instrument plays. Only old banks store these ranges in the
+// parameter layout. Newer banks store them in the conditions of the instruments.
 void ParameterLayoutModel::serializeLegacyRegions(BankStream &s)
 {
     struct OldRegion // in banks before version 106

@@ -1,7 +1,7 @@
 // The base class of models with properties. A property is a value that curves, modulators and snapshots may change
 // while the model plays, such as a volume. The authored value of a property is an ordinary field of the model's class
-// (findPropertyField). If anything changes the property, the model also has a PropertyModel, which lists these curves
-// and modulators.
+// (findPropertyField). If curves or modulators change the property, the model also has a PropertyModel, which lists
+// them.
 #pragma once
 #include "model/modelbase.h"
 
@@ -140,7 +140,7 @@ public:
 
 protected:
     // Returns a pointer to the field with the property's authored value; null if the class doesn't have the property.
-    // For most classes, this is all that they have to override.
+    // Most classes override only this function.
     virtual float *findPropertyField(uint32_t) { return nullptr; }
     void serializeProperties(BankStream &s); // the list of PropertyModels, the last part of a model in a bank
 };
