@@ -58,8 +58,8 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     ZIRK_TRY(mBuses.insert(key, created.get())); // before init, because the bus's effects can search for this bus
     ZIRK_RESULT result;
     {
-        // Memory tracking counts the memory of a mixer bus for that bus, not for the event that was the first to need
-        // it.
+        // Memory tracking counts the memory of a mixer bus for the bus itself, not for the event that has caused its
+        // creation.
         std::optional<MemoryTracking::ThreadOwnerScope> ownerScope;
         if (model->isGlobal())
         {
@@ -98,7 +98,7 @@ void PlaybackCore::relinquishBusInstance(BusInstance *instance)
         return;
     bool isIdle = false;
     instance->isIdle(&isIdle);
-    // For destroyIdleBuses(); 0 if the bus isn't paused.
+    // destroyIdleBuses() reads this clock. 0: the bus isn't paused.
     instance->mPausedReleaseClock = instance->isClockStopped() ? std::max<ClockTime>(mMasterClock, 1) : 0;
     if (isIdle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
         destroyBusInstance(instance);
@@ -163,7 +163,8 @@ void PlaybackCore::onEffectUnload(const EffectModel &effect)
             each->removeEffect(effect);
 }
 
-// An authoring tool mutes or unmutes a bus. It does so by the bus's model, so this also works before the bus exists.
+// Mutes or unmutes a bus for an authoring tool. The tool names the model of the bus, so the call also works before the
+// bus exists.
 ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool muted)
 {
     if (isModelMarked(bus) == muted)

@@ -38,7 +38,7 @@ struct InBuses; // mGlobalBuses, mInputBuses or mEventBuses
 struct InEvent; // all tracks of one event
 struct InPendingPauses;
 
-// Stands for the serial number of an event in objects that belong to no event.
+// Objects that belong to no event have this number instead of the event's serial number.
 constexpr uint32_t kNoEventSerial = UINT32_MAX;
 
 // Identifies a bus: by its model and, because each event instance has its own tracks, by the serial number of the
@@ -68,16 +68,16 @@ public:
     MixerRate mRate;
     uint32_t mDSPBufferLength = 0;        // length of a mixer block, in output samples
     Ticks mLookahead = 0;                 // timelines are scheduled this far ahead of what is heard
-    uint32_t mStreamingScheduleDelay = 0; // output samples; start delay of events that play streams
+    uint32_t mStreamingScheduleDelay = 0; // start delay of events that play streams, in output samples
     uint32_t mUpdateCounter = 0;          // number of update passes so far
 
     // --- Settings.
     // Update passes run on a thread of the runtime, not in the host's call of System::update.
     bool mAsynchronous = false;
     bool mRightHanded = false;    // whether 3D positions use a right-handed coordinate system
-    bool mMeterAll = false;       // a tool shows levels: all units measure them
-    bool mMemoryTracking = false; // the memory of events and buses is measured, for the host
-    bool mMeasuresTime = false;   // the CPU time of events is measured, for the host or a tool
+    bool mMeterAll = false;       // whether all units measure their levels, because a tool shows them
+    bool mMemoryTracking = false; // whether the memory of events and buses is measured, for the host
+    bool mMeasuresTime = false;   // whether the CPU time of events is measured, for the host or a tool
     // What the update thread does now. If the host calls functions in a callback, they run in the phase in which the
     // callback was called.
     enum Phase : int
@@ -90,7 +90,7 @@ public:
     Phase mPhase = HostCalls;
 
     // Returns a random number that is at least `minimum` and below `maximum`. Tests and replays depend on the order of
-    // the calls, so don't add or move one without need.
+    // the calls, so don't add or move a call without need.
     float random(float minimum, float maximum);
     Random mRandom{0xF55EED01};
 
@@ -107,9 +107,10 @@ public:
     // Limits how many instruments play. Events and playlists can contain each other, so a damaged or badly made bank
     // could start instruments without end. Instruments beyond these limits don't start.
     static constexpr int kMaxInstruments = 4096;
-    // For each event instance that the host has created, the limit is higher than kMaxInstruments by this number.
+    // Each event instance that the host has created raises the limit kMaxInstruments by this number.
     static constexpr int kInstrumentsPerHostEvent = 16;
-    // Limits how many instruments start in one call, because each one can start others.
+    // Limits how many instruments one call of the runtime can start. Without this limit, a call could never return,
+    // because each instrument can start others.
     static constexpr int kMaxStarts = 1024;
     bool hasRoomForInstrument()
     {
@@ -123,12 +124,12 @@ public:
     // Counts the starts that kMaxStarts limits.
     struct StartBudget
     {
-        // How many EventInstance::DeferHostCallsScopes exist. The outermost one resets instrumentStarts.
+        // How many EventInstance::DeferHostCallsScopes exist. The outermost scope sets instrumentStarts to 0.
         int hostCallDeferrals = 0;
         int instrumentStarts = 0;
     };
     StartBudget mStartBudget;
-    bool mHasSkippedInstruments = false; // since the last pass, a limit has kept instruments from starting
+    bool mHasSkippedInstruments = false; // whether a limit has kept instruments from starting since the last pass
     int mTimelineJumps = 0;              // number of jumps of all playheads since the last pass
     int mLostLoops = 0; // number of endless loops whose voice was stolen, since the last message about it in the log
 
@@ -141,8 +142,9 @@ public:
     // Removes a reference. A bus of the mixer without references is destroyed when it has become silent.
     void relinquishBusInstance(BusInstance *instance);
     void destroyIdleBuses(); // destroys the buses in mReleasedBuses that are no longer heard
-    // Called when a model is unloaded. Destroys the objects that play this model: the bus of the mixer, the VCA, or the
-    // effects on all buses and tracks. Everything else continues without them. Tracks are destroyed with their event.
+    // Destroy the objects that play an unloaded model: the bus of the mixer, the VCA, or the effects on all buses and
+    // tracks. Everything else continues to play. The tracks that play an unloaded model are destroyed later, with their
+    // event.
     void onBusUnload(const BusModel &bus);
     void onVCAUnload(const VCAModel &vca);
     void onEffectUnload(const EffectModel &effect);
@@ -166,8 +168,8 @@ public:
     Map<ZIRK_GUID, bool> mMeteredEffects;
     ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool muted); // mutes the bus for an authoring tool, or unmutes it
 
-    // Side chains on buses of the mixer, and effects there that can receive their signal; see
-    // PlayingEvent::sideChainEffects.
+    // Side chains on buses of the mixer, and the effects on these buses that can receive the signal of a side chain;
+    // see PlayingEvent::sideChainEffects.
     DynamicArray<EffectInstance *> mSideChainEffects;
 
     // Called after a live update: adapts all buses, tracks and VCAs to their changed models.

@@ -71,8 +71,8 @@ public:
     // --- Parameters. `model` is the ID of a ParameterModel. Null if the event doesn't use this parameter.
     virtual ParameterInstance *findOwnParameter(const ZIRK_GUID &model) = 0;     // finds no global parameters
     virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0; // finds global parameters, too
-    // Called when a parameter has changed on which the instrument's conditions depend. If the conditions are met now,
-    // the instrument starts at `clock`, otherwise it stops.
+    // Starts the instrument at `clock` if its conditions are met now, otherwise stops it. Called when a parameter has
+    // changed on which these conditions depend.
     virtual ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) = 0;
 
     // --- 3D position.
@@ -80,19 +80,19 @@ public:
     virtual float getMinimumDistance() const = 0;
     virtual float getMaximumDistance() const = 0;
 
-    // Called when something has changed that affects the loudness of the event. If too many events play, the quietest
-    // ones become virtual.
+    // Called when something has changed that affects the loudness of the event. The runtime then calculates the
+    // loudness again, because the quietest events become virtual if too many play.
     virtual void markAudibilityDirty() = 0;
 
     // Whether the bus or event into which this event plays is muted.
     virtual bool isOutputMuted() const = 0;
-    // Called when isOutputMuted has changed: mutes or unmutes the sends of the event's tracks, because their signal
-    // doesn't pass through the muted bus.
+    // Mutes the sends of the event's tracks if isOutputMuted is true, otherwise unmutes them. Sends need this, because
+    // their signal doesn't pass through the muted bus. Called when isOutputMuted has changed.
     virtual ZIRK_RESULT updateMuteOfSends() = 0;
 
     // --- The event's effects. They are created and destroyed together with their buses.
 
-    // Side chains of the event, and effects that can receive their signal.
+    // Side chains of the event, and the effects that can receive the signal of a side chain.
     virtual DynamicArray<EffectInstance *> &sideChainEffects() = 0;
     // Effects that get the event's 3D position, such as panners.
     virtual ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) = 0;
@@ -101,7 +101,8 @@ public:
     virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
     virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
 
-    // --- Programmer sounds, which the host creates and releases in callbacks. `sound` stays null if the host has none.
+    // --- Programmer sounds, which the host creates and releases in callbacks. `sound` stays null if the host provides
+    // no sound.
     virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                               int *subsound) = 0;
     virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,

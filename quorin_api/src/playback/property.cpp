@@ -92,7 +92,7 @@ PlaybackProperty::PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &ow
 
 PlaybackProperty::~PlaybackProperty()
 {
-    if (mIsAddedForSnapshots)
+    if (mIsKnownToSnapshots)
         mCore.mSnapshotManager->removeProperty(*this);
     setAutomationDistributor(nullptr);
     while (PropertyModulator *modulator = mModulators.first())
@@ -133,9 +133,8 @@ bool PlaybackProperty::hasActiveInputs() const
     return false;
 }
 
-// Returns whether the owner needn't get `value`, because it has got the same value before. A change that is scheduled
-// for a certain time always reaches the owner, and so does a value that neither curves nor modulators nor snapshots can
-// change.
+// Returns whether the owner has already got this value, so that it needn't get it again. Always false for a change that
+// is scheduled for a certain time, and for a property that neither curves nor modulators nor snapshots can change.
 bool PlaybackProperty::isAlreadyDelivered(float value, float deliveredValue, ClockTime changeClock) const
 {
     return value == deliveredValue && mIsDelivered && changeClock == 0 &&
@@ -205,7 +204,7 @@ ZIRK_RESULT PlaybackProperty::refresh()
     bool stillActive;
     ZIRK_TRY(updateAutomation(0));
     ZIRK_TRY(applyModulators(0, &stillActive));
-    if (mIsAddedForSnapshots)
+    if (mIsKnownToSnapshots)
         ZIRK_TRY(mCore.mSnapshotManager->recalculateProperty(*this));
     return ZIRK_OK;
 }
@@ -231,7 +230,7 @@ bool PlaybackProperty::resetModulatorsOfKind(uint32_t kind)
 
 ZIRK_RESULT PlaybackProperty::setModulatedValue(float value, ClockTime changeClock)
 {
-    if (!mIsAddedForSnapshots)
+    if (!mIsKnownToSnapshots)
         return setValue(value, changeClock);
     mValueWithoutSnapshots = value;
     mCore.mSnapshotManager->markPropertyDirty(*this);

@@ -28,7 +28,7 @@ class SnapshotManager;
 class TransitionRegion;
 
 // Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
-struct InDistributor;         // the properties of an AutomationDistributor
+struct InDistributor; // the properties that one AutomationDistributor updates when the input of their curves changes
 struct InModulatedProperties; // PlaybackCore::mModulatedProperties
 struct InProperty;            // the modulators of a property
 struct InSnapshots;           // the properties that a SnapshotManager knows
@@ -53,8 +53,8 @@ public:
     PlaybackPropertyOwner(const PlaybackPropertyOwner &) = delete;
 
     virtual const PropertyOwner *model() const = 0;
-    // Whether the owner plays. If it does, its modulators are updated in each pass; otherwise, only when their input
-    // changes.
+    // Whether the owner plays. The modulators of an active owner are updated in each pass, those of an inactive owner
+    // only when their input changes.
     virtual bool isActive() const = 0;
     // Gets the new value of a property. `index`: a PropertyIndex. `changeClock`: the clock at which the change must be
     // heard; 0: immediately.
@@ -66,14 +66,15 @@ public:
 
     // Whether the property only takes whole numbers.
     virtual bool isPropertyDiscrete(const PlaybackProperty &) const { return false; }
-    // A seek modulator moves a value to its target with a limited speed. Returns the modulator's start value for an
-    // owner that isn't active. A parameter that is linked to one of the parent event starts at the parent's value.
+    // Returns the value to which a seek modulator jumps while the owner isn't active: normally `target`. A parameter
+    // that is linked to a parameter of the parent event returns the value of that parameter. (While the owner is
+    // active, a seek modulator moves to `target` with a limited speed.)
     virtual float seekOrigin(float target) const { return target; }
     // The property's value before curves, modulators and snapshots: the authored one or, for a parameter, the one that
     // was set last.
     virtual float defaultValue(uint32_t index) const;
     // Returns the position on the timeline for which curves are evaluated; null: the present position. An instrument
-    // that is scheduled ahead needs the values for its start.
+    // that is scheduled ahead returns the position of its start.
     virtual const TimelinePoint *automationContext() const { return nullptr; }
     // Whether snapshots can change the owner's properties.
     virtual bool isSnapshotTarget() const { return false; }
@@ -81,8 +82,8 @@ public:
 
     // Returns null for a property without curves, modulators and snapshots.
     PlaybackProperty *findProperty(uint32_t index) const;
-    // Calculates a property again and gives the value to the owner. Called when the owner starts, and when its model
-    // has changed.
+    // Calculates a property again and gives the value to the owner. Called when the owner starts, and when the owner's
+    // model has changed.
     ZIRK_RESULT resetProperty(uint32_t index);
     // Calls resetProperty for each of the properties, also after a failure. Returns the first failure.
     ZIRK_RESULT resetProperties(std::initializer_list<uint32_t> indices);
@@ -101,7 +102,7 @@ class PropertyModulator : public ListNode<PropertyModulator, InProperty>
 public:
     virtual ~PropertyModulator() = default;
     virtual const ModulatorModel &modulatorModel() const = 0;
-    // For seek modulators: the property takes its next value immediately, not with a limited speed.
+    // Only for seek modulators: lets the property jump to its next value, instead of moving there with a limited speed.
     virtual void reset() {}
     // Called when the property's value begins to change, before the first update.
     virtual void prepare() {}
@@ -120,8 +121,8 @@ class ModulationAccumulator
 public:
     // `value`: the property's value without modulators.
     ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value);
-    // Adds the value of a modulator to that of the property. Exception: if curves multiply the property's value, an
-    // envelope multiplies it as well.
+    // Adds the value of a modulator to the property's value. Exception: if curves multiply the property's value, an
+    // envelope also multiplies the property's value.
     void add(bool isEnvelope, float value);
     float result() const;
     void replaceSum(float value); // for seek modulators: `value` replaces the result of all modulators so far
@@ -133,8 +134,7 @@ private:
     float mScale = 1; // the product of the envelopes that are multiplied
 };
 
-// Used while snapshots are applied to a property: adds up the snapshots of one priority, of which the average is
-// applied.
+// The snapshots of one priority, while they are applied to a property: of these snapshots, only the average is applied.
 struct SnapshotGroup
 {
     uint32_t priority = 0;
@@ -161,7 +161,7 @@ public:
     bool isDiscrete() const { return mHasAuthoredValue && mOwner.isPropertyDiscrete(*this); }
     bool hasModulators() const { return !mModulators.isEmpty(); }
     // Whether curves, modulators or snapshots change the authored value now.
-    bool isModified() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mValueWithoutSnapshots); }
+    bool isModified() const { return hasActiveInputs() || (mIsKnownToSnapshots && mValue != mValueWithoutSnapshots); }
     // Whether modulators update the property in each pass.
     bool isBeingModulated() const { return IntrusiveList<PlaybackProperty, InModulatedProperties>::isLinked(this); }
 
@@ -175,18 +175,18 @@ public:
     void setAutomationDistributor(AutomationDistributor *distributor);
     // Calculates the value of the curves again and, if it has changed, all later steps.
     ZIRK_RESULT updateAutomation(ClockTime changeClock);
-    // Calculates the value with all curves, but without modulators, for this position on the timeline. With null, for
-    // the present position.
+    // Calculates the value with all curves, but without modulators. `position`: the position on the timeline for which
+    // the curves are evaluated; null: the present position.
     ZIRK_RESULT automationAt(const TimelinePoint *position, float *value) const;
-    // Called in each update pass while modulators change the property. `stillActive` becomes false when they no longer
-    // do.
+    // Called in each update pass while modulators change the property. `stillActive` becomes false when modulators no
+    // longer change it.
     ZIRK_RESULT applyModulators(ClockTime changeClock, bool *stillActive);
-    // From the next pass on, modulators update the property.
+    // Lets modulators update the property from the next pass on.
     ZIRK_RESULT scheduleModulationUpdate();
     ZIRK_RESULT refresh(); // calculates all steps immediately
     // Gives the owner the value without modulators. The next update of the modulators changes it again.
     ZIRK_RESULT deliverUnmodulated();
-    // The next value is given to the owner even if it hasn't changed.
+    // Makes the property give its next value to the owner even if the value hasn't changed.
     void markUndelivered() { mIsDelivered = false; }
     // Calls `reset` for all modulators of this kind, a ModulatorModel::Kind. Returns whether the property has any.
     bool resetModulatorsOfKind(uint32_t kind);
@@ -213,13 +213,13 @@ private:
     // False if the model has no authored value for the property, for example because a plugin is missing. The owner
     // then gets no value.
     const bool mHasAuthoredValue;
-    bool mIsDelivered = false; // the owner has got mValue
+    bool mIsDelivered = false; // whether the owner has got mValue
 
 public: // used by SnapshotManager
     float mValueWithoutSnapshots = 0;
     float mSnapshotValue; // the value with the snapshots that were applied so far
     SnapshotGroup mSnapshotGroup;
-    bool mIsAddedForSnapshots = false; // the SnapshotManager knows the property, so snapshots can change it
+    bool mIsKnownToSnapshots = false; // true if snapshots can change the property
 };
 
 // Converts decibels to a linear factor: 0 for -80 dB and below. Levels above +10 dB are limited to +10 dB.

@@ -17,7 +17,8 @@
 
 namespace
 {
-// Sets `ready` to whether the engine has opened the sound. Fails if the sound couldn't be opened.
+// Sets `ready` to true if the engine has opened the sound, and to false while it is still opening. Fails if the sound
+// couldn't be opened.
 ZIRK_RESULT checkOpenState(ZIRK::Sound &sound, bool *ready)
 {
     ZIRK_OPENSTATE state;
@@ -81,7 +82,8 @@ public:
     {
         ZIRK::Sound *sound = playable();
         ZIRK_REQUIRE(sound, ZIRK_ERR_RESOURCE_NOT_LOADED);
-        // The priority is set before the channel starts. Otherwise, the channel could steal a more important one.
+        // Sets the priority before the channel starts. Otherwise, the new channel could steal the voice of a more
+        // important channel.
         float frequency;
         ZIRK_TRY(sound->getDefaults(&frequency, nullptr));
         ZIRK_TRY(sound->setDefaults(frequency, priority));
@@ -108,7 +110,7 @@ public:
     ZIRK_RESULT beginLoad(Ticks, BankTag bank) override
     {
         const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
-        const bool isLoaded = model && model->mInstance; // the waveform's sample data, if any were requested
+        const bool isLoaded = model && model->mInstance; // whether an event has requested the sample data
         replaceSample(isLoaded ? static_cast<WaveformSamples *>(model->mInstance)->acquireRequestedSample(bank)
                                : nullptr);
         return ZIRK_OK;
@@ -127,7 +129,7 @@ public:
 private:
     void replaceSample(SampleInstance *sample)
     {
-        // The data of the previous sample stays in memory for a while, in case that it is needed again.
+        // `true`: the data of the previous sample stay in memory for a while, because they may be needed again.
         if (SampleInstance *previous = std::exchange(mSample, sample))
             ZIRK_CHECK(previous->removeReference(true) == ZIRK_OK);
     }
@@ -142,7 +144,7 @@ private:
 
 class StreamResource;
 
-// All streams that play the same waveform. Deleted together with the last of them.
+// All streams that play the same waveform. This object is deleted together with the last of these streams.
 class WaveformStreams final : public WaveformResourceInstance
 {
 public:
@@ -150,7 +152,7 @@ public:
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
     ZIRK_RESULT waveformSourceDestroyed() override;
     void setModel(WaveformResourceModel &model) override { mModel = &model; }
-    void remove(StreamResource &stream); // with the last stream, also deletes this object
+    void remove(StreamResource &stream); // also deletes this object if `stream` was the last one
 
     WaveformResourceModel *mModel; // null after the waveform was unloaded
     const ZIRK_GUID mID;           // ID of the waveform
@@ -237,8 +239,8 @@ void WaveformStreams::remove(StreamResource &stream)
     PoolDelete()(this);
 }
 
-// When a bank is unloaded, its streams continue to play: the bank's file stays open for them or, if the bank was in
-// memory, they get a copy of their data.
+// Called when a bank is unloaded. The streams from this bank continue to play: the bank's file stays open for them or,
+// if the bank was in memory, they get a copy of their data.
 ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
 {
     const bool isBankInFile = bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
@@ -262,7 +264,7 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// The waveform's model is about to be deleted, so its streams end.
+// Called before the waveform's model is deleted: all streams of the waveform end.
 ZIRK_RESULT WaveformStreams::waveformSourceDestroyed()
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "waveformSourceDestroyed",
@@ -377,7 +379,7 @@ public:
         return (*channel)->setPriority(priority);
     }
     bool isFinite() const override { return mEffect->isFinite(); }
-    // Called when the instrument was stopped. If the effect's sound ends by itself, it first plays to this end.
+    // Called when the instrument was stopped. An effect whose sound ends by itself first plays to this end.
     bool canEndEffectNow() const override
     {
         bool isIdle = false;

@@ -40,28 +40,29 @@ public:
     explicit PlayedResource(Type type) : mType(type) {}
     virtual ~PlayedResource() = default;
 
-    // Starts to load the sound. The first argument is the position where it will begin to play, to which a stream
-    // seeks. The second is the event's bank: if several banks contain the sound, the sound is loaded from this one.
-    // Called again after a failure, and to play the sound once more.
+    // Starts to load the sound. The first argument is the position where the sound will begin to play: a stream already
+    // seeks to this position. The second argument is the event's bank: if several banks contain the sound, it is loaded
+    // from this bank. beginLoad is called again after a failure, and before the sound is played once more.
     virtual ZIRK_RESULT beginLoad(Ticks, BankTag) { return ZIRK_OK; }
     // `ready` becomes true when the sound is loaded. If loading has failed, returns the failure; call beginLoad again
     // if canRetryLoad is true.
     virtual ZIRK_RESULT isReady(bool *ready) = 0;
     virtual void waitUntilReady() {}
     virtual bool canRetryLoad() const { return false; }
-    // False after the sample data were unloaded with their bank.
+    // Returns false after the sample data were unloaded with their bank.
     virtual bool isDataAvailable() const { return true; }
     virtual ZIRK_RESULT getInfo(ResourceInfo *info) = 0;
     // Plays the sound on a new channel, which is paused.
     virtual ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority,
                              ZIRK::Channel **channel) = 0;
-    // Whether the sound ends by itself. The sounds of most effects don't. If one does, its length isn't known in
-    // advance.
+    // Whether the sound ends by itself. The sounds of most effects never end. If the sound of an effect does end, its
+    // length isn't known in advance.
     virtual bool isFinite() const { return true; }
     // Only for effects, after the instrument was stopped: whether the channel can end now. An effect whose sound ends
     // by itself first plays to this end.
     virtual bool canEndEffectNow() const { return false; }
-    // Whether this is a programmer sound that the host has created from `memory`, and that still needs this memory.
+    // Whether this is a programmer sound that the host has created from the given memory, and that still reads this
+    // memory.
     virtual bool readsFromMemory(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; } // the ID of the waveform; 0 for programmer sounds and effects
     // Key under which memory tracking counts the sample data.

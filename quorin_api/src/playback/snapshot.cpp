@@ -1,6 +1,7 @@
 // A snapshot is an event that changes properties of the mixer while it plays. Each SnapshotEntry says which property it
-// changes, and to which value. The intensity says how far the property moves to this value, in percent. The next update
-// pass calculates all properties that were marked as dirty, with all snapshots that play.
+// changes, and to which value. The intensity says how far the property moves towards this value: 100 percent moves it
+// all the way. Changes mark the property as dirty, and the next update pass calculates all dirty properties with all
+// snapshots that play.
 #include "playback/snapshot.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"
@@ -51,7 +52,8 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
             mManager.markEntriesDirty(mModel);
         return ZIRK_OK;
     }
-    ZIRK_CHECK(index >= PropertyIndex::FirstGenericIndex); // the value of an entry, which curves or modulators change
+    // All other properties are values of entries that curves or modulators change.
+    ZIRK_CHECK(index >= PropertyIndex::FirstGenericIndex);
     const auto existing = std::find_if(mAutomatedValues.begin(), mAutomatedValues.end(),
                                        [&](const AutomatedValue &automated) { return automated.index == index; });
     if (existing != mAutomatedValues.end())
@@ -90,10 +92,10 @@ SnapshotManager::Target SnapshotManager::getTarget(const PlaybackProperty &prope
 
 ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
 {
-    // A live update can create a new effect before it destroys the old one. Then the map still contains the old
-    // effect's property, which is replaced here.
+    // Replaces an existing entry: when a live update creates a new effect before it destroys the old one, the map still
+    // contains the old effect's property.
     ZIRK_TRY(mTargets.forceInsert(getTarget(property), &property));
-    property.mIsAddedForSnapshots = true;
+    property.mIsKnownToSnapshots = true;
     markPropertyDirty(property);
     return ZIRK_OK;
 }
@@ -103,7 +105,7 @@ void SnapshotManager::removeProperty(PlaybackProperty &property)
     IntrusiveList<PlaybackProperty, InSnapshots>::unlink(&property);
     if (auto position = mTargets.find(getTarget(property)); position.isValid() && position->value == &property)
         position.removeAndAdvance();
-    property.mIsAddedForSnapshots = false;
+    property.mIsKnownToSnapshots = false;
 }
 
 void SnapshotManager::markPropertyDirty(PlaybackProperty &property)
@@ -138,7 +140,8 @@ void SnapshotManager::sortByPriority()
 
 ZIRK_RESULT SnapshotManager::update()
 {
-    // Sorts by the order of the starts. The difference is also right when the counter has wrapped around.
+    // Sorts by the order of the starts. Compares the difference of the numbers, because they start at 0 again after
+    // 2^32 starts.
     mNewSnapshots.sort([](const SnapshotInstance &a, const SnapshotInstance &b)
                        { return int32_t(a.event().startCounter() - b.event().startCounter()) < 0; });
     while (SnapshotInstance *snapshot = mNewSnapshots.first())
@@ -186,7 +189,7 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
 
 // --- Blending. If a property has a mapping, its values are blended on the slider scale of the mapping (see
 // MappingModel). Volumes are blended as linear factors, not in decibels. Snapshots of the same priority can form a
-// group (SnapshotGroup), of which the average is applied.
+// group (SnapshotGroup). Then only the average of the group is applied.
 
 namespace
 {
@@ -210,8 +213,8 @@ void SnapshotManager::reset(PlaybackProperty &property)
     property.mSnapshotGroup = {};
 }
 
-// Moves the property's value towards `target`: by 0 percent not at all, by 100 percent all the way. `scalesVolumes`:
-// multiplies a volume by `target` instead.
+// Moves the property's value towards `target`: 100 percent moves the value all the way. With `scalesVolumes`, a volume
+// moves towards its product with `target` instead.
 static void moveTowards(PlaybackProperty &property, float target, float percent, bool scalesVolumes)
 {
     const float amount = percent * 0.01f;
@@ -248,7 +251,8 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
     const float intensity = snapshot.effectiveIntensity();
 
     SnapshotGroup &group = property.mSnapshotGroup;
-    // The group is complete when a snapshot with another priority follows, or one that isn't part of any group.
+    // The group is complete if this snapshot has another priority than the group, or if the snapshot isn't part of any
+    // group.
     if (model.mBlendMethod == Resolution_Override || group.priority != model.mPriority)
         applyGroup(property);
     if (model.mBlendMethod == Resolution_Override)

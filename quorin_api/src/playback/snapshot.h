@@ -20,12 +20,12 @@ public:
     // Sets whether the snapshot changes its target properties now.
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the snapshot to its model after a live update
-    ZIRK_RESULT setIntensity(float percent); // set by an event instrument, if another event plays the snapshot
+    ZIRK_RESULT setIntensity(float percent); // called by the event instrument that plays the snapshot in another event
     const SnapshotModel &snapshotModel() const { return mModel; }
     const PlayingEvent &event() const { return mEvent; }
     // Returns the product of the snapshot's own intensity and that of its event instrument, in percent.
     float effectiveIntensity() const { return mIntensityProperty * mInstrumentIntensity * 0.01f; }
-    // Returns the present value of an entry if curves or modulators change it, else the authored value.
+    // Returns the entry's present value if curves or modulators change this value, otherwise the authored value.
     float entryValue(const SnapshotEntry &entry) const;
 
     const PropertyOwner *model() const override { return &mModel; }
@@ -58,11 +58,10 @@ public:
     ZIRK_RESULT createSnapshotInstance(const SnapshotModel &model, PlayingEvent &event,
                                        Owned<SnapshotInstance> *instance);
 
-    // addProperty is called for each property that snapshots can change. After markPropertyDirty, the next update
-    // applies the snapshots to the property again.
+    // Adds a property that snapshots can change.
     ZIRK_RESULT addProperty(PlaybackProperty &property);
     void removeProperty(PlaybackProperty &property);
-    void markPropertyDirty(PlaybackProperty &property);
+    void markPropertyDirty(PlaybackProperty &property);          // the next update applies the snapshots to it again
     ZIRK_RESULT recalculateProperty(PlaybackProperty &property); // applies the snapshots immediately
 
     // Called by SnapshotInstance::setActive. The next update applies the snapshot, or no longer applies it.
@@ -70,7 +69,7 @@ public:
     void deactivate(SnapshotInstance &snapshot);
     // Calls markPropertyDirty for all properties that the snapshot changes.
     void markEntriesDirty(const SnapshotModel &model);
-    void sortByPriority(); // call this when a priority has changed. Snapshots of the same priority keep their order
+    void sortByPriority(); // called when a priority has changed; snapshots of the same priority keep their order
 
     // Called once in each update pass.
     ZIRK_RESULT update();
@@ -86,9 +85,9 @@ private:
     };
     static Target getTarget(const PlaybackProperty &property);
 
-    // The steps in which snapshots are applied to a property. `reset` begins with the value without snapshots, blendIn
-    // applies one snapshot, and `finish` gives the result to the property's owner. applyGroup applies the average of
-    // snapshots with the same priority.
+    // The steps in which snapshots are applied to a property. `reset` sets mSnapshotValue to the value without
+    // snapshots, blendIn applies one snapshot, and `finish` gives the result to the property's owner. applyGroup
+    // applies the average of snapshots with the same priority.
     static void reset(PlaybackProperty &property);
     static ZIRK_RESULT blendIn(PlaybackProperty &property, const SnapshotInstance &snapshot,
                                const SnapshotEntry &entry);

@@ -1,6 +1,6 @@
-// CPU time and memory of events and buses. They are measured in each update pass, but only while the host or a tool
-// needs them. Events add their usage to the buses into which they play, and then each bus adds up the usage of its
-// inputs. "Exclusive" counts only the object itself, "inclusive" also everything that plays into it.
+// CPU time and memory of events and buses. Both are measured in each update pass, but only while the host or a tool
+// needs the values. Events add their usage to the buses into which they play, and then each bus adds up the usage of
+// its inputs. "Exclusive" counts only the object itself, "inclusive" also everything that plays into it.
 #pragma once
 #include "container/map.h"
 #include "runtime/memory_tracking.h"

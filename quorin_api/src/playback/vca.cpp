@@ -31,8 +31,8 @@ ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)
     ZIRK_TRY(mCore.acquireVCAInstance(id, &parent));
     if (!parent)
         return ZIRK_OK;
-    // In a damaged bank, VCAs can control each other in a circle. Their gains could never be calculated. So the VCA
-    // gets no parent that would close such a circle.
+    // In a damaged bank, VCAs can control each other in a circle. The gains of such VCAs could never be calculated. So
+    // the VCA gets no parent that would close a circle.
     if (parent == this || parent->isControlledBy(*this) || mControllingVCAs.pushBack(parent) != ZIRK_OK)
     {
         mCore.relinquishVCAInstance(parent);

@@ -19,7 +19,8 @@ public:
     ~VCAInstance() override;
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the VCA to its model after a live update
-    // Connects the VCA to its parents. Called again after a bank was loaded, which can contain missing parents.
+    // Connects the VCA to its parents. Called again after a bank was loaded, because the bank can contain parents that
+    // were missing.
     ZIRK_RESULT acquireParents();
 
     VCAModel &vcaModel() const { return mModel; }
@@ -31,7 +32,8 @@ public:
     }
     // Called when getVolume() has changed: applies the new volume to all buses and VCAs that this VCA controls.
     ZIRK_RESULT updateVolume();
-    void disconnectControlled(); // called when the model is unloaded: buses and other VCAs continue without this VCA
+    // Called when the VCA's model is unloaded. The buses and VCAs that this VCA controls continue without it.
+    void disconnectControlled();
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);
 
@@ -47,7 +49,8 @@ public:
 private:
     ZIRK_RESULT addParent(const Ref<VCAModel> &id);
     ZIRK_RESULT updateParentGain(); // calculates mParentGain again after the volume of a parent has changed
-    bool isControlledBy(const VCAInstance &other) const; // directly, or through other VCAs
+    // Whether `other` controls this VCA, directly or through other VCAs.
+    bool isControlledBy(const VCAInstance &other) const;
 
     PlaybackCore &mCore;
     VCAModel &mModel;
