@@ -172,7 +172,7 @@ public:
        share this setting. */
     ZIRK_RESULT setNetworkProxy(const char *proxy);
     ZIRK_RESULT getNetworkProxy(char *proxy, int proxylen);
-    /* Sets how long a sound waits for a server, in milliseconds, 5000 by default. After that time it fails with
+    /* Sets how long a sound waits for a server, in milliseconds, 5000 by default. After that time, the sound fails with
        ZIRK_ERR_NET_SOCKET_FAULT. All systems share this setting. */
     ZIRK_RESULT setNetworkTimeout(int timeoutms);
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
@@ -306,7 +306,7 @@ public:
        output has no ports, and with ZIRK_ERR_BAD_ARGUMENT for the master group. */
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE porttype, uint64_t portindex, ChannelGroup *channelgroup,
                                          bool passthru = false);
-    /* Detaches the group from its port. The port closes when its last group is detached, which cuts its sound off: fade
+    /* Detaches the group from its port. When the last group is detached, the port closes and its sound is cut off: fade
        loud sounds out first. */
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroup *channelgroup);
 
@@ -430,7 +430,8 @@ public:
 
     /* --- Subsounds --- */
 
-    /* Returns one of the sounds that this sound contains; they belong to this sound. `index`: 0 to getNumSubSounds - 1.
+    /* Returns one of the sounds that this sound contains. The subsound is released together with this sound. `index`: 0
+       to getNumSubSounds - 1.
        Note: all subsounds of a stream share one decoder and one object, which becomes the subsound that you asked for
        last. So ask for each one right before you play it. While one of them plays, the call fails with
        ZIRK_ERR_NOT_YET_READY. */
@@ -810,8 +811,8 @@ public:
     ZIRK_RESULT getIndex(int *index);
 };
 
-/* A bus: everything that its channels and the groups below it play passes through its volume, its pitch and its chain
-   of DSP units. */
+/* A bus. Its channels and the groups below it are mixed, and the result passes through the volume, the pitch and the
+   DSP units of the bus. */
 class ZIRK_EXPORT ChannelGroup : public ChannelControl
 {
 public:

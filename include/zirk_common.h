@@ -424,7 +424,7 @@ typedef enum ZIRK_PORT_TYPE ZIRK_INT32
 typedef enum ZIRK_DSP_TYPE ZIRK_INT32
 {
     ZIRK_DSP_TYPE_UNKNOWN = 0, /* a unit of a plugin */
-    ZIRK_DSP_TYPE_MIXER = 1,
+    ZIRK_DSP_TYPE_MIXER = 1,   /* only adds up its inputs; has no parameters */
     ZIRK_DSP_TYPE_OSCILLATOR = 2,
     ZIRK_DSP_TYPE_LOWPASS = 3,
     ZIRK_DSP_TYPE_ITLOWPASS = 4,

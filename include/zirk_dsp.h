@@ -225,8 +225,8 @@ typedef struct ZIRK_DSP_DESCRIPTION
     ZIRK_DSP_GETPARAMETERDATA_CALLBACK getparameterdata;
 
     /* For units with `read`: returns whether the unit has anything to do. Return ZIRK_ERR_DSP_SILENCE when the inputs
-       are idle and the unit's own sound, such as an echo, has ended. Events wait for this before they stop; without
-       this callback they wait for ten seconds of silence. */
+       are idle and the unit's own sound, such as an echo, has ended. An event waits for this result before it stops.
+       Without this callback, the event waits for ten seconds of silence. */
     ZIRK_DSP_PROCESSQUERY_CALLBACK processquery;
     void *userdata; /* the user data that each new unit starts with; see DSP::setUserData */
     /* Records with an `sdkversion` up to 105 end before `systemregister`. The callbacks `systemregister`,
@@ -296,8 +296,8 @@ typedef struct ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE
 /* Whether a unit's sound ends by itself. */
 typedef struct ZIRK_DSP_PARAMETER_FINITE_LENGTH
 {
-    /* 1 while the sound of the unit will end by itself. An event then lets it play to its end, until the unit returns
-       ZIRK_ERR_DSP_SILENCE. */
+    /* 1 while the sound of the unit will end by itself. An event then lets the unit play to its end, until the unit
+       returns ZIRK_ERR_DSP_SILENCE. */
     int finite;
 } ZIRK_DSP_PARAMETER_FINITE_LENGTH;
 

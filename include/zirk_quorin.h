@@ -18,8 +18,8 @@
        ZIRK_Quorin_System_Release(system);
 
    Each function does the same as the C++ method with the corresponding name: ZIRK_Quorin_Bus_SetVolume is
-   ZIRK::Quorin::Bus::setVolume. zirk_quorin.hpp describes the methods. The comment at its top applies to all of them. A
-   handle from a C function also works in C++, and the other way round.
+   ZIRK::Quorin::Bus::setVolume. zirk_quorin.hpp describes the methods. The comment at the top of that file applies to
+   all functions here, too. A handle from a C function also works in C++, and the other way round.
    ZIRK_BOOL is an int: 0 is false, everything else is true; the functions return 0 or 1. The IsValid functions return a
    ZIRK_BOOL, all others a ZIRK_RESULT. */
 #ifndef ZIRK_QUORIN_H

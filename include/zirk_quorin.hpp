@@ -467,7 +467,7 @@ public:
        release its sustain point, call `start` first and then keyOff. */
     ZIRK_RESULT keyOff();
     /* Moves the event to another position of its timeline, in milliseconds. If you call this function before `start`,
-       that start begins there. Later starts begin at 0 again.
+       that start begins at `position`. Later starts begin at 0 again.
        Note: the timeline can contain transitions whose conditions depend on parameters. If this call or keyOff leads
        the timeline to such a transition, the conditions use the parameter values at the end of the frame. */
     ZIRK_RESULT setTimelinePosition(int position);
@@ -786,8 +786,9 @@ public:
 
     /* Sets a callback that runs before the commands of each frame. Null removes it. */
     ZIRK_RESULT setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback);
-    /* Sets a callback that loads the banks, instead of the replay itself. Null removes it. You need it if the captured
-       game loaded banks from memory or through callbacks of its own: without it, nothing from these banks is heard. */
+    /* Sets a callback that loads the banks, instead of the replay itself. Null removes it. You need this callback if
+       the captured game loaded banks from memory or through callbacks of its own. Without the callback, nothing from
+       these banks is heard. */
     ZIRK_RESULT setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback);
     /* Sets a callback that creates the event instances, instead of the replay itself. Null removes it. */
     ZIRK_RESULT setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback);

@@ -277,7 +277,7 @@ typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
     /* The priority of the event's channels: 0 (most important) to 256. */
     ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY = 0,
     /* The time until a change, such as a start, is heard, in samples. Events that you start in the same frame begin
-       together if they have the same value. If some of them have streams, set 8192 for all. */
+       together if this value is the same for all of them. If some of them have streams, set 8192 for all. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY = 1,
     /* How far ahead the timeline is scheduled, in samples at 48000 Hz. If this is less than the time of two update
        passes, sounds on the timeline begin late. */

@@ -162,8 +162,8 @@ enum
     ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN, /* the volume after compression: -30 to 30 dB, 0 by default */
     /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the unit follows the level of the sidechain, not of the input. */
     ZIRK_DSP_COMPRESSOR_USE_SIDECHAIN,
-    /* bool, true by default: whether all channels get the same gain, from their power added up. So a sound that is
-       equally loud on two sides counts 3 dB more than on one. */
+    /* bool, true by default: whether all channels get the same gain, calculated from the sum of their powers. So a
+       sound that is equally loud on two sides counts 3 dB more than on one. */
     ZIRK_DSP_COMPRESSOR_LINKED,
     ZIRK_DSP_COMPRESSOR_NUM_PARAMETERS
 };
@@ -384,8 +384,8 @@ enum
     ZIRK_DSP_TRANSCEIVER_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_OBJECTPAN: gives the sound to the output as a 3D object, if the output can place objects itself. Other
-   outputs get it mixed onto the speakers. */
+/* ZIRK_DSP_TYPE_OBJECTPAN: gives the sound to the output as a 3D object, if the output can place objects itself. For
+   other outputs, the sound is mixed onto the speakers. */
 enum
 {
     ZIRK_DSP_OBJECTPAN_3D_POSITION,     /* data: a ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI */
@@ -430,8 +430,8 @@ enum
 {
     ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, /* between A and B: 20 to 22000 Hz, 400 by default */
     ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, /* between B and C: 20 to 22000 Hz, 4000 by default */
-    /* bool, true by default: whether all channels get the same gain, from the level of their sum. In the sum, what is
-       equal on both sides counts 6 dB more, and what is opposite cancels out. */
+    /* bool, true by default: whether all channels get the same gain, calculated from the level of their sum. In the
+       sum, what is equal on both sides counts 6 dB more, and what is opposite cancels out. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED,
     /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the unit follows the level of the sidechain, not of the input. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN,

@@ -176,8 +176,8 @@ protected:
     void startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice);
     // The effect "note cut": silences the voice if mTick is `tick`. Must be called on each later tick.
     void cutNoteAt(int tick, MusicVoice &voice) const;
-    // Must be called at each new cell. Ends the vibrato and tremolo of the previous cell. If a tremolo ends, the note
-    // keeps the volume to which the tremolo has moved it last. `tremolo` is the format's number of that effect.
+    // Ends the vibrato and tremolo of the previous cell. Must be called at each new cell. When a tremolo ends, the note
+    // keeps the last volume that the tremolo has set. `tremolo` is the format's number of that effect.
     static void endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
     // A parameter below 32 sets the ticks per row. From 32 on, it sets the tempo in beats per minute.
     void setSpeedOrTempo(int parameter);

@@ -472,7 +472,7 @@ void CodecXM::startExtended(const CellContext &context)
     }
 }
 
-// Returns `value` after one tick of a slide effect with this parameter.
+// Applies one tick of a slide effect to `value`, and returns the result.
 static int slideValue(int value, int parameter, int max)
 {
     return std::clamp(value + slideStep(parameter), 0, max);

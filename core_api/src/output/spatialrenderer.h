@@ -24,7 +24,8 @@ public:
 
     // Returns a free object, or null if all objects are in use.
     Object *allocateObject();
-    // Adds one block of an object to the mix. The gains ramp from those at the end of the last block.
+    // Adds one block of an object to the mix. Ramps from the gains at the end of the object's previous block to the new
+    // ones.
     void mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info);
     // Returns the finished block: the bed, and all objects that were mixed since the last call.
     float *finishBlock(const float *bed);

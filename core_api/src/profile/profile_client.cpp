@@ -151,7 +151,7 @@ ProfileClient::~ProfileClient()
 }
 
 // Disconnects the socket, but does not close it before the threads have ended. Otherwise a new connection could get a
-// socket with the same number, and the threads would use that one.
+// socket with the same number, and the threads would use the new socket.
 void ProfileClient::markDead()
 {
     {

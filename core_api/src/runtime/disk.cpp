@@ -54,7 +54,8 @@ bool mustDiskReadsWait()
 }
 
 // An engine thread raises gReadCount before it checks mDiskBusy. A host thread that reserves the disk sets mDiskBusy
-// before it checks gReadCount. So if both happen at the same time, at least one of the two threads waits.
+// before it checks gReadCount. So if an engine thread and a host thread do this at the same time, at least one of them
+// waits.
 bool DiskRead::tryStartReading()
 {
     ++gReadCount;

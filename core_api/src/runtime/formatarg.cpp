@@ -130,7 +130,8 @@ int ZIRK_FormatArg(char *buffer, int capacity, const uint64_t *value)
     return writeOutParameter(buffer, capacity, value);
 }
 
-// Reads the value as a byte. It may be uninitialised, and then reading it as a bool would be undefined behaviour.
+// Reads the value as a byte: the host may have passed an uninitialised variable, and reading this as a bool would be
+// undefined behaviour.
 int ZIRK_FormatArg(char *buffer, int capacity, const bool *value)
 {
     const auto *byte = reinterpret_cast<const char *>(value);

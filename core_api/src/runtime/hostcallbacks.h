@@ -23,8 +23,8 @@ public:
 
     bool isWanted(ZIRK_SYSTEM_CALLBACK_TYPE type) const { return findNewest(type) >= 0; }
     bool isWanted(uint32_t system, ZIRK_SYSTEM_CALLBACK_TYPE type) const { return mEntry[system].mask & type; }
-    // Both call a callback: the first one for an event of no single system, the second one for an event of `system`.
-    // They return the callback's result, or ZIRK_OK when no callback wants this type.
+    // The first function reports an event that belongs to no single system, the second one an event of `system`. They
+    // return the callback's result, or ZIRK_OK when no callback wants this type.
     ZIRK_RESULT call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
     ZIRK_RESULT call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
 
