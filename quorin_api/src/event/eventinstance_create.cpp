@@ -326,8 +326,8 @@ private:
         }
         ZIRK_TRY(result);
         const EventModel &event = mEvent.eventModel();
-        // The samples of an event with the flag NoPreload are only loaded when the host asks for them. So they may be
-        // missing here.
+        // The samples of an event with the flag NoPreload are only loaded when the host asks for them. Without its
+        // samples, the instrument can't play.
         if (event.mFlags & EventModel::NoPreload && event.mAPIData->sampleLoadReferenceCount() == 0 &&
             resource->mType != PlayedResource::Type::Stream)
         {

@@ -14,7 +14,8 @@
 ZIRK_RESULT EventInstance::setVolume(float volume)
 {
     ZIRK_TRY(mMasterTrack->setVolume(volume));
-    // The host reads the volume from the published values. Update passes don't publish them for stopped events.
+    // The host reads the volume from the published values. Update passes only publish these values for events that
+    // play, so this function publishes them, too.
     publishValues();
     return ZIRK_OK;
 }
@@ -112,9 +113,9 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     return ZIRK_OK;
 }
 
-// --- Start and end of a nested event. They are planned on the clock of its parent group. Either the event is cut off
-// at a certain clock, or it plays to its own end. An event whose model says that it never ends may still end by itself
-// from mEarliestEndOnParentClock on. The successor is what the parent event plays next.
+// --- Start and end of a nested event. Both are planned on the clock of the event's parent group. Either the event is
+// cut off at a certain clock, or it plays to its own end. An event whose model says that it never ends may still end by
+// itself from mEarliestEndOnParentClock on. The successor is what the parent event plays next.
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap)
 {
@@ -197,7 +198,7 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
     return ZIRK_OK;
 }
 
-// Whether the event ends by itself before that clock of its parent group. False if a release may follow.
+// Whether the event ends by itself at `parentClock` or earlier. False if a release may follow.
 bool EventInstance::willEndBefore(ClockTime parentClock)
 {
     if (!isTimelineActive() || scheduleUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())

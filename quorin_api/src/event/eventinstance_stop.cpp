@@ -146,8 +146,8 @@ ZIRK_RESULT EventInstance::fadeOut()
 }
 
 // --- Immediate stops. The event counts as stopped immediately, but stays connected for a block, in which its
-// instruments fade out. Some events can't wait for that: those that restart or are destroyed, and those that must give
-// a programmer sound back. They are disconnected immediately, and the mixer fades out what they played.
+// instruments fade out. Some events can't wait for this fade-out: those that restart or are destroyed, and those that
+// must give a programmer sound back. They are disconnected immediately, and the mixer fades out what they played.
 //
 // When an event is disconnected, the mixer fades out only the sound that goes into the input bus and into returns. An
 // event can also send sound to the output as a spatial object, or through a transceiver. That sound would end with a

@@ -1,6 +1,7 @@
 // Seeks and key-offs of an event while it plays, and the times at which the event begins and ends.
 //
-// The successor of a nested event is what its parent event plays next. It begins where the nested event ends.
+// The successor of a nested event is what its parent event plays next. The successor begins where the nested event
+// ends.
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"

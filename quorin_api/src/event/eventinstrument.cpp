@@ -71,7 +71,8 @@ EventInstrumentInstance::~EventInstrumentInstance()
     mInnerEvent->stop(StopMode_Immediate);
 }
 
-// The inner event's parameters follow those of the outer one, unless the instrument automates them itself.
+// Lets the inner event's parameters follow those of the outer event. Parameters that the instrument itself automates
+// don't follow.
 ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)

@@ -1,5 +1,5 @@
 // A limit on how many event instances play: the instances of one event, or all events that play through a bus. The
-// events that count for a limit are called rivals. They are counted each time another event is about to start.
+// events that count for a limit are called rivals. The rivals are counted each time another event is about to start.
 #pragma once
 #include "event/eventinstance.h"
 #include "model/bus.h"

@@ -29,8 +29,8 @@ protected:
     ~EventOwner() = default;
 };
 
-// The shadow of an event instance, in the form in which the instance knows it. The class ShadowEventInstance implements
-// it. The host's threads may read mPublishedValues at any time.
+// The interface through which an event instance uses its shadow. The class ShadowEventInstance implements this
+// interface. The host's threads may read mPublishedValues at any time.
 class EventShadow : public EventOwner
 {
 public:

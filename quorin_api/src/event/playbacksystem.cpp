@@ -140,7 +140,8 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(parameter->updateFromListener());
         result.note(parameter->update(elapsedSeconds));
     }
-    // Must come before the update of the events, because modulators of events and instruments may use this clock.
+    // The clock of mModulators must advance before the events are updated, because modulators of events and instruments
+    // may use this clock.
     mModulators->advance(mMasterClock);
     result.note(finishStopsAfterFade());
     result.note(returnProgrammerSounds());
@@ -319,7 +320,7 @@ void PlaybackSystem::destroyAllEvents()
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event = container->value->mInstances.first(); event;)
         {
-            const bool isNested = event->parentEvent(); // the instrument that plays it will destroy it
+            const bool isNested = event->parentEvent(); // the instrument that plays the event will destroy it
             EventInstance *next = container->value->mInstances.next(event);
             if (!isNested)
                 PoolDelete()(event);

@@ -71,7 +71,7 @@ public:
     static ZIRK_RESULT retainSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
-    static void retryFailedSamples(const EventModel &model); // loads those samples again that could not be loaded
+    static void retryFailedSamples(const EventModel &model); // tries again to load the samples that could not be loaded
     static BankTag bankTagOf(const EventModel &model);       // the bank from which the samples are loaded
 
     // Lets a start wait until all host calls are carried out or, during an update, until all events have been updated.
@@ -135,7 +135,7 @@ public:
     uint32_t mStartCounter = 0;                    // number of event starts so far
     Ticks mMinLookahead = 0;                       // the smallest value of mLookahead, see adaptLookahead
     ClockTime mNextLostLoopReport = 0;             // master clock from which on reportLostLoops may warn again
-    SparseArray<EventContainer> mActiveContainers; // those with instances that play
+    SparseArray<EventContainer> mActiveContainers; // containers of events that play
     DynamicArray<EventSpan> mEventSpans;           // used only within EventContainer::refreshVirtualEvents
     IntrusiveList<ParameterInstance> mGlobalParameters;
 
@@ -166,5 +166,5 @@ private:
     DeferredTimelineCalls mDeferredTimelineCalls;
     ParameterIndex mParameterIndex;                            // finds the parameters in mGlobalParameters
     IntrusiveList<ParameterLayoutInstance> mGlobalLayouts;     // owned
-    Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders; // those that all events share, by playlist
+    Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders; // orders that all events share, by the playlist's ID
 };

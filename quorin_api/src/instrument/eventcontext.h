@@ -1,5 +1,5 @@
-// EventContext is the interface of an event for its timeline and its instruments. It adds to PlayingEvent, the
-// interface for the event's buses, effects and parameters. EventInstance implements both.
+// EventContext is the interface of an event for its timeline and its instruments. It extends PlayingEvent, which is the
+// interface for the event's buses, effects and parameters. EventInstance implements both interfaces.
 //
 // The span of the timeline in which an instrument plays is called its clip. Time-locked instruments are cut off where
 // their clip ends. Triggered instruments play to their own end. At a sustain point, the timeline halts until a key-off.

@@ -518,7 +518,7 @@ void InstrumentInstanceManager::destroyInstrumentsReadingFrom(const void *memory
             cancelInstance(*instance);
             destroy(instance);
         }
-        // The destruction of one instrument may have destroyed others.
+        // The destruction of one instrument may have destroyed others, so the loop begins again.
         instance = mustDestroy ? mInstances.first() : mInstances.next(instance);
     }
 }
@@ -530,7 +530,7 @@ void InstrumentInstanceManager::destroyIdle()
         const bool isIdle = instance->state() == InstrumentInstance::State::Idle;
         if (isIdle)
             destroy(instance);
-        // The destruction of one instrument may have destroyed others.
+        // The destruction of one instrument may have destroyed others, so the loop begins again.
         instance = isIdle ? mInstances.first() : mInstances.next(instance);
     }
 }

@@ -244,9 +244,9 @@ protected:
 private:
     ModulatorManager mModulators;
     InstrumentStart mRequestedStart;
-    TimelinePoint mStartPoint;        // the timeline's position when the instrument starts
-    ClockTime mFirstAudibleClock = 0; // clock of the start, or of the creation if that was later
-    ClockTime mTransitionClock = 0;   // when the transition begins that fades out the instrument; on the event's clock
+    TimelinePoint mStartPoint;          // the timeline's position when the instrument starts
+    ClockTime mFirstAudibleClock = 0;   // clock of the start, or of the creation if that was later
+    ClockTime mTransitionClock = 0;     // start of the transition that fades out the instrument, on the event's clock
     bool mIsInTransitionSource = false; // a transition fades out the instrument; see enterTransition
     bool mHasBegun = false;             // an update has reached mStart
 };
@@ -289,8 +289,8 @@ public:
     ~InstrumentInstanceManager() { clear(); }
 
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
-    // The manager of an event takes and returns clocks of the event. This function converts such a clock to that of the
-    // instrument's track, which differs if the track has a pitch.
+    // The manager of an event takes and returns clocks of the event. This function converts a clock of the event to the
+    // clock of the instrument's track. The two clocks differ if the track has a pitch.
     ClockTime toInstrumentClock(const InstrumentInstance &instance, ClockTime clock) const;
     // Converts a clock of `group`, which is a channel group inside the event, to the event's clock.
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);

@@ -92,10 +92,11 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
     return chosen;
 }
 
-// No entry plays twice in a row, so the entry that has just played can't begin the new round. If all weights are equal,
-// this entry plays one time less in the new round. If the weights differ, an entry with a large weight can't always
-// play as often as it should. It then keeps the rest of its weight for the next round, but never more than
-// kMaxRoundsKept times its weight, because otherwise the rest could grow without limit.
+// Begins a new round: each card gets the weight of its entry again. No entry plays twice in a row, so the entry that
+// has just played can't be the first of the new round. If all weights are equal, this entry plays one time less in the
+// new round. If the weights differ, an entry with a large weight can't always play as often as it should. Such an entry
+// keeps the rest of its weight for the next round, but never more than kMaxRoundsKept times its weight, because
+// otherwise the rest could grow without limit.
 void SequentialPlaylistOrder::beginRound()
 {
     constexpr float kMaxRoundsKept = 4;

@@ -100,8 +100,8 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
     int inChannels = 0, outChannels = 0;
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(sourceMode, &inChannels));
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(targetMode, &outChannels));
-    // Without a matrix, the engine uses its own panning. If the track and the mixer are stereo, this has the same
-    // result, and takes less CPU time.
+    // Without a matrix, the engine uses its own panning. If the track and the mixer are stereo, the engine's panning
+    // has the same result as the matrix, and takes less CPU time.
     ZIRK_SPEAKERMODE mixerMode;
     ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixerMode, nullptr));
     const bool canEngineMix = targetMode == mixerMode && targetMode == ZIRK_SPEAKERMODE_STEREO && inChannels <= 2 &&

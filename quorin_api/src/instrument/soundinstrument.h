@@ -47,7 +47,7 @@ protected:
     // change gets a short ramp.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
     ZIRK_RESULT scheduleTimelineFade(); // schedules a fade on the timeline that begins before the next pass
-    // Whether the instrument `next` certainly starts without a delay, and at the level that this one has now.
+    // Whether the instrument `next` certainly starts without a delay, and at the present level of this instrument.
     bool startsAtSameLevel(const InstrumentModel &next) const;
 
     InstrumentParent mParent;

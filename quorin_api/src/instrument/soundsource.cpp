@@ -4,7 +4,7 @@
 //
 // setDelaysIfReady tells the channel in advance when to start and to stop. scheduleDelay() returns the smallest number
 // of clocks between the present and such a change. A sound that isn't loaded in time starts late. At a stop, a sound is
-// either cut off, or it plays to its own end. SoundEnd calculates both.
+// either cut off, or it plays to its own end. SoundEnd calculates when the sound ends in each case.
 #include "instrument/soundsource.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -328,7 +328,7 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
 }
 
 // Called in each pass for a loop that has lost its channel. An inaudible loop gets no channel, so that other sounds can
-// play. It starts again as soon as it is audible.
+// play. The loop starts again as soon as it is audible.
 ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 {
     float audibility = 0;
@@ -408,8 +408,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
     return ignoreIfEnded(mChannel->setPitch(getPitch()));
 }
 
-// After a change of pitch, the sound may last longer than planned. If it would still play at the clock where it is cut
-// off, or where its successor begins, it fades out there.
+// After a change of pitch, the sound may last longer than planned. If the sound would then overlap its successor, it
+// fades out while the successor begins. If a cut was already planned, its fade-out is set again.
 ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
     if (mSuccessorStart > mParentClock)

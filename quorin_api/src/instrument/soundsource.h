@@ -103,8 +103,8 @@ private:
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end of the sound
     ClockTime mSuccessorStart = 0; // clock at which the successor starts, without a gap; 0: there is none
-    // The next two are for an endless loop that has lost its channel, or could not be loaded because memory was short.
-    // They are on the clock of the engine's master channel group.
+    // The next two fields are for an endless loop that has lost its channel, or could not be loaded because memory was
+    // short. They are on the clock of the engine's master channel group.
     ClockTime mRetryClock = 0;            // when the loop tries to play again; 0: it has never stopped
     ClockTime mRetryInterval = 0;         // time between two attempts
     bool mHasReportedSoundPlayed = false; // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow

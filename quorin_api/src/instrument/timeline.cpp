@@ -3,9 +3,9 @@
 // cursor jumps or halts when the event's clock reaches the clock of that record. A section is a part of the timeline
 // that plays without a jump.
 //
-// A transition leads from one section, the source, to another, the destination. A timeline of its own can play in
-// between. During the last part of this timeline, the lead-out, the destination is already heard. A controller changes
-// a property along a curve on the timeline.
+// A transition leads from one section, the source, to another, the destination. The transition can have a timeline of
+// its own, which plays in between. During the last part of this timeline, the lead-out, the destination is already
+// heard. A controller changes a property along a curve on the timeline.
 #include "instrument/timeline.h"
 #include "instrument/instrument.h"
 #include "model/event.h"
@@ -93,7 +93,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 }
 
 // Repeats a seek that is not heard yet, if it can now be heard earlier than planned. The delay of a seek is a fixed
-// real time. If the event's clock runs more slowly than before, or stands still, this time is fewer clocks.
+// real time. If the event's clock runs more slowly than before, or stands still, fewer clocks pass during this time.
 ZIRK_RESULT TimelineInstance::repeatSeekIfEarlier(ClockTime clock, ClockTime horizon)
 {
     const ClockTime earliest = mEvent.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
@@ -156,7 +156,7 @@ ZIRK_RESULT TimelineInstance::addSection(const TimelineAnchor &anchor)
     return mSections.pushBack(anchor);
 }
 
-// Returns the index of the last section that has begun by that clock.
+// Returns the index of the last section that has begun at `clock` or earlier.
 int TimelineInstance::sectionAt(ClockTime clock) const
 {
     int section = 0;
@@ -246,7 +246,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
     if (mControllers.isEmpty())
         return ZIRK_OK;
     // A seek in a pause ends a transition immediately, although mCurrentRecord remains the transition's record until
-    // the clock reaches that of the seek.
+    // the event's clock reaches the clock of the seek.
     const TimelinePoint point = mPendingSeek.clock && mEvent.isPaused()
                                     ? TimelinePoint{.position = mCursor}
                                     : pointFor(mCurrentRecord, mCursor, mTransitionCursor);
@@ -323,7 +323,8 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
 }
 
-// A grid point after the end of a section is never reached, so the grid of the next section is used.
+// If a section ends before its next grid point, the timeline never reaches this point. In this case, the grid of the
+// next section is used.
 ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid) const
 {
     ClockTime gridPoint = clock;

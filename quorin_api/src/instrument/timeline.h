@@ -11,9 +11,9 @@
 //
 // At a sustain point, the timeline halts until a key-off.
 //
-// The model has transition regions. A region fires when the timeline jumps from the region to its destination
-// marker. A section is a part of the timeline that plays without a jump. A transition leads from one section, the
-// source, to another, the destination. It can have a timeline of its own, which plays in between. During the lead-in,
+// The model has transition regions. A region fires when the timeline jumps from the region to its destination marker. A
+// section is a part of the timeline that plays without a jump. A transition leads from one section, the source, to
+// another, the destination. The transition can have a timeline of its own, which plays in between. During the lead-in,
 // the source is still heard. During the lead-out, the destination is already heard. For clips and triggers, see
 // eventcontext.h.
 #pragma once
@@ -68,7 +68,8 @@ public:
     //
     // Repeats a seek that is not heard yet, if the seek can now be heard earlier than planned.
     ZIRK_RESULT repeatSeekIfEarlier(ClockTime clock, ClockTime horizon);
-    // Moves the cursor to where it is at that clock, and calls the host's callbacks for markers that it has passed.
+    // Moves the cursor to its position at `clock`, and calls the host's callbacks for the markers that the cursor has
+    // passed.
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset(); // removes everything that is scheduled, and moves the cursor to position 0
 
@@ -88,11 +89,11 @@ public:
     float currentTempo() const;
     Ticks lookahead() const;                                      // how far ahead the timeline is scheduled, in ticks
     ClockTime scheduleDelay(Change change = Change::Start) const; // how many clocks from now a change can be heard
-    // Moves a clock to the next point of a musical grid. The section of the timeline that is heard at that clock
-    // decides where the grid lies. In a transition two sections are heard: `section` says which of them counts.
+    // Moves `clock` to the next point of a musical grid. The section of the timeline that is heard at `clock` decides
+    // where the grid lies. In a transition, two sections are heard: `section` says which of them counts.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &section) const;
-    // Returns the position of the timeline at that clock, and the transition that then plays.
+    // Returns the position of the timeline at `clock`, and the transition that plays at this time.
     TimelinePoint getContextAtTime(ClockTime clock) const;
     ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
     ClockTime playedUpTo() const; // the timeline has played everything that lies before this clock
@@ -107,7 +108,7 @@ public:
     }
     // For instruments without a clip, which start with the event or by their conditions.
     Scheduler scheduler() const;                                 // starts at the cursor
-    Scheduler scheduler(const Quantization &quantization) const; // starts as soon as possible, on that grid
+    Scheduler scheduler(const Quantization &quantization) const; // starts as soon as possible, on a point of the grid
 
     // Set by the host; -1: not set.
     int32_t mScheduleDelayOverride = -1; // samples
@@ -132,8 +133,8 @@ private:
         LeadOut, // a transition has ended there, after its lead-out has played up to this position
         HaltEnd  // the timeline has halted there, and now continues
     };
-    // Whether the timeline has reached the position without a jump. Instruments whose clip contains the position then
-    // play already.
+    // Whether the timeline has reached the position without a jump. In this case, instruments whose clip contains the
+    // position are already playing.
     bool hasArrivedWithoutJump() const { return mArrival == Arrival::Continuous || mArrival == Arrival::LeadOut; }
     struct MarkerRecord // a callback that the host gets when the cursor reaches `position`
     {
@@ -163,9 +164,9 @@ private:
     ZIRK_RESULT addSeekRecord(const TimelineAnchor &anchor);
     // A new section begins at the anchor's clock. Removes the sections that were to begin later.
     ZIRK_RESULT addSection(const TimelineAnchor &anchor);
-    // Returns the index in mSections of the section that is heard at that clock.
+    // Returns the index in mSections of the section that is heard at `clock`.
     int sectionAt(ClockTime clock) const;
-    // Removes the scheduled jumps, halts and callbacks after that clock.
+    // Removes the scheduled jumps, halts and callbacks after `clock`.
     void clearRecordsAfter(ClockTime clock);
     // Returns the cursor's position at a clock for which `record` says what the cursor does. `transitionPosition` gets
     // the position on the transition's own timeline, or 0 if no transition plays then.
@@ -209,7 +210,7 @@ private:
     // `position` gets the position where the region fires.
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool hasFailedBefore,
                          Ticks *position);
-    // Whether a transition region without a length lies at that position.
+    // Whether a transition region without a length lies at `position`.
     bool hasRegionWithoutLengthAt(Ticks position) const;
     // Whether the region has a destination and its conditions are met.
     bool mayFire(const TransitionRegion &region) const;
@@ -230,7 +231,7 @@ private:
     // Schedules the instruments of the event's own timeline, and their crossfades.
     ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool entersMidClip,
                                        TimelineSlot slot);
-    // Stops the instruments of these clips at that clock.
+    // Stops the instruments of `clips` at `clock`.
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &clips, ClockTime clock, bool isTimeLocked,
                                 TimelineSlot slot);
     // A start of an instrument. If another instrument with the same content is cut off at the same clock, the two
@@ -247,8 +248,8 @@ private:
                           DynamicArray<Splice> &splices);
     // Crossfades from the instruments that end at one of the splices to those that start there.
     ZIRK_RESULT crossfadeSplices(DynamicArray<Splice> &splices);
-    // For a jump to `destination` at that clock: crossfades from the instruments that end there to those that continue
-    // the same sounds at the destination.
+    // For a jump to `destination` at `clock`: crossfades from the instruments that end at the jump to those that
+    // continue the same sounds at the destination.
     ZIRK_RESULT crossfadeInto(Ticks destination, ClockTime clock);
     // Stops the instruments that don't continue to play after a jump from the anchor's position to `destination`.
     ZIRK_RESULT stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot);
@@ -287,26 +288,26 @@ private:
     ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &segment);
     // Called when the whole transition is scheduled. Scheduling continues at the destination.
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
-    // Schedules the next `length` ticks of the source or destination. `jump`: the region that jumps at their end, or
-    // null.
+    // Schedules the next `length` ticks of the source or destination. `jump`: the region that makes the source or
+    // destination jump after these ticks, or null.
     ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length, const TransitionRegion *jump,
                              TimelineSlot slot, bool entersMidClip);
     // Stops the instruments of the source where the lead-in ends.
     ZIRK_RESULT stopLeadIn(const CursorRecord &record);
-    // Removes the transition that is being scheduled, and stops its instruments at that clock.
+    // Removes the transition that is being scheduled, and stops its instruments at `clock`.
     ZIRK_RESULT clearTransition(ClockTime clock);
     // Called when the cursor leaves a transition. Ends the transition's fades.
     ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);
-    // A transition fades instruments in and out along curves. Sets their gains for that position on the transition's
-    // timeline. `endClock`: when the transition ends, or UINT64_MAX if this is not scheduled yet.
+    // A transition fades instruments in and out along curves. Sets their gains for `position`, which is on the
+    // transition's timeline. `endClock`: when the transition ends, or UINT64_MAX if this is not scheduled yet.
     ZIRK_RESULT refreshFades(const CursorRecord &record, Ticks position, ClockTime endClock);
     ZIRK_RESULT refreshAllFades();
 
     // --- Halts and seeks.
     const SustainPoint *nextSustainPoint(const TickWindow &window) const;
-    // Each sustain point that the timeline passes in the window uses up one key-off.
+    // Uses up one key-off for each sustain point that the timeline passes in the window.
     void updateKeyOffCounter(const TickWindow &window);
-    // Schedules a halt at that sustain point.
+    // Schedules a halt at the sustain point `point`.
     ZIRK_RESULT haltAt(const SustainPoint &point, const TimelineAnchor &anchor);
     ZIRK_RESULT cancelSustain(ClockTime horizon); // leaves the halt
     // Does the work of seekTo and cancelSustain.
@@ -326,7 +327,7 @@ private:
     // Correct the instrument of a clip that a live update has added or moved.
     ZIRK_RESULT moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
     ZIRK_RESULT moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
-    // Starts the instrument of a clip at that position. Also schedules its end, if the end lies in unheardWindow.
+    // Starts the instrument of a clip at `position`. Also schedules its end, if the end lies in unheardWindow.
     ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked);
     TickWindow unheardWindow() const; // the part that is scheduled, but not heard yet
 
