@@ -108,7 +108,7 @@ void ModelRegistry::reportMissing(const char *name, const ZIRK_GUID &id)
 
 ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
 {
-    // A model is added after those to which it refers.
+    // Adds each model after the models to which it refers.
     for (int i = int(std::size(kRemovalOrder)) - 1; i >= 0; --i)
     {
         const int type = int(kRemovalOrder[i]);
@@ -147,8 +147,8 @@ void ModelRegistry::remove(BankModels &models)
     }
 }
 
-// keepModelsStillNeeded doesn't add models of these types to another bank. An event isn't needed there, because it is
-// looked up each time it starts. Sample data can't move to another file.
+// keepModelsStillNeeded doesn't add models of these types to another bank. An instrument that plays an event looks for
+// the event each time, and can do without it. Sample data can't move to another file.
 static constexpr TypeSet kTypesBoundToBank = {ModelType::Event, ModelType::BankWaveformResource};
 
 // Collects the IDs of all models that `model` refers to: those that are written when the model is serialised.
@@ -195,7 +195,7 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
         const BusModel *bus = modelAs<const BusModel>(&model);
         return !isInSeveralBanks(model) && !model.isA(kTypesBoundToBank) && !(bus && bus->isGlobal());
     };
-    // These models stay in the registry. The models to which they refer must stay, too.
+    // The models of `bankToUnload` that stay in the registry. The models to which these refer must stay, too.
     DynamicArray<ModelBase *> sharedModels;
     for (const DynamicArray<ModelBase *> &models : bankToUnload.mLists)
         for (ModelBase *model : models)

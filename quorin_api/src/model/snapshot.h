@@ -33,9 +33,10 @@ public:
     float mIntensity = 100; // percent
     // Snapshots are applied in the order of their priorities, the highest one last.
     uint32_t mPriority = 0;
-    // Entries for volumes are multiplied with the volume instead of replacing it.
+    // Whether an entry for a volume is multiplied with the volume, instead of replacing the volume.
     bool mScalesVolumes = false;
-    // Override: applied on its own. Average: applied as the mean of all snapshots with the same priority.
+    // Resolution_Override: the snapshot is applied on its own. Resolution_Average: the mean of all snapshots with the
+    // same priority is applied.
     uint32_t mBlendMethod = Resolution_Override;
 
 private:

@@ -72,8 +72,9 @@ struct FadeCurve
     void serialize(BankStream &s) { s.serialize(track, curve); }
 };
 
-// A transition timeline plays between the position where a transition leaves the timeline (the source) and the one
-// where it returns (the destination). It has instruments of its own, and fades the source out and the destination in.
+// A transition timeline plays between the position where a transition leaves the event's timeline (the source) and the
+// position where the transition returns (the destination). The transition timeline has instruments of its own, and
+// fades the source out and the destination in.
 //
 //     |<- lead-in, the source still plays ->| ... |<- lead-out, the destination plays already ->|
 class TransitionTimeline

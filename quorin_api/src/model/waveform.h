@@ -54,8 +54,8 @@ public:
     static constexpr TypeSet kTypes = {ModelType::LooseWaveformResource, ModelType::BankWaveformResource};
     static constexpr const char *kName = "WaveformResourceModel";
 
-    // Finds the waveform in the bank with this tag or, if that bank doesn't contain it, in any other loaded bank.
-    // Returns null if no loaded bank contains it, or if the waveform is a separate file.
+    // Finds the waveform in the bank with this tag or, if this bank doesn't contain the waveform, in any other loaded
+    // bank. Returns null if no loaded bank contains the waveform, or if the waveform is a separate file.
     virtual const WaveformSource *findBankSource(BankTag) const { return nullptr; }
 
     WaveformLoadingMode mLoadingMode = WaveformLoadingMode::Undefined;

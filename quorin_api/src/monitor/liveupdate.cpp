@@ -9,7 +9,7 @@
 
 enum PacketSubtype : uint8_t
 {
-    Introduction = 1, // the first packet of each side: its version, its project
+    Introduction = 1, // the first packet that each side sends: the version and the project of the sender
     CommandToTool = 3
 };
 enum CommandID : uint32_t
@@ -26,7 +26,7 @@ constexpr uint32_t kMinIntroductionSize = 25; // in bytes; values that an old to
 constexpr int kMaxBankPaths = 256;       // how many banks can be loaded in one pass
 constexpr int kMaxMeteredEffects = 4096; // how many effects can show their levels at the same time
 
-// Reads a value from a packet; zero if it lies beyond the packet's end.
+// Reads a value from a packet. Returns zero if the packet ends before the value.
 template <class T> static T readAt(const ProfilePacketHeader &packet, uint32_t offset)
 {
     T value = {};
@@ -261,8 +261,8 @@ void LiveUpdate::executeToolRequests()
 }
 
 // Sends the hashes of the models in new banks. With these hashes, the tool finds the models that the author has
-// changed. Each bank gets a number when it is loaded, its tag, which is higher than the tags of all banks before. So a
-// bank is new if its tag is higher than mNewestHashedBank.
+// changed. When a bank is loaded, it gets a number, its tag, which is higher than the tags of all banks that were
+// loaded before. So a bank is new if its tag is higher than mNewestHashedBank.
 void LiveUpdate::sendNewHashes()
 {
     BankTag newestTag = 0;

@@ -181,7 +181,7 @@ void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t effectIndex)
     ++mSpectra.count;
     record.putVarint(effectIndex);
     record.putCount(uint32_t(fft->numchannels));
-    // The distance between two bins in Hz, the RMS level in dB, and the spectral centroid in Hz.
+    // Writes the distance between two bins in Hz, the RMS level in dB, and the spectral centroid in Hz.
     record.put(bins ? float(mManager->mPlayback->mRate.hz) / float(fft->length) : 0, bins ? linearToDecibels(rms) : 0,
                centroid);
     for (int channel = 0; channel < fft->numchannels; ++channel)

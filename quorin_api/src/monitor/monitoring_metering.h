@@ -16,8 +16,8 @@ namespace Monitoring
 class MeteringBuilder
 {
 public:
-    // Writes the current values into `payload`. The first call switches the level meters on, so it can't write any
-    // levels yet. Reuses the memory of the last call.
+    // Writes the current values into `payload`. The first call switches the level meters on, so the first packet
+    // contains no levels yet. Reuses the memory of the last call.
     void build(Manager &manager, PacketStream &payload);
     // Switches all meters off. Call this when no tool requests levels any more.
     static void switchOffMeters(Manager &manager);

@@ -28,7 +28,8 @@ private:
         char text[256];
     };
 
-    // Adds an entry for `object` below the entry for `parent`, which may be null. `modelID`: ID of an event or a bus.
+    // Adds an entry for `object`. `parent`: the object to which it belongs, or null. `modelID`: ID of an event or a
+    // bus.
     Entry *add(const void *object, const void *parent, const ZIRK_GUID &modelID = {});
     void addBus(BusInstance &bus);
     void addEvent(EventInstance &event, const EventInstance *parent);

@@ -41,8 +41,8 @@ bool AutomationDistributor::releaseIfEmpty()
 namespace
 {
 // Combines the values of several curves on one property. Volumes are combined in decibels: to add two volumes means to
-// multiply their gains. Other values are combined on the slider scale of the property's mapping, if it has one (see
-// MappingModel). mOffset is the position on that scale at which the property's value is 0.
+// multiply their gains. If the property has a mapping, other values are combined on the slider scale of the mapping
+// (see MappingModel).
 class ConflictResolver
 {
 public:

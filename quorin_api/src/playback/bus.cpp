@@ -190,7 +190,7 @@ void BusInstance::removeEffect(const EffectModel &model)
                 continue;
             const Owned<EffectInstance> effect = std::move((*effects)[i]);
             effects->removeAt(i);
-            effect->reportPluginToHost(false); // false: its unit will be destroyed
+            effect->reportPluginToHost(false); // false: the effect's unit will be destroyed
             mGroup->removeDSP(effect->dsp());
             ZIRK_CHECK(applyChannelFormats() == ZIRK_OK);
             ZIRK_CHECK(updateMetering() == ZIRK_OK);

@@ -64,7 +64,7 @@ public:
 
     // --- Volume and pitch, as linear factors. The final volume and the final pitch are products of these factors:
     // - the arguments of setVolume and setPitch: for the master track of an event, what the host has set for the event
-    // - the arguments of the functions "...FromEvent": if an instrument of another event plays this event, its values
+    // - the arguments of the functions "...FromEvent": the values of the event instrument that plays the event, if any
     // - the bus's own properties Volume and Pitch
     // - only for the volume: what the host has set for the bus, and the volumes of the bus's VCAs
     ZIRK_RESULT setVolume(float level);
@@ -93,7 +93,7 @@ public:
     // together with all other pauses of the pass; pauseNow takes effect immediately.
     void pauseAtEndOfPass(bool paused);
     ZIRK_RESULT pauseNow(bool paused);
-    // Whether one of these two functions has paused the bus. Pauses of the buses that this bus plays into don't count.
+    // Whether pauseAtEndOfPass or pauseNow has paused this bus. Pauses of the buses that it plays into don't count.
     bool isPausedItself() const { return mIsPausedItself; }
     // Whether the clock of the bus doesn't move, so nothing is heard: this bus, or a bus that it plays into, is paused
     // or has a pitch of 0.
@@ -126,7 +126,7 @@ public:
     // and sumMemoryUsage are called for the master bus. For each bus, they add the usage of all buses that play into
     // it.
     //
-    // These two functions return the sums of the current update pass. The first call in a pass sets the sums to 0.
+    // The next two functions return the sums of the current update pass. The first call in a pass sets the sums to 0.
     TimeUsage &timeUsage();
     MemoryUsage &memoryUsage();
     void sumTimeUsage();
@@ -160,8 +160,9 @@ private:
                                 const DynamicArray<uint32_t> &speakerModes,
                                 DynamicArray<Owned<EffectInstance>> &effects, int chainIndex);
     ZIRK_RESULT applyChannelFormats(); // sets the speaker modes of the fader and of the return unit
-    // Called after a live update, and after a bank was loaded: these functions connect the bus to the output, VCAs and
-    // effects that its model now refers to. `side`: 1 for the pre-fader effects, -1 for the post-fader effects.
+    // The next three functions connect the bus to the output, the VCAs and the effects that its model now refers to.
+    // They are called after a live update, and after a bank was loaded. `side`: 1 for the pre-fader effects, -1 for the
+    // post-fader effects.
     ZIRK_RESULT updateOutput();
     ZIRK_RESULT updateVCAs();
     ZIRK_RESULT updateEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &speakerModes,

@@ -1,10 +1,11 @@
 // A controller changes one property of a sound along a curve. The curve's input is a parameter or the position on the
 // timeline.
 //
-// A transition moves the playhead from one position of the timeline (the source) to another one (the destination). It
-// can have its own curve for the property. Then the value is blended from the source's value to this curve, and from
-// the curve to the destination's value. With an "absolute" curve, the property jumps to the curve instead. Without any
-// curve, the value is blended from the source's value directly to the destination's.
+// A transition moves the playhead from one position of the timeline (the source) to another one (the destination). If
+// the transition has its own curve for the property, the value is blended from the source's value to this curve, and
+// from the curve to the destination's value. If this curve is "absolute", the property jumps to the curve instead. If
+// the transition has no curve for the property, the value is blended from the source's value directly to the
+// destination's value.
 #include "playback/controller.h"
 #include "model/registry.h"
 #include "model/timeline.h"
@@ -141,7 +142,7 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
         else if (position >= firstPoint)
             transition.weight = 1;
         // Before the first point of the transition's curve, a gain isn't blended. If the curve fades the gain in from
-        // 0, the gain is already 0 here; otherwise, it keeps the source's value.
+        // 0, the gain is already 0 here; otherwise, the gain keeps the source's value.
         else if (mModel.mPropertyIndex == PropertyIndex::Gain)
             transition.weight = std::fabs(curve->mPoints.first().value) < FLT_EPSILON ? 1 : 0;
         else
@@ -163,7 +164,7 @@ float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float
         return mOutput;
 
     // With `timelinePoint`, the caller asks for the value at another position of the timeline. The present transition
-    // doesn't count there, unless it has an absolute curve, which sets the value also after the transition's end.
+    // is then ignored, unless it has an absolute curve, because such a curve sets the value also after the transition.
     Transition transition = timelinePoint && mTransition.kind != Transition::Absolute ? Transition() : mTransition;
     if (timelinePoint)
         calculateTransition(*timelinePoint, transition);

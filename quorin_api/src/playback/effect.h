@@ -36,8 +36,8 @@ public:
     virtual ZIRK_RESULT setMuted(bool muted);
     // If true, a side chain sends no signal to its targets and modulators.
     bool isMutedOrBypassed() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
-    // Whether something reacts to the signal of this effect even if nobody hears it. True for side chains, and for
-    // sends to a return bus with such an effect.
+    // Whether modulators or other effects react to the signal of this effect, even while nobody hears the signal. True
+    // for side chains, and for sends to a return bus that contains an effect for which this function returns true.
     virtual bool feedsSideChain() const { return false; }
     // Tells the host that a plugin's unit was created (true) or will be destroyed (false).
     virtual void reportPluginToHost(bool) {}
@@ -47,8 +47,8 @@ public:
     // Who reads the levels of the effect. The unit measures them while it has at least one user.
     enum MeterUser : uint32_t
     {
-        BusInput = 0x1,   // the input level of the bus; for the first effect of its chain
-        BusOutput = 0x2,  // the output level of the bus; for the last effect of its chain
+        BusInput = 0x1,   // the bus, for its input level; only a user of the first effect on the bus
+        BusOutput = 0x2,  // the bus, for its output level; only a user of the last effect on the bus
         Monitoring = 0x4, // a tool shows the levels
         Modulators = 0x8  // modulators that react to the level
     };
@@ -101,7 +101,7 @@ protected:
     // Sets whether the mixer processes the unit even if its output isn't audible.
     ZIRK_RESULT setAlwaysProcessed(bool always);
     ZIRK_RESULT applyMetering(); // tells the unit which levels it must measure for mMeterUsers
-    // The side chains of the same event (or of the mixer), and the effects that they may send to.
+    // Returns the side chains of the same event (or of the mixer), and the effects to which these side chains may send.
     DynamicArray<EffectInstance *> &sideChainEffects() const;
 
     PlaybackCore &mCore;

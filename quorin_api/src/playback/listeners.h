@@ -41,8 +41,8 @@ struct Event3DState
 // How much each listener counts for one event.
 struct ListenerWeights
 {
-    // 0 to 1 for each listener. The sum is 1. Exception: it can be lower if the weights that the host has set are low,
-    // or if the event's mask excludes listeners.
+    // 0 to 1 for each listener. Normally, the sum is 1. The sum can be lower if the weights that the host has set are
+    // low, or if the event's mask excludes listeners.
     float weights[kMaxListeners] = {};
     float squaredDistances[kMaxListeners] = {}; // squares of the distances from the event
 };

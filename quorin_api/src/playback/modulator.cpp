@@ -1,6 +1,7 @@
 // Modulators measure time with the clock of their owner (an event or instrument), or with the global clock, which is
 // the mixer's. The manager gets the time of a start or stop on the owner's clock, and converts it to the global clock.
-// A stop can be scheduled ahead: State::Stopped says that it was requested, isStopReached() that its time has come.
+// A stop can be scheduled ahead: State::Stopped says that a stop was requested, isStopReached() says that the time of
+// the stop has come.
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
 
@@ -84,7 +85,8 @@ void ModulatorManager::advance(ClockTime clock)
         mGlobalStop = toGlobalClock(mStop);
 }
 
-// Interpolates linearly between the readings of both clocks in the last two update passes.
+// Converts a time of the owner's clock to the global clock. For this, the function interpolates linearly between the
+// last two update passes, in which both clocks were read.
 ClockTime ModulatorManager::toGlobalClock(ClockTime clock) const
 {
     if (!mGlobalManager)
@@ -144,8 +146,8 @@ ZIRK_RESULT ModulatorInstance::init()
     return mContext.manager.mModulators.pushBack(this);
 }
 
-// The amount says how strongly the modulator changes its property. Like the property, it can have curves and
-// modulators. resetProperty() calculates it, and passes it to onPropertyChangedFloat().
+// The amount says how strongly the modulator changes its property. The amount can have curves and modulators of its
+// own, so resetProperty() calculates it, and passes the result to onPropertyChangedFloat().
 ZIRK_RESULT ModulatorInstance::resetAmount()
 {
     if (mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)

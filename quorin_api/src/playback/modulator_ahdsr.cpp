@@ -1,10 +1,10 @@
-// The envelope consists of segments: attack, hold, decay, sustain and release. mSegment is the one that plays now. A
-// stop can be scheduled ahead, so the release begins when the manager's isStopReached() returns true.
+// The envelope consists of segments: attack, hold, decay, sustain and release. mSegment is the segment that plays now.
+// A stop can be scheduled ahead, so the release only begins when the manager's isStopReached() returns true.
 #include "playback/modulator_ahdsr.h"
 
 ZIRK_RESULT AHDSRModulatorInstance::createProperties()
 {
-    // Mapped levels are in the property's unit, all others on the scale of its slider.
+    // Mapped levels are in the unit of the property, all other levels are positions on the property's slider scale.
     const bool isMapped = mModel.mValueMode == ModulatorModel::ValueMode::Mapped;
     if (isMapped || mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)
         for (uint32_t i = 0; i < kLevelCount; ++i)
@@ -73,7 +73,7 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
                        next < Segment::Sustain ? mDurations[next] : 0.0f};
             continue;
         }
-        // warpT() bends the straight line between the two levels, as the author has set it for this curve.
+        // warpT() bends the straight line between the two levels, by as much as the author has set.
         const auto interpolate = [&](Level from, Level to, int curve)
         {
             return mLevels[from] +

@@ -1,5 +1,5 @@
-// An envelope with attack, hold, decay, sustain and release (AHDSR). It stays at the sustain level until its owner, an
-// event or an instrument, stops.
+// An envelope with attack, hold, decay, sustain and release (AHDSR). The envelope stays at the sustain level until its
+// owner, an event or an instrument, stops.
 #pragma once
 #include "playback/modulator.h"
 

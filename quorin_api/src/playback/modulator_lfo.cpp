@@ -98,7 +98,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
 // Called in each update pass: moves the phase. refresh() then calculates the LFO's value.
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
-    // A stop can be scheduled ahead. When its time has come, the LFO keeps its value.
+    // A stop can be scheduled ahead. When the time of the stop has come, the LFO keeps its last value.
     mIsRunning &= !mContext.manager.hasStopped();
     const double time = elapsedTime();
     mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastUpdateTime), 1);

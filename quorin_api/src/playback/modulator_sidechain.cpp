@@ -47,8 +47,8 @@ ZIRK_RESULT LevelFollower::refresh()
     return setValue(mValueAt0 + mPosition * (mValueAt1 - mValueAt0));
 }
 
-// Moves mPosition towards the target in a straight line. The whole movement takes the attack or release time, whatever
-// its distance.
+// Moves mPosition towards the target in a straight line. The whole movement takes the attack or release time, even if
+// the distance is short.
 void LevelFollower::moveTowards(float target, float milliseconds)
 {
     if (target > mPosition)

@@ -136,8 +136,8 @@ ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &event3D, f
     return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
 }
 
-// The listener's heading is the only built-in parameter that doesn't depend on an event. If there are several
-// listeners, the first one counts.
+// Updates the listener's heading, the only built-in parameter that doesn't depend on an event. If the game has several
+// listeners, only the first listener counts.
 ZIRK_RESULT ParameterInstance::updateFromListener()
 {
     if (mModel.mKind != ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING)

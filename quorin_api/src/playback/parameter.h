@@ -107,8 +107,8 @@ private:
     // The host's threads read mValue and mEffectiveValue.
     Relaxed<float> mValue;
     Relaxed<float> mEffectiveValue;
-    // What update() has not yet added to mValue, because it was too small to change a float, or a whole number if the
-    // parameter is discrete.
+    // The change that update() has not yet added to mValue, because a float can't store such a small step. For a
+    // discrete parameter: because the change is smaller than 1.
     double mResidual = 0;
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;     // see setLinkedParent()
@@ -118,8 +118,8 @@ private:
 };
 
 // Passes a parameter's value on to what it changes in one event instance: the curves, and the conditions of
-// instruments. A layout without an event does this for a global parameter and the curves outside of events, such as
-// those of buses.
+// instruments. A layout without an event passes the value of a global parameter on to curves outside of events, such as
+// the curves of buses.
 class ParameterLayoutInstance final : public ParameterObserver,
                                       public ListNode<ParameterLayoutInstance>,
                                       public ListNode<ParameterLayoutInstance, InParameter>
