@@ -15,7 +15,7 @@
 
 #include <cmath>
 
-// One pass schedules no more than this. The next pass schedules the rest.
+// The longest part of the timeline that one pass schedules. The next pass schedules the rest.
 constexpr Ticks kLongestPass = 2 * kTicksPerSecond;
 
 ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horizon)
@@ -24,7 +24,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         return ZIRK_OK;
     setArrival(arrival);
     const CursorRecord latest = latestRecord();
-    // The timeline has just arrived at this position by a start, a seek or the end of a halt.
+    // Whether the timeline has just arrived at this position by a start, a seek or the end of a halt.
     const bool hasJustArrived = arrival == Arrival::Start || arrival == Arrival::Seek || arrival == Arrival::HaltEnd;
     Pass pass = {.anchor = latest, .position = latest.position, .jumpsOfAllTimelines = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
@@ -37,7 +37,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
     if (end <= pass.position)
         return ZIRK_OK;
     pass.ticksLeft = std::min(end - pass.position, kLongestPass);
-    if (latest.kind == CursorRecord::ResumeAfterWait) // the last pass has jumped here, but has started no instruments
+    if (latest.kind == CursorRecord::ResumeAfterWait) // the previous pass has jumped here, but started no instruments
         mArrival = Arrival::Jump;
 
     FirstFailure failure;
@@ -46,8 +46,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         const Ticks ticksBefore = pass.ticksLeft;
         const ZIRK_RESULT result = mTransitionPlan.region ? scheduleTransition(pass) : scheduleToNextJump(pass);
         failure.note(result);
-        // A failed instrument doesn't end the pass. But if the call has scheduled nothing, the timeline itself has
-        // failed, and another try would fail, too.
+        // A failed instrument doesn't end the pass. But if the failed call has scheduled no part of the timeline, the
+        // timeline itself has failed, and another try would fail, too.
         if (result != ZIRK_OK && pass.ticksLeft == ticksBefore)
             break;
     }
@@ -114,7 +114,8 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
     return addSeekRecord(pass.anchor);
 }
 
-// After too many jumps the cursor waits until the end of this pass's window, and the next pass continues from there.
+// After too many jumps, the cursor stands still for the rest of this pass. The next pass continues at the same
+// position.
 ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinationName)
 {
     if (pass.instantJumps >= Pass::kMaxInstantJumps)
@@ -366,8 +367,8 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     }
     if (mModel.barsToTime(destination.position, &destinationOffset, bars) != ZIRK_OK)
         return 0;
-    // Both positions are rounded to whole ticks. So a jump that should arrive on a beat may miss the beat by 1 or 2
-    // ticks. Such a jump is moved exactly onto the beat.
+    // The position before the jump and the destination are both rounded to whole ticks. So a jump that should arrive on
+    // a beat may miss the beat by 1 or 2 ticks. Such a jump is moved exactly onto the beat.
     constexpr Ticks kRoundingTicks = 2;
     const Ticks destinationPosition = Ticks(destination.position) + destinationOffset;
     uint64_t beat;

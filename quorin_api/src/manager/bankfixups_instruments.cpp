@@ -116,7 +116,8 @@ ZIRK_RESULT addVolumesToCurves(const OldBank &old)
         }));
     curveOverrides.sort();
 
-    // Adds the instrument's volume to the first curve of `property`, and to the curves that replace it in transitions.
+    // Adds the instrument's volume to the first curve of `property`, and to the curves that replace this curve in
+    // transitions.
     const auto addVolumeToCurves = [&](const InstrumentModel &instrument, const PropertyModel &property) -> ZIRK_RESULT
     {
         const MappingModel *mapping = old.models.get(property.mMapping);

@@ -175,7 +175,7 @@ ZIRK_RESULT Manager::convertToNewestVersion(RuntimeBankModel &bank, const HotSwa
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
     // The speaker modes depend on the master bus. So the modes of banks that were loaded before the master bus are set
-    // now. A failure there doesn't make the load of this bank fail.
+    // now. If this fails, the load of the present bank still succeeds.
     if (mMasterBus && bank.mHasGlobalMasterBus)
         eachBank(
             [&](const ShadowBank &shadow)
@@ -263,7 +263,7 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
         return event->mAPIData->addOwnerBank(bank.mBankTag); // notes that this bank contains the event
     }
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
-        mMasterBus = bus; // this bus stays the master bus until it is unloaded, even if other banks have one
+        mMasterBus = bus; // stays the master bus until it is unloaded, even if other banks have a master bus, too
     return ZIRK_OK;
 }
 
@@ -424,7 +424,7 @@ bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 }
 
 // Returns whether a thread is still reading from the memory or through the callbacks that the host has provided for the
-// bank. As long as this is so, the host must not be told that the bank is unloaded.
+// bank. While a thread still reads, the host must not be told that the bank is unloaded.
 bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||

@@ -63,7 +63,8 @@ ZIRK_RESULT Manager::checkLiveUpdateBank(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Continues after a failure, because the models would not fit together if only some of them were updated.
+// Gives the loaded models the data of the bank's models. Continues after a failure, because the models would not fit
+// together if only some of them were updated.
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
@@ -160,7 +161,7 @@ ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
             ZIRK_TRY(mDeletedModelIDs.forceInsert(record.id, record.type));
         else
             ZIRK_CHECK_TEXT(kOneTimeDeletions.has(record.type), "!\"Delete record has unsupported model type\"");
-    // If the author has restored a deleted model, the update contains it again.
+    // If the live update contains a model that was deleted earlier, the author has restored this model.
     for (const DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         for (const ModelBase *model : models)
             if (model->isA(kRememberedDeletions))

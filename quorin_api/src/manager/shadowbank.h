@@ -23,7 +23,7 @@ public:
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
 
     // --- On the update thread, with the API lock. `retain` loads the sample data of the bank's events and keeps the
-    // data in memory. `release` allows that the data is unloaded. If the data of one event can't be loaded, the other
+    // data in memory. `release` allows the data to be unloaded. If the data of one event can't be loaded, the other
     // events are not affected.
     void retainSampleData();
     void releaseSampleData();

@@ -42,7 +42,7 @@ struct MixerStripState
 {
     float mAPIVolume = 1;                  // linear factor
     Owned<ModelShadow> mShadow;            // null until the host gets a handle. Guarded by the API lock
-    ModelShadow *mPlayingShadow = nullptr; // the same object, for the update thread, which needs no lock for it
+    ModelShadow *mPlayingShadow = nullptr; // the same object; the update thread reads this pointer without a lock
 };
 
 // A mixer strip is a fader in the authoring tool's mixer: a bus or a VCA.

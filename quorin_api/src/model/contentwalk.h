@@ -80,6 +80,6 @@ protected:
 
 private:
     const uint32_t mWalkNumber;
-    LocalArray<ModelBase *, 64> mModelsToVisit; // in this order. Those that were visited stay in the list
+    LocalArray<ModelBase *, 64> mModelsToVisit; // in this order. Visited models stay in the list
     FirstFailure mResult;
 };

@@ -184,7 +184,7 @@ enum class PlaylistPlayMode : uint32_t
 };
 enum class PlaylistSelectionMode : uint32_t
 {
-    Once,         // chooses an entry at the first trigger, and plays it at all later ones
+    Once,         // chooses an entry at the first trigger, and plays the same entry at all later triggers
     EveryTrigger, // chooses an entry at each trigger
     Undefined,
     Count

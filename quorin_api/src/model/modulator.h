@@ -1,5 +1,5 @@
-// A modulator changes a property while it plays. There is one class for each kind: envelopes, LFOs, random values,
-// followers of a side chain, and limits to the speed of a change (seek).
+// A modulator changes a property of an object while the object plays. There is one class for each kind: envelopes,
+// LFOs, random values, followers of a side chain, and limits to the speed of a change (seek).
 #pragma once
 #include "model/curve.h"
 

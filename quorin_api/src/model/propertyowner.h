@@ -118,8 +118,8 @@ public:
     virtual bool getPropertyInfo(uint32_t index, float &value) const;
     // Sets the authored value. Fails with ZIRK_ERR_BAD_ARGUMENT if the model doesn't have this property.
     virtual ZIRK_RESULT setProperty(uint32_t index, float value);
-    // Returns whether curves may refer to properties that the model doesn't have, which is otherwise a fault. True
-    // for effects whose plugin is missing, because their properties are unknown.
+    // Returns whether curves may refer to properties that the model doesn't have. Normally, such a curve is a fault.
+    // But if the plugin of an effect is missing, the properties of the effect are unknown.
     virtual bool allowsMissingProperties() const { return false; }
 
     // Like getPropertyInfo, but fails and logs if the model doesn't have this property.
