@@ -129,9 +129,9 @@ bool EventInstance::hasBeenCut() const
            (successorOverlap && hasSuccessorBegun()) || (mParent && mParent->hasBeenCut());
 }
 
-// Whether a later nested event of the same instrument is already playing. This happens in short loops, when an event is
-// cut off late and lasts longer than the whole next repetition of the loop. The timeline then skips the instrument in
-// that repetition. In the following repetition the instrument starts again, although this event has not ended yet.
+// Whether a later nested event of the same instrument is already playing. This can happen in a short loop, if this
+// event is cut off so late that it still plays during the whole next repetition. The timeline skips the instrument in
+// that repetition, and starts it again in the one after, although this event has not ended yet.
 bool EventInstance::hasSuccessorBegun() const
 {
     bool isAfterThisEvent = false;

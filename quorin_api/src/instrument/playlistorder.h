@@ -41,8 +41,8 @@ public:
     }
 
 private:
-    // Each entry of a shuffled playlist has a card. In each round, an entry plays as many times as the smallest weight
-    // of all entries fits into the entry's own weight. A new round begins when no card has any weight left, except
+    // Each entry of a shuffled playlist has a card. In each round, the entry with the smallest weight plays once, an
+    // entry with twice this weight plays twice, and so on. A new round begins when no card has any weight left, except
     // perhaps the card of the entry that has just played.
     struct Card
     {
