@@ -28,8 +28,9 @@ Signal ramp()
     return signal;
 }
 
-// Makes the chunk of a waveform: the model `number` plays one sound of one of the bank's sample banks. `mode`: 0 keeps
-// the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams it.
+// Makes the chunk of a waveform. The model `number` plays the sound `subsoundIndex` of the sample bank
+// `soundBankIndex`. `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams
+// it.
 std::string makeWaveform(uint32_t number, uint32_t subsoundIndex, uint32_t mode = 1, uint32_t soundBankIndex = 0)
 {
     return chunk("WAV ", id(number), element(soundBankIndex, subsoundIndex, mode));
@@ -156,7 +157,7 @@ TEST_P(BankSources, GiveTheSameSampleData)
         EXPECT_EQ(sample->removeReference(true), ZIRK_OK);
         EXPECT_EQ(compressedSample->removeReference(true), ZIRK_OK);
         EXPECT_EQ(loader.usedBytes(), 0u);
-        EXPECT_FALSE(waveformOf(bank, 20).mInstance); // removing the last reference has freed it
+        EXPECT_FALSE(waveformOf(bank, 20).mInstance); // the samples were freed with their last reference
         EXPECT_EQ(loader.close(), ZIRK_OK);
     }
     EXPECT_EQ(HostFile::openCount, 0);
@@ -198,7 +199,7 @@ TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
         std::string file;
         ZIRK_RESULT expected;
     } cases[] = {
-        // The file is too old, is too new, or is new but readable by older runtimes.
+        // In this order: the file is too old; the file is too new; the file is new, but older runtimes can read it.
         {makeChangedBank([](BankBytes &bank) { bank.version = 43; }), ZIRK_ERR_FILE_VERSION},
         {makeChangedBank([](BankBytes &bank) { bank.compatVersion = 147; }), ZIRK_ERR_FILE_VERSION},
         {makeChangedBank([](BankBytes &bank) { bank.version = 150, bank.compatVersion = kNewestVersion; }), ZIRK_OK},
@@ -206,8 +207,8 @@ TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
         {"RIFF" + validFile.substr(4, 4) + "WAVE" + validFile.substr(12), ZIRK_ERR_FORMAT},
         {validFile.substr(0, validFile.size() - 2), ZIRK_ERR_FILE_LOAD},
         {validFile.substr(0, 5), ZIRK_ERR_FILE_LOAD},
-        // Two models have the same ID. A list contains a chunk of another kind. The sound table has a key without a
-        // sound.
+        // In this order: two models have the same ID; a list contains a chunk of another kind; the sound table has a
+        // key without a sound.
         {makeChangedBank(
              [](BankBytes &bank) {
                  bank.lists["MPGS"] = {chunk("MAP ", id(7), array({})), chunk("MAP ", id(7), array({}))};
@@ -229,8 +230,9 @@ TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
 
 TEST(Banks, PathsAndSoundsAreFound)
 {
-    // The paths form a tree: "bus:/" has the children "a" and "Music". Two paths continue below "a": one ends there,
-    // and the other has a "b" after it. Searches ignore case. The layout of the bytes is that of RadixTree.
+    // The bank has the paths "bus:/a", "bus:/ab" and "bus:/Music". They form a tree: "bus:/" has the children "a" and
+    // "Music". "a" has two children: an empty one, which ends the path "bus:/a", and "b". Searches ignore case. The
+    // layout of the bytes is that of RadixTree.
     const auto makeNode = [](uint32_t keyOffset, char firstCharacter, uint32_t firstChildOrID, uint32_t childCount)
     { return bytes(keyOffset | uint32_t(uint8_t(firstCharacter)) << 24, firstChildOrID | childCount << 24); };
     const std::string keys = std::string("bus:/\0a\0b\0Music", 16);
@@ -331,8 +333,8 @@ TEST(BankLoader, HandlesRequestsInOrder)
 }
 
 // Events may release their samples at any time: before the loading thread has seen the request, while the thread loads
-// the samples, or afterwards. The thread that releases them holds the engine's lock, for which the loading thread may
-// be waiting.
+// the samples, or afterwards. The thread that releases the samples holds the engine's lock. So it must not wait for the
+// loading thread, which may be waiting for this lock.
 TEST(ResourceLoader, SamplesCanBeReleasedWhileTheyLoad)
 {
     OfflineEngine engine;
@@ -415,7 +417,7 @@ TEST(SoundLoader, StreamsContinueAfterTheirBankIsUnloaded)
     engine.play(subsound);
     const Samples heard = engine.renderBlocks(4).left();
     const float centreGain = std::sqrt(0.5f); // the gain of a mono sound in each stereo speaker
-    // The stream starts 480 frames (10 ms) after the beginning of the sound.
+    // The stream starts at frame 480 of the sound.
     EXPECT_NEAR(heard[100], ramp().samples[580] * centreGain, 1e-4);
     EXPECT_NEAR(heard[2000], ramp().samples[2480] * centreGain, 1e-4);
     EXPECT_EQ(loader.releaseSound(stream), ZIRK_OK);
@@ -433,7 +435,7 @@ TEST(Effects, ParametersAreClampedToTheRangeOfTheirUnit)
     EXPECT_GT(effect.getNumDSPParameters(), 0);
     EXPECT_EQ(effect.setProperty(PropertyIndex::FirstGenericIndex, 1e9f), ZIRK_OK);
     EXPECT_EQ(effect.getParameter(0)->mFloat, float(effect.getParameter(0)->mMaximum));
-    // The bank's parameter has another type than that of the unit.
+    // The bank's parameter gets another type than the unit's parameter.
     effect.getParameter(0)->mType = EffectParameterValue::Type::Bool;
     EXPECT_EQ(effect.init(engine.system()), ZIRK_ERR_PLUGIN_OTHER);
 

@@ -319,8 +319,8 @@ TEST_F(EveryItem, SoundsAreFoundByKey)
     EXPECT_EQ(loaded.mSoundTable->find(SoundTable::hashKey("nobody")), -1);
 }
 
-// Items in sections with different names get different numbers in each bank. Items in sections with the same name get
-// the same numbers.
+// If two banks have sections with the same name, the items in these sections get the same numbers. Items in sections
+// with different names get different numbers.
 TEST(Sections, ItemsInEquallyNamedSectionsHaveTheSameIDs)
 {
     EventBank first, second;

@@ -170,7 +170,7 @@ TEST_F(Capture, SplitsListsThatAreTooLongForALine)
         int size = 0, count = 0;
         if (sscanf(line.c_str(), "System::setParametersByIDs, %d, %d", &size, &count) == 2)
         {
-            EXPECT_EQ(size, 12 * (count + 2)); // bytes of the command in older versions, which need this number
+            EXPECT_EQ(size, 12 * (count + 2)); // size of the command in older versions, in bytes
             items += count;
         }
     }

@@ -6,7 +6,7 @@
 
 namespace
 {
-// A replay that has been loaded from this text.
+// Writes `text` to a file, and loads this file as a replay.
 struct LoadedReplay
 {
     explicit LoadedReplay(const std::string &text, ZIRK_RESULT expected = ZIRK_OK)
@@ -37,8 +37,8 @@ struct LoadedReplay
 const std::string kVersionLine = "Playback::version, 2, 131858\n";
 } // namespace
 
-// All commands that a capture can contain. If a command has lists, its first argument is a size in bytes, which
-// older versions of the library need. The text that a replay returns for the command does not contain this size.
+// `lines` contains all commands that a capture can contain. The first argument of a command with lists is a size in
+// bytes, which older versions of the library need. Replays omit this size when they return the text of the command.
 TEST(CaptureLines, ReadBackAsTheyWereWritten)
 {
     const std::string id = "{01234567-89ab-cdef-0123-456789abcdef}",
@@ -164,7 +164,8 @@ TEST(CaptureLines, LinesOfOlderVersionsKeepTheirMeaning)
         {"Bus::setFaderLevel, 5, 0.5\nVCA::setFaderLevel, 6, 0.5",
          {"Bus::setVolume, 5, 0.5", "VCA::setVolume, 6, 0.5"}},
         {"EventInstance::triggerCue, 5", {"EventInstance::keyOff, 5"}},
-        // A cue is replaced by the instance from which the host got it; 0 if that instance is unknown.
+        // A trigger of a cue becomes a keyOff of the instance from which the host got the cue; 0 if this instance is
+        // unknown.
         {"EventInstance::getCue, 77, KeyOff, 9\nEventInstance::getCueByIndex, 78, 0, 10\nCueInstance::trigger, 10\n"
          "CueInstance::trigger, 9\nCueInstance::trigger, 8",
          {"EventInstance::keyOff, 78", "EventInstance::keyOff, 77", "EventInstance::keyOff, 0"}},
@@ -212,7 +213,8 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
          "true\n"
          "System::setListenerAttributes, {{1,0,0},{0,0,0},{0,0,1},{0,1,0}",
          {"System::setParameterByID, {1,2}, 3, true"}},
-        // Lists whose size or count is wrong. Only the last line is accepted: its lists are longer than its count.
+        // Lists whose size or count is wrong. Only the last line is accepted: it has more list entries than its count
+        // says, and the other entries are ignored.
         {"System::setParametersByIDs, 47, 2, {{1,2},{3,4}}, {0.5,1}, true\n"
          "System::setParametersByIDs, 48, 2, {{1,2}}, {0.5,1}, true\n"
          "System::setParametersByIDs, 4800, 33, {{1,2}}, {0.5,1}, true\n"

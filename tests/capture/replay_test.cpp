@@ -291,10 +291,10 @@ TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
     EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&horn, 1, nullptr), ZIRK_OK);
     update();
     EXPECT_EQ(horn->getTimelinePosition(&position), ZIRK_OK);
-    EXPECT_NEAR(position, 200, 35); // started at 0.1 s
+    EXPECT_NEAR(position, 200, 35); // 0.3 s - 0.1 s, because the horn started at 0.1 s
 
-    // Seeks back to the start, and then to the end. After the start, the replay waits at command 6, which begins the
-    // frame at 0.1 s.
+    // Seeks back to the start, and then to the end. After the first seek, the replay executes the frame at 0 s. Then it
+    // waits at command 6, which begins the frame at 0.1 s.
     EXPECT_EQ(replay->seekToCommand(0), ZIRK_OK);
     update(5);
     EXPECT_EQ(currentCommandIndex(), 6);
@@ -374,7 +374,7 @@ TEST_F(Replay, ASeekAheadAlsoMovesInstancesThatAlreadyPlay)
 
 namespace
 {
-// The user data of the callbacks below. They write each call to `calls`.
+// The callbacks below get this object as their user data. They add each call to `calls`.
 struct CallbackHost
 {
     Quorin::System *system;
@@ -427,8 +427,8 @@ TEST_F(Replay, CallbacksOfTheHostCanLoadBanksAndCreateInstances)
     EXPECT_EQ(host.calls, expected);
     EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
 
-    // When a callback of the host fails, update() returns its error and the replay stays at that command. The callback
-    // may also stop the replay.
+    // When a callback of the host fails, update() returns the callback's error, and the replay stays at the present
+    // command. The callback may also stop the replay.
     host.frameResult = ZIRK_ERR_PLUGIN_OTHER;
     EXPECT_EQ(runtime->update(), ZIRK_ERR_PLUGIN_OTHER);
     host.frameResult = ZIRK_OK;

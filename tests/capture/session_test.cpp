@@ -95,8 +95,8 @@ private:
     std::vector<Quorin::EventInstance *> mCars;
 };
 
-// Skips the silence at the start of a signal. Returns `length` samples from there, or all that follow if `length` is
-// -1.
+// Returns `length` samples of a signal, beginning with the first sample that isn't 0. With -1, returns all samples from
+// there to the end.
 Samples withoutSilentStart(const Signal &signal, int length = -1)
 {
     const auto firstAudible =
@@ -104,8 +104,8 @@ Samples withoutSilentStart(const Signal &signal, int length = -1)
     return {firstAudible, length < 0 ? signal.samples.end() : firstAudible + length};
 }
 
-// Returns the commands of a capture, from the one that loads the first bank to the last. To make two captures
-// comparable, handles are replaced by #1, #2 ... in the order in which they appear.
+// Returns the commands of a capture, beginning with the command that loads the first bank. Replaces handles by #1, #2
+// ... in the order in which they appear, because two captures of the same calls have different handles.
 std::vector<std::string> commandsIn(const std::string &path)
 {
     std::vector<std::string> lines = readLines(path);
@@ -119,7 +119,7 @@ std::vector<std::string> commandsIn(const std::string &path)
             end = std::min(line.find(',', start), line.size());
             const std::string argument = line.substr(start, end - start);
             if (argument.size() < 7 || argument.find_first_not_of("0123456789") != std::string::npos)
-                continue; // not a handle: these are whole numbers with 7 or more digits
+                continue; // not a handle: handles are whole numbers with 7 or more digits
             std::string &number = numberOfHandle[argument];
             if (number.empty())
                 number = "#" + std::to_string(numberOfHandle.size());
@@ -131,8 +131,8 @@ std::vector<std::string> commandsIn(const std::string &path)
 } // namespace
 
 // The host makes calls in the callback before each update. When a horn ends, its callback restarts that horn or starts
-// a new one. A replay must repeat all calls of the callbacks, each at its recorded time. The test also does this with a
-// sample rate at which a block is not a whole number of ticks, and with replays that start later.
+// a new one. A replay must repeat all calls of the callbacks, each at its recorded time. The test also runs at 44100
+// Hz, where the length of a block is not a whole number of ticks, and with replays that start later.
 TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
 {
     const std::string bank = StreetBank().saveToTempFile("street.bank"),

@@ -1,5 +1,5 @@
-// A channel group works like the bus of a mixing desk. Its number of channels is fixed, and what it does to one sound
-// does not depend on the other sounds that it plays.
+// A channel group works like the bus of a mixing desk. Its signal always has one channel per speaker, and its effects
+// change a sound in the same way, whatever other sounds play in the group.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -45,7 +45,7 @@ Signal renderToneThrough(ZIRK_DSP_TYPE type, int effectIndex, bool hasOtherSound
     if (hasOtherSound)
         engine->playSound(engine.sound(mono(silence(4 * kBlock))), group, false, nullptr);
     renderMore(4);
-    // From now on, the sounds enter the group's chain at another unit.
+    // If this unit was the last one in the group's chain, the sounds now enter the chain at another unit.
     EXPECT_EQ(group->removeDSP(secondUnit), ZIRK_OK);
     renderMore(40);
     EXPECT_EQ(group->removeDSP(effect), ZIRK_OK);

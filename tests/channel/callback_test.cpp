@@ -233,8 +233,8 @@ private:
             [](Host &h)
             {
                 const ZIRK_VECTOR corners[] = {h.randomPosition(), h.randomPosition(), h.randomPosition()};
-                // Another thread calculates how walls attenuate sounds, so a sound does not change at the same sample
-                // in each run.
+                // A repeatable host has no walls. Another thread calculates how walls attenuate sounds, so a sound
+                // would not change at the same sample in each run.
                 if (h.mIsRepeatable)
                     return;
                 if (h.mWalls.empty())
@@ -306,7 +306,7 @@ private:
     const bool mIsRepeatable;
     std::mt19937 mRandom;
     int mDepth = 0;             // how deep callbacks are nested
-    std::list<Signal> mSignals; // streams read them while they play
+    std::list<Signal> mSignals; // the streams read their samples from these signals
     OfflineEngine mEngine;
     std::vector<ZIRK::Sound *> mSounds;
     std::vector<ZIRK::ChannelGroup *> mGroups;

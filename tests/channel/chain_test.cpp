@@ -338,7 +338,8 @@ TEST(ChainStart, TheWetDryMixOfANewUnitWithASidechainAppliesFromTheFirstSample)
     EXPECT_EQ(unit->addInput(sidechainSource, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
     EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
     engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
-    // 1 is the sound that the sidechain uses. The group's sound has the group's volume and the gain of the wet signal.
+    // 1 is the level of the sidechain's sound, which is also heard directly. The group's sound has the group's volume
+    // and the gain of the wet signal.
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(1 + 0.5f * 0.25f, kBlock));
     EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
     EXPECT_EQ(group->release(), ZIRK_OK);
@@ -358,7 +359,7 @@ TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
         const char *name;
         ZIRK_DSP_TYPE type;
         void (*setParameters)(ZIRK::DSP &unit);
-        // The unit changes the speakers of the signal, which clicks when the host adds the unit while a sound plays.
+        // The unit converts the signal to other speakers. Adding such a unit while a sound plays clicks.
         bool clicksWhenAdded = false;
     };
     const UnitKind kinds[] = {
@@ -736,8 +737,8 @@ TEST(ChainEnd, TheFadeOutOfAToneContinuesItsWave)
         }
 }
 
-// A sound becomes silent without a click, because its samples end at 0 or because the host fades it out. A low-pass in
-// its channel still outputs a tail after that end. The tail must not be cut off.
+// A sound ends without a click, because its samples end at 0 or because the host fades it out. After this end, a
+// low-pass in the sound's channel still outputs a tail. The tail must not be cut off.
 TEST(ChainEnd, AFilterRingsOutAfterItsSound)
 {
     Samples tone;
@@ -912,7 +913,8 @@ TEST_F(Chain, AddingAUnitKeepsTheDSPClock)
         engine.renderBlocks(3);
         control->getDSPClock(&before, nullptr);
         EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, createUnit(neutral)), ZIRK_OK);
-        control->getDSPClock(&after, nullptr); // the same, so that sounds start at the times that the host has planned
+        control->getDSPClock(&after,
+                             nullptr); // must not change, so that sounds start at the times that the host has planned
         EXPECT_EQ(after, before);
         EXPECT_EQ(control->removeDSP(nullptr), ZIRK_OK);
     }
