@@ -42,7 +42,7 @@ void logAllocation(const void *address, uint32_t bytes);
 void logFree(const void *address, uint32_t bytes);
 // Charges an existing allocation to another owner.
 void setAllocationOwner(const void *address, Owner owner);
-// Returns the bytes of all allocations that are charged to `owner`.
+// Returns the total size, in bytes, of all allocations that are charged to `owner`.
 uint32_t getOwnerBytes(Owner owner);
 
 // Sets `owner` and `inherit` in the ThreadState of the calling thread. Returns the previous state. Normally called by
@@ -91,7 +91,8 @@ private:
     const ThreadState mPrevious;
 };
 
-// Until the end of a scope, charges the calling thread's allocations to `system` while the thread has no other owner.
+// Charges the calling thread's allocations to `system` until the end of a scope. If a ThreadOwnerScope has set an
+// owner, the allocations are charged to that owner instead.
 class ThreadSystemScope
 {
 public:

@@ -5,7 +5,8 @@
 // chunks. Free chunks are in lists by size, the bins. The free memory at the end of the newest segment, mTop, is in no
 // bin: allocate() uses mTop when a quick search finds no free chunk that is large enough.
 //
-//     | word, memory ... | word, memory ... | word, next, previous ... size | word of top ... | end mark, Segment |
+//       used chunk         used chunk         free chunk                      mTop              end of the segment
+//     | word, memory ... | word, memory ... | word, next, previous ... size | word ...        | end mark, Segment |
 #include "runtime/mspace.h"
 
 #include <algorithm>

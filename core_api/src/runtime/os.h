@@ -26,9 +26,9 @@ inline uint32_t nowMs()
 // The id is never 0, because 0 stands for no thread.
 ZIRK_RESULT ZIRK_OS_Thread_GetCurrentID(uint64_t *id);
 
-// Must be called before and after each block of the mixer. In between, the processor treats denormal floats as zero:
-// they are slow, so the end of a reverb tail would need much more CPU time than its start. `state` stores the previous
-// mode of the thread.
+// These two functions must be called before and after each block of the mixer. In between, the processor treats
+// denormal floats as zero. Calculating with denormal floats is slow, so the end of a reverb tail would need much more
+// CPU time than its start. `state` stores the previous mode of the thread.
 ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state);
 ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state);
 
@@ -86,6 +86,6 @@ ZIRK_RESULT ZIRK_OS_Release();
 // Reports whether the list of audio devices has changed. Several changes within a short time are reported once, as soon
 // as the list has stayed the same for a second.
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed);
-// The audio device code calls this whenever a device is added, is removed or becomes the default. `msAgo` is for tests,
-// which pretend that the change happened that long ago.
+// The audio device code calls this whenever a device is added, is removed or becomes the default. `msAgo` is the time
+// since this change in milliseconds. Only tests set it to another value than 0, so that they needn't wait.
 void ZIRK_OS_DeviceListChanged(uint32_t msAgo = 0);

@@ -1,5 +1,5 @@
-// An atomic value that other threads may read while it is written. It uses relaxed memory order: it is as fast as a
-// plain variable, but other threads may see its changes earlier or later than those of other variables.
+// An atomic value that other threads may read while it is written. It uses relaxed memory order, so it is as fast as a
+// plain variable. But if a thread changes several variables, other threads may see these changes in another order.
 #pragma once
 #include <atomic>
 

@@ -103,7 +103,7 @@ ZIRK_RESULT shutDownAsyncThreads()
     return ZIRK_OK;
 }
 
-// Sets the open state of the sound and of its parent. If the sound is a stream with subsounds, also sets theirs.
+// Sets the open state of the sound and of its parent. If the sound is a stream, also sets the state of its subsounds.
 static void setOpenStates(SoundI *sound, ZIRK_OPENSTATE state)
 {
     sound->setOpenState(state);

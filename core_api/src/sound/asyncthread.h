@@ -45,7 +45,7 @@ struct AsyncRecord : ListNode<AsyncRecord>
 class AsyncThread final : public Thread
 {
 public:
-    // Returns one of the five threads, and creates it if needed. `index` is 0 to 4; others fail with
+    // Returns one of the five threads, and creates it if needed. `index` is 0 to 4; other values fail with
     // ZIRK_ERR_BAD_ARGUMENT. `needsSeeker` must be true for streams, because they also need the second thread.
     static ZIRK_RESULT getAsyncThread(int index, bool needsSeeker, AsyncThread **thread);
 
@@ -57,7 +57,8 @@ public:
     // sound, SETPOSITION seeks, SWITCHING switches to another subsound. ZIRK_OPENSTATE_READY refills the ring buffer of
     // a stream; the host gets no callback for a refill.
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
-    // Removes the sound from the queue. Returns false if it was not in the queue.
+    // Removes the sound from the queue of this thread or of its second thread. Returns false if the sound was in
+    // neither queue.
     bool remove(SoundI *sound);
     // Whether the second thread is working on this stream now.
     bool isWorkingOn(const AsyncRecord &stream) const;

@@ -19,7 +19,7 @@ public:
     virtual bool countsForLimit() const = 0;
     // Sends the channel's level to the mixer again. Called after mSoundGroupGain or the group's volume has changed.
     virtual ZIRK_RESULT applyVolume() = 0;
-    // Computes the channel's sort key again. The next update sorts all channels by their keys, and gives the real
+    // Calculates the channel's sort key again. The next update sorts all channels by their keys, and gives the real
     // voices to the channels with the lowest keys.
     virtual ZIRK_RESULT updateSortKey() = 0;
 

@@ -144,8 +144,8 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
     return result;
 }
 
-// Writes each sample in one piece, because the mixer may be reading the same samples now. If `source` is null, writes
-// silence. The mixer itself reads without atomics, which the thread sanitizer would report as a race.
+// Writes each sample with a single atomic store, because the mixer may be reading the same samples now. If `source` is
+// null, writes silence. The mixer itself reads without atomics, which the thread sanitizer would report as a race.
 template <class SampleBits>
 [[gnu::no_sanitize("thread")]] static void storeSamples(uint8_t *destination, const uint8_t *source, uint32_t bytes)
 {

@@ -28,8 +28,8 @@ public:
     // Adds a channel that begins to play one of the group's sounds. The channel leaves the group by itself when it
     // stops.
     ZIRK_RESULT addChannel(SoundGroupChannel *channel);
-    // Called when `sound` moves from this group to `newGroup`: moves the channels that play the sound, too. The caller
-    // holds CRIT_SOUNDGROUP.
+    // Moves the channels that play `sound` from this group to `newGroup`. Called when the host moves the sound to that
+    // group. The caller holds CRIT_SOUNDGROUP.
     ZIRK_RESULT moveChannels(const SoundI &sound, SoundGroupI *newGroup);
     // Frees the group when the system closes; its sounds have no group afterwards.
     ZIRK_RESULT releaseInternal();

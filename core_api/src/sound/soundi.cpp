@@ -49,8 +49,8 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!hasFlag(SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
     {
-        // A host thread may call readData() now. Under this lock, the call has either been counted as busy already, or
-        // will be refused because of the flag.
+        // Another thread of the host may be calling readData() now. Because of this lock, that call has either been
+        // counted in mBusyCount already, or will find this flag and fail.
         const SystemCrit lock{mSystem, CRIT_SOUND, mSystem != nullptr};
         setFlags(SOUND_RELEASED);
     }
@@ -77,7 +77,7 @@ void SoundI::destroy(LateFree *memory)
     if (isInitialised(mSystem))
     {
         // Other threads of the host may be calling methods of this sound, for example if it belongs to an event that is
-        // just ending. Under this lock, such a call has either returned, or will find that the handle is invalid.
+        // just ending. Because of this lock, such a call has either returned, or will find that the handle is invalid.
         const SystemCrit lock(mSystem, CRIT_SOUND);
         gSystemObjects<SoundI>.remove(this, mSystem);
     }
@@ -119,8 +119,8 @@ void SoundI::releaseContents()
     mCodec = nullptr;
 }
 
-// Takes the sound out of the queue of its background thread. If the thread is already working on the sound, waits until
-// it has finished, and has invoked the host's callback.
+// Removes the sound from the queue of its background thread. If the thread is already working on the sound, waits until
+// the thread has finished its task, and has invoked the host's callback.
 void SoundI::ensureCanRelease()
 {
     leaveAsyncQueue();
@@ -158,7 +158,7 @@ void SoundI::setOpeningFile(File *file)
     mOpeningFile = file;
 }
 
-// --- Default settings for channels. Under the lock, a channel gets either all values of a call or none.
+// --- Default settings for channels. Because of lockSettings(), a channel gets either all values of a call or none.
 
 SystemCrit SoundI::lockSettings()
 {
@@ -360,7 +360,7 @@ ZIRK_RESULT SoundI::getSubSound(int index, SoundI **sound)
     return ZIRK_OK;
 }
 
-// --- Tags. A network stream may get new ones while it plays.
+// --- Tags. A network stream may get new tags while it plays.
 
 ZIRK_RESULT SoundI::getNumTags(int *count, int *updatedCount)
 {
@@ -572,7 +572,7 @@ void SoundI::leaveSoundGroup()
 ZIRK_RESULT SoundI::setMode(uint32_t mode)
 {
     mMode = mergeMode(mMode, mode);
-    // If `mode` has both bits, a sound becomes 3D. mergeMode() would make it 2D.
+    // If `mode` contains ZIRK_2D and ZIRK_3D, a sound becomes 3D. With mergeMode() alone, it would become 2D.
     if (mode & (ZIRK_2D | ZIRK_3D))
         mMode = (mMode & ~uint32_t(ZIRK_2D | ZIRK_3D)) | (mode & ZIRK_3D ? ZIRK_3D : ZIRK_2D);
     // A stream keeps ZIRK_ONE_AT_A_TIME, because it has only one voice.

@@ -26,7 +26,7 @@ enum SoundFlag : uint32_t
     SOUND_NEEDS_SEEK = 0x10,      // stream: the ring no longer holds the beginning, so the next play must seek there
     SOUND_RELEASED = 0x20,        // released, or its system is closing: threads stop their work on the sound
     SOUND_HAS_SYNCPOINTS = 0x100, // has, or once had, sync points
-    SOUND_BEING_FREED = 0x200     // release() is freeing the sound, and may be invoking callbacks: further calls fail
+    SOUND_BEING_FREED = 0x200     // release() is freeing the sound, and may be invoking callbacks: a second call fails
 };
 
 // A sound is in the list of its sound group, in the system's list of all sounds (InSystem) and, if it is a stream, in
@@ -65,8 +65,8 @@ public:
     // frees this memory.
     virtual ZIRK_RESULT copyDataFromHost() = 0;
 
-    // Default settings for channels that play the sound. When a channel starts, it holds lockSettings() while it copies
-    // them, so that it never gets only half of a change.
+    // Default settings for channels that play the sound. A channel copies these settings when it starts. During this
+    // copy, it holds lockSettings(), so that it never gets only half of a change.
     SystemCrit lockSettings();
     ZIRK_RESULT setDefaults(float frequency, int priority);
     ZIRK_RESULT getDefaults(float *frequency, int *priority);
@@ -119,7 +119,7 @@ public:
 
     // --- For other parts of the engine.
 
-    // Called once for each sound. Makes its handle valid.
+    // Makes the handle of the sound valid. Called once for each sound.
     ZIRK_RESULT setSystem(SystemCore *system);
     // Frees data, sync points, subsounds and codec. No channel may be playing the sound.
     void releaseContents();
@@ -186,7 +186,7 @@ public:
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
     std::atomic<uint32_t> mFlags = 0; // SoundFlag
     uint32_t mLengthBytes = 0;        // length of the data in the file
-    float mPeakVolume = 0;            // the highest sample of the sound; 0: unknown
+    float mPeakVolume = 0;            // the highest level of all samples; 0: unknown
 
     // Default settings for channels that play the sound. Guarded by CRIT_SETTINGS, as is mDefaultFrequency when the
     // host changes it.
@@ -212,7 +212,8 @@ public:
     std::atomic<int> mBusyCount = 0; // threads that work on the sound: see changeBusyCount
     // The host's memory from which the sound was opened, or the host's data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
-    // Whether the sound needs mHostData as long as it exists. Other sounds only read it while they are being opened.
+    // Whether the sound needs mHostData until it is released. Other sounds only use mHostData while they are being
+    // opened.
     bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }
     AsyncRecord *mAsyncData = nullptr;                // request and result of a non-blocking sound
     std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // used by result() for sounds without mAsyncData
@@ -223,7 +224,8 @@ public:
 
     ZIRK_SOUND_PCMREAD_CALLBACK mPCMReadCallback = nullptr;
     ZIRK_SOUND_PCMSETPOS_CALLBACK mPCMSetPosCallback = nullptr;
-    SoundI *mCallbackSound = nullptr; // the sound whose handle both callbacks get: for the ring of a stream, the stream
+    // The sound whose handle these two callbacks get: normally this sound, but for the ring of a stream, the stream.
+    SoundI *mCallbackSound = nullptr;
     Relaxed<void *> mUserData;
 
 protected:
@@ -236,7 +238,7 @@ protected:
     OwnedArray<char> mName;
 
 private:
-    // Whether this is the one subsound object of a stream, which stands for all its subsounds.
+    // Whether this object is the child of a stream. A stream has only one child object, which stands for all subsounds.
     bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
     void leaveAsyncQueue();
     // Removes the sound from the queue of its background thread, and waits until no thread works on the sound.

@@ -220,8 +220,8 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
                 break; // no data now, but more may arrive later
             continue;
         }
-        // If the host generates the data, its callback also repeats the loop. So when the callback delivers no more
-        // data, the stream has ended.
+        // If the host generates the data, the host's callback also repeats the loop. So when the callback delivers no
+        // more data, the stream has ended.
         if (!willLoop || isLoopEmpty || (hasDataEnded && mMode & ZIRK_OPENUSER))
             markEnded(ringOffset);
         else
@@ -247,8 +247,8 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
 }
 
 // Decodes into the ring without regard to loops, and stores in `*decoded` how many samples it has decoded. Also
-// measures how many bytes of the file a block needs. Codecs read in pieces of different sizes, so mBlockBytes keeps the
-// largest measured value, and decreases it slowly.
+// measures how many bytes of the file a block needs. A codec doesn't read the same number of bytes for each block. So
+// mBlockBytes keeps the largest measured value, and decreases slowly.
 ZIRK_RESULT Stream::decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool isPlaying, uint32_t *decoded)
 {
     File *const file = mCodec->mFile;
@@ -273,7 +273,8 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool i
 
 uint32_t Stream::fileBytesForBlock(uint32_t samples) const
 {
-    // Before the first block, mBlockBytes is not measured yet. In this case, calculates the size of uncompressed data.
+    // Before the first block, mBlockBytes is not measured yet. Until then, the estimate is the size of uncompressed
+    // data.
     return mBlockBytes ? mBlockBytes : samples * bytesPerFrame();
 }
 
@@ -351,8 +352,8 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 
 // --- Position
 
-// If mInitialPosition is larger than the length of the current subsound, it wraps at this length. A position after the
-// end of the loop is moved into the loop.
+// Returns mInitialPosition, but corrects it for the current subsound: the position wraps at the end of the subsound,
+// and a position after the end of the loop is moved into the loop.
 uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;

@@ -31,9 +31,9 @@ ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint
     return result;
 }
 
-// --- The functions that execute the commands. A connection may have been freed since a command for it was posted. So
-// the functions first check whether the connection still exists. `mJob` contains the flags of a unit. A flag
-// DSP_..._QUEUED is set while a command of this kind waits for its execution.
+// --- The functions that execute the commands. When a command is executed, its connection may already have been freed.
+// So most functions first check in gSystemObjects whether the connection still exists. `mJob` contains the flags of a
+// unit. A flag DSP_..._QUEUED is set while a command of this kind waits for its execution.
 
 static void run(SystemCore *system, const AddInputCmd &command)
 {

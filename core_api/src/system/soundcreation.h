@@ -79,7 +79,7 @@ private:
     const bool mHasInfo;               // the host has passed a ZIRK_CREATESOUNDEXINFO
 
     Owned<File> mFile;          // null once the codec owns the file
-    uint8_t mFileBuffer[16384]; // the file of a stream uses this buffer until it gets its own
+    uint8_t mFileBuffer[16384]; // the file of a stream uses this buffer until it gets a buffer of its own
     Owned<Metadata> mTags;      // ID3 tags, which a file of any format can have before and after its sound data
     Codec *mCodec = nullptr;
     bool mOwnsCodec = true;                 // false when a sound owns the codec

@@ -1,4 +1,4 @@
-// The exported methods of Sound. While a background thread opens the sound or switches its subsound, most of them
+// The exported methods of Sound. While a background thread opens the sound or switches its subsound, most methods
 // return ZIRK_ERR_NOT_YET_READY.
 #include "core/systemobjects.h"
 #include "runtime/disk.h"
@@ -79,8 +79,8 @@ static ZIRK_RESULT callLocked(CallSite site, Args... args)
     return reportIfFailed(result, site, args...);
 }
 
-// Calls a method that may take long, without a lock. While the busy count is above 0, a release of the sound waits, but
-// other calls don't.
+// Calls a method that may take long. This function holds no lock during the call, so that other calls needn't wait. But
+// it increases the sound's busy count, so that a release of the sound waits.
 template <auto Method, class... Args> static ZIRK_RESULT callLongRunning(CallSite site, Args... args)
 {
     SoundI *sound = nullptr;
