@@ -47,7 +47,7 @@ public:
             if (shadow->mBank)
                 step(*shadow);
     }
-    RuntimeBankModel *findBank(const ZIRK_GUID &id) const; // null unless the bank is loaded
+    RuntimeBankModel *findBank(const ZIRK_GUID &id) const; // null if the bank isn't loaded
 
     // --- Live update: an authoring tool changes models while they play. In the update pass.
     ZIRK_RESULT receiveLiveUpdateBank(const char *path); // starts to load the bank that a tool has written to `path`
@@ -154,8 +154,7 @@ private:
     // middle of a bank doesn't delay other banks.
     BankLoader mLiveUpdateLoader;
     IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
-    // Unloaded banks that other threads are still reading. During the release of the runtime: all unloaded
-    // banks.
+    // Unloaded banks that other threads are still reading. During the release of the runtime: all unloaded banks.
     DynamicArray<Owned<RuntimeBankModel>> mUnloadedBanksInUse;
     // The number of banks whose unload waits because other threads still read data that the host has provided
     // (ShadowBank::mIsWaitingForReaders).

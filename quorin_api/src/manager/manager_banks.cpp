@@ -282,7 +282,7 @@ void Manager::onModelUnload(ModelBase &model)
 {
     // This lock is held until afterModelUnload.
     mModelRemovalLock.emplace(*mAsyncManager);
-    if (&model == mMasterBus) // if another bank also has a master bus, that one is used now
+    if (&model == mMasterBus) // if another bank also has a master bus, uses that bus now
     {
         mMasterBus = nullptr;
         mModels.each<MasterBusModel>(

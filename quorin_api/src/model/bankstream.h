@@ -210,8 +210,8 @@ public:
     // Opens the next chunk with this ID, and skips others. `listID` is the second ID of a "LIST" chunk. If there is no
     // such chunk, the stream fails with ZIRK_ERR_FILE_MISSING.
     BankScope(BankStream &stream, const char *id, const char *listID = nullptr) : BankScope(stream, id, listID, true) {}
-    // Opens a chunk that may be missing. It must be the last chunk, because the search for a missing chunk skips
-    // everything that follows.
+    // Opens a chunk that may be missing. The search for a missing chunk skips everything up to the end of the
+    // surrounding chunk. So a file that leaves this chunk out must not store anything after it.
     static BankScope ifPresent(BankStream &stream, const char *id) { return {stream, id, nullptr, false}; }
     ~BankScope()
     {
