@@ -11,8 +11,8 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// Returns a stereo signal whose frames all differ over a long time: the left side rises from 0 to 1 every 1000 frames,
-// and the right side falls from 0 to -1 every 777 frames.
+// Returns a stereo signal in which no two frames are equal (up to 777000 frames): the left side rises from 0 to 1 every
+// 1000 frames, and the right side falls from 0 to -1 every 777 frames.
 Signal sawtooths(int frames)
 {
     Samples left, right;
@@ -96,8 +96,8 @@ TEST(Play, FrequencyAndPitchMultiplyAndANegativeFrequencyPlaysBackwards)
         ASSERT_EQ(backwards[i], sound.samples[2 * (1000 - i)]) << i;
 }
 
-// The next sound on a channel uses the same fader and source unit. What the host has changed on these units must not
-// affect that sound.
+// A channel uses the same fader and the same source unit for its next sound. So the settings that the host has changed
+// on these units must be reset before the next sound starts.
 TEST(Play, UnitSettingsOfAChannelAreResetForTheNextSound)
 {
     OfflineEngine engine;
@@ -290,8 +290,8 @@ static ZIRK::DSP *createCountingGenerator(OfflineEngine &engine)
     return unit;
 }
 
-// A generator may feed several units that are played on channels, and a unit that feeds the master group as well. The
-// generator must run once in each block.
+// One generator feeds several units. Some of these units are played on channels, and another one may feed the master
+// group directly. The generator must still run only once in each block.
 TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
 {
     for (const unsigned int blockLength : {512u, 4u})
@@ -477,7 +477,7 @@ TEST(Play, AnEndCallbackMayReleaseTheSoundThatHasEnded)
     }
 }
 
-// The unit that playAgainAtEnd plays; null: it plays the sound `soundToPlay` instead.
+// The unit that playAgainAtEnd plays; null: playAgainAtEnd plays the sound `soundToPlay` instead.
 ZIRK::DSP *gUnitToPlay;
 ZIRK_RESULT playAgainAtEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                            void *, void *)
@@ -489,8 +489,8 @@ ZIRK_RESULT playAgainAtEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK
                        : gState.system->playSound(gState.soundToPlay, nullptr, false, &gState.startedChannel);
 }
 
-// A stream or unit plays on one channel at a time. When the host plays it again, its old channel stops, and here the
-// end callback of that channel plays it once more.
+// A stream or a unit can only play on one channel at a time. When the host plays the same stream or unit again, the old
+// channel stops and calls its end callback. In these tests, this callback plays the stream or unit once more.
 class RestartInEndCallback : public testing::Test
 {
 protected:
@@ -547,13 +547,13 @@ TEST_F(RestartInEndCallback, AUnitRestartedInItsEndCallbackPlaysOnOneChannel)
     ASSERT_EQ(engine->playDSP(gUnitToPlay, nullptr, false, &channel), ZIRK_OK);
     EXPECT_EQ(gState.reportedEnds, 1);
     EXPECT_EQ(renderAndCountPlayingChannels(), 1);
-    // The unit is released while it plays, and the end callback may try to play it once more.
+    // The host releases the unit while it plays. The end callback may then try to play the released unit again.
     channel->setCallback(playAgainAtEnd);
     EXPECT_EQ(gUnitToPlay->release(), ZIRK_OK);
     EXPECT_EQ(renderAndCountPlayingChannels(), 0);
 }
 
-// A rolloff callback. The engine calls it while a 3D sound starts, too.
+// A rolloff callback, which pauses its channel. The engine also calls it while a 3D sound starts.
 float pauseInRolloffCallback(ZIRK_CHANNELCONTROL *channel, float)
 {
     ZIRK::Channel *startingChannel = reinterpret_cast<ZIRK::Channel *>(channel);
@@ -597,7 +597,7 @@ TEST(Play, AHandleIsInvalidIfItsChannelPlaysAnotherSoundAlready)
     EXPECT_EQ(gState.startedChannel->setVolume(1), ZIRK_OK);
 }
 
-// A busy channel may start 70000 sounds within a week.
+// A busy channel may start 70000 sounds within a week, which is more than a 16-bit number can count.
 TEST(Play, AHandleOfAStoppedChannelStaysInvalidAfterAnyNumberOfPlays)
 {
     OfflineEngine engine({.maxChannels = 1});
@@ -705,7 +705,7 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
                                                   {ZIRK_LOOP_NORMAL, -1, 700},
                                                   {ZIRK_LOOP_BIDIRECTIONAL, 1, 700},
                                                   {ZIRK_LOOP_BIDIRECTIONAL, -1, 700},
-                                                  // The loop turns where a block ends.
+                                                  // Here the loop changes its direction exactly at the end of a block.
                                                   {ZIRK_LOOP_BIDIRECTIONAL, 1, 2 * kBlock}})
     {
         SCOPED_TRACE(testing::Message() << mode * direction << ", " << length);
@@ -742,7 +742,8 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
     }
 }
 
-// In a music game, a player practises a part of a song in a loop, and then goes back to the whole song.
+// A music game lets the player practise a part of a song in a loop. Then the game removes the loop, and the song
+// continues. The sync points after the loop must not be reported before they are heard.
 TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)
 {
     OfflineEngine engine;
@@ -761,8 +762,8 @@ TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)
     EXPECT_EQ(gReportedPoints, (std::vector{1, 2, 1, 2}));
 }
 
-// A sound that has already passed the end of a new loop jumps into the loop. The sync points in between must not be
-// reported.
+// If a sound has already passed the end of a new loop, it jumps back into the loop. The sync points that it skips must
+// not be reported.
 TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
 {
     struct Loop
@@ -846,8 +847,8 @@ TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
 }
 } // namespace
 
-// The unit that plays on a channel is also connected to a compressor: in turn as a standard input, as a sidechain and
-// as a send.
+// A unit that plays on a channel is also connected to a compressor: first as a standard input, then as a sidechain, and
+// then as a send.
 TEST(PlayedUnits, APlayedUnitMayAlsoFeedACompressor)
 {
     for (const ZIRK_DSPCONNECTION_TYPE type :

@@ -22,13 +22,15 @@ struct LoopModel
         end = 0,        // the frame after the last one of the loop
         loopCount = -1, // how often the loop will still start again; -1: without end
         position = 0;   // the frame that will be heard next
-    // `hasReversed`: the sound has just turned around, and `position` is `end`. Then the next frame heard is `end - 1`
-    // once more. So the last frame of the loop is heard three times in a row: before, at and after this position.
+    // `hasReversed`: the sound has just reached the end of a bidirectional loop, so `position` is `end`. At this
+    // position, the last frame of the loop is heard. So this frame is heard three times in a row: just before the end,
+    // at the end, and on the way back.
     bool playsBackwards = false, hasReversed = false;
     std::vector<int> passedPoints = {}; // indexes of the sync points that were heard
 
     bool isLooping() const { return mode != ZIRK_LOOP_OFF && loopCount != 0; }
-    // Changes the direction. `mirroredPosition`: where the sound continues, maybe a frame outside of the loop.
+    // Changes the direction. The sound continues at `mirroredPosition`, or at the nearest end of the loop if this
+    // position is outside of the loop.
     void turnAround(int mirroredPosition)
     {
         position = std::clamp(mirroredPosition, start, end);
@@ -46,7 +48,7 @@ struct LoopModel
     // Returns the frame that is heard now, or `length` when the sound has ended.
     int playFrame()
     {
-        if (isLooping() && !playsBackwards && position >= end) // starts after the end of the loop
+        if (isLooping() && !playsBackwards && position >= end) // the loop has changed and ends before `position`
             continueInLoop(position);
         if (position >= length && !hasReversed)
             return length;
@@ -84,8 +86,8 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
         std::mt19937 random{unsigned(seed)};
         const auto randomBelow = [&](int end) { return int(random() % unsigned(end)); };
         LoopModel model{.length = 20000 + randomBelow(40000), .points = {}};
-        const Samples data = count(model.length); // streams read the host's memory while they play
-        const Signal signal = stereo(data, data);
+        const Samples data = count(model.length);
+        const Signal signal = stereo(data, data); // a stream reads this memory while it plays
         OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
         const bool isStream = seed % 2;
         ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_LOOP_OFF | (isStream ? ZIRK_CREATESTREAM : 0));
@@ -101,12 +103,12 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
         channel->setPaused(false);
 
         std::string callLog;
-        // The number of next blocks that are not compared, because a volume change is still being ramped.
+        // The output of the next `rampBlocks` blocks is not compared, because a volume change is still being ramped.
         int rampBlocks = 0;
         bool isAudible = true;
         for (int block = 0; block < 300 && (model.position < model.length || model.hasReversed); ++block)
         {
-            // Nothing is changed (-1) when the sound has just turned around.
+            // When the sound has just turned around, nothing is changed (-1).
             const int callKind = model.hasReversed ? -1 : randomBelow(30),
                       loopStart = randomBelow(model.length - 4 * kBlock), loopLength = 4 * kBlock + randomBelow(20000);
             const auto logCall = [&](const char *name, int value)

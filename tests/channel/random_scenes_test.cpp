@@ -88,7 +88,7 @@ std::vector<SceneSound> makeScene(uint32_t seed)
                       .startFrame = randomUpTo(8),
                       .delay = randomUpTo(1) * randomUpTo(9000),
                       .volume = randomBetween(0.2f, 1),
-                      // A multiple of 1/8, so the frequency is exact, too.
+                      // The pitch is a multiple of 1/8. So rate * pitch, which one variant uses, is exact, too.
                       .pitch = randomUpTo(1) ? 1 : float(4 + randomUpTo(12)) / 8,
                       .pan = randomBetween(-1, 1),
                       .fadeInLength = randomUpTo(1) * randomUpTo(20000),

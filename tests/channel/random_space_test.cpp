@@ -68,7 +68,7 @@ public:
             sound.parent = parentIndex;
             break;
         case 5:
-            // The engine refuses this if the group would then contain itself.
+            // The engine refuses addGroup if the group would then contain itself.
             if (mGroups[parentIndex].group->addGroup(mGroups[groupIndex].group) == ZIRK_OK)
                 mGroups[groupIndex].parent = parentIndex;
             break;
@@ -94,8 +94,9 @@ public:
             Stereo levels = panFrom(sound, (1 - share2D) * (left + right),
                                     {share2D * (isMono ? left * kHalfPowerGain : left),
                                      share2D * (isMono ? left * kHalfPowerGain : right)});
-            // A 3D group mixes its input to mono and pans the result by its own position. So the direction of a sound
-            // depends on the 3D group that is nearest to the master group. `monoLevel` is the level of the mono signal.
+            // A 3D group mixes its input to mono and pans the result by its own position. The next 3D group above does
+            // the same again. So only the last 3D group before the master group decides the direction of a sound.
+            // `monoLevel` is the level of the mono signal.
             double monoLevel = gainOf(sound) * (left + right) * (1 - share2D + share2D * (isMono ? 1 : kHalfPowerGain));
             for (int i = sound.parent; i > 0; i = mGroups[i].parent)
             {
@@ -143,7 +144,8 @@ private:
         return emitter.volume * (emitter.is3D ? rolloff * emitter.level3D + 1 - emitter.level3D : 1);
     }
     // Returns the level that each speaker gets from an emitter. `pannedLevel` is divided between the speakers by the
-    // emitter's direction, with equal power. `unpannedLevels` are added to that. The emitter's gain applies to both.
+    // emitter's direction, with equal power. `unpannedLevels` are then added. The emitter's gain applies to the panned
+    // and to the unpanned levels.
     Stereo panFrom(const Emitter &emitter, double pannedLevel, const Stereo &unpannedLevels) const
     {
         // `x` is -1 on the left and 1 on the right of the listener. The gains of the two speakers differ by `x` and add

@@ -1,4 +1,4 @@
-// Random calls move and change 3D sounds. Streams must then have the same output as sounds in memory.
+// Random calls move and change 3D sounds. The output must be the same for streams and for sounds in memory.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -35,7 +35,7 @@ public:
         {
             const int frames = randomBelow(3) ? 40000 + randomBelow(40000) : 3000 + randomBelow(9000),
                       rate = randomBelow(2) ? 48000 : 24000;
-            mTones[i] = mono(tone(i, frames)); // streams read the host's memory while they play
+            mTones[i] = mono(tone(i, frames)); // a stream reads this memory while it plays
             mSounds[i] = mEngine.sound(mTones[i], rate, soundMode | ZIRK_3D | ZIRK_LOOP_NORMAL);
             mChannels[i] = mEngine.play(mSounds[i]);
         }

@@ -27,8 +27,8 @@ struct Sound
     float fadeStartVolume = 1, fadeEndVolume = 1; // volumes at the start and at the end of the fade
     int fadedBlocks = kFadeBlocks;                // blocks since the start of the fade
 
-    // The functions below return a value for the time `blocks` blocks from now. This one returns the volume of the
-    // fade.
+    // Each function below returns a value for the time `blocks` blocks from now. fadeVolumeAfter returns the volume of
+    // the fade.
     float fadeVolumeAfter(int blocks) const
     {
         return std::lerp(fadeStartVolume, fadeEndVolume,

@@ -55,7 +55,7 @@ public:
             if (step == 0)
             {
                 EXPECT_EQ(mEngine->playSound(mSound, mGroup, startsPaused, &channel), ZIRK_OK);
-                EXPECT_EQ(channel->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK); // full level at this distance
+                EXPECT_EQ(channel->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK); // full level up to a distance of 10000
                 EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
                 soundX = position.x;
                 uint64_t clock = 0;

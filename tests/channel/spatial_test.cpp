@@ -329,7 +329,7 @@ TEST(SurroundSpatial3D, MovingAListenerWithoutDirectionsKeepsLeftAndRight)
     EXPECT_NEAR(engine.renderBlocks(3).right().back(), 0.5f, 1e-4f);
     EXPECT_EQ(engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_NEAR(engine.renderBlocks(3).right().back(), 1, 1e-4f);
-    // In a right-handed world a listener who looks along z has x at the left.
+    // In a right-handed world, if a listener looks along the z axis, the x axis points to the left.
     EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, &ahead, &up), ZIRK_OK);
     EXPECT_NEAR(engine.renderBlocks(3).left().back(), 1, 1e-4f);
 }
@@ -384,7 +384,7 @@ TEST_F(Spatial3D, A3DLevelOf0PlaysTheSoundAsIn2D)
     expectLevels(1, 0, "2D");
     channel->set3DLevel(0.5f);
     // The pan places one half of the sound on the left, and the position places the other half on the right. The gain
-    // is halfway between 1 / 8, the rolloff at this distance, and 1.
+    // is the mean of 1 / 8 (the rolloff at this distance) and 1 (the gain in 2D).
     expectLevels(0.5f * (1 / 8.0f * 0.5f + 0.5f), 0.5f * (1 / 8.0f * 0.5f + 0.5f), "half");
     channel->setMode(ZIRK_2D);
     expectLevels(1, 0, "no longer 3D");
@@ -512,7 +512,8 @@ TEST_F(Spatial3D, OcclusionOfAGroupAppliesToAllItsSounds)
     ASSERT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
     const Samples signal = constant(1.0f, 40 * kBlock);
     engine->playSound(engine.sound(stereo(signal, signal)), group, false, nullptr);
-    // An occlusion that is set on a 2D group is heard. If it was set while the group was 3D, it is only heard in 3D.
+    // An occlusion that is set while the group is 2D is heard immediately. An occlusion that is set while the group is
+    // 3D is no longer heard when the group becomes 2D.
     EXPECT_EQ(group->set3DOcclusion(0.75f, 0), ZIRK_OK);
     expectLevels(0.25f, 0.25f, "before the group becomes 3D");
     group->setMode(ZIRK_3D);

@@ -25,7 +25,7 @@ class Streams : public testing::Test
 protected:
     ZIRK::Sound *createStream(const Samples &samples, ZIRK_MODE mode = ZIRK_DEFAULT)
     {
-        mSources.push_back(mono(samples)); // streams read the host's memory while they play
+        mSources.push_back(mono(samples)); // a stream reads this memory while it plays
         return engine.sound(mSources.back(), 48000, ZIRK_MODE(mode | ZIRK_CREATESTREAM));
     }
     Samples render(int blocks) { return engine.renderBlocks(blocks).left(); }
@@ -154,8 +154,8 @@ TEST_F(Streams, AnInitialSeekPositionBeyondTheEndIsUsedOnlyInALoop)
     }
 }
 
-// The ring buffer first contains the beginning of the sound. If the sound then starts near the end of the buffered
-// data, the stream has little time to read more.
+// When a stream is created, its ring buffer contains the beginning of the sound. If the host starts the sound near the
+// end of this data, the stream has little time to read more.
 TEST_F(Streams, StartAnywhereWithoutAGap)
 {
     for (const int start : {100, 9500, 10000, 19100, 19199, 19200, 50000})
@@ -198,11 +198,12 @@ TEST_F(Streams, LoopsContinueAcrossTheEndOfTheRingBuffer)
     }
 }
 
-// The spline resampler also reads samples after the current position. Here the end of the loop moves closer to the
-// position with each call. But as long as the sound has not reached the end, its straight line must stay straight.
+// The signal is a straight line. The sound never reaches the end of its loop here, so the output must be a straight
+// line, too. But each call moves the end of the loop closer to the current position, and the spline resampler also
+// reads samples after this position.
 TEST(Stream, ANewLoopIsNotHeardBeforeItIsReached)
 {
-    const Signal straightLine = stereo(count(100000), count(100000)); // streams read the host's memory while they play
+    const Signal straightLine = stereo(count(100000), count(100000)); // the stream reads this memory while it plays
     OfflineEngine engine{{.resamplerMethod = 4}};
     ZIRK::Channel *channel = engine.play(engine.sound(straightLine, 48000, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL));
     EXPECT_EQ(channel->setFrequency(36000), ZIRK_OK);
@@ -217,7 +218,8 @@ TEST(Stream, ANewLoopIsNotHeardBeforeItIsReached)
         ASSERT_NEAR(heard[i], 0.75f * float(i) / 262144, 1e-6f) << i;
 }
 
-// A stream can only play on one channel. Changes to the sound must apply to that channel, too.
+// A stream can only play on one channel. So if the host changes the loop of the sound, the loop of this channel must
+// change, too.
 TEST_F(Streams, ApplyLoopChangesMadeOnTheirSound)
 {
     const struct
@@ -227,7 +229,7 @@ TEST_F(Streams, ApplyLoopChangesMadeOnTheirSound)
     } cases[] = {{"mode", [](ZIRK::Sound *sound) { return sound->setMode(ZIRK_LOOP_OFF); }},
                  {"count", [](ZIRK::Sound *sound) { return sound->setLoopCount(0); }}};
     for (const auto &c : cases)
-        for (const int length : {5000, 40000}) // one fits into the ring buffer as a whole, the other doesn't
+        for (const int length : {5000, 40000}) // 5000 frames fit into the ring buffer, 40000 don't
         {
             SCOPED_TRACE(testing::Message() << c.name << ", " << length);
             ZIRK::Sound *sound = createStream(slice(data, 0, length), ZIRK_LOOP_NORMAL);
@@ -292,7 +294,7 @@ TEST_F(Streams, AVirtualStreamContinuesAtTheRightPosition)
     EXPECT_TRUE(isVirtual);
     EXPECT_NEAR(positionOf(channel), 64 * kBlock, kBlock);
     importantChannel->stop();
-    render(6); // the stream first seeks in the file
+    render(6); // the stream needs some blocks to seek
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
     EXPECT_FALSE(isVirtual);
     EXPECT_LT(difference(render(40), asHeardInEachSpeaker(slice(data, 70 * kBlock, 110 * kBlock))), 1e-6f);
@@ -365,7 +367,8 @@ void waitUntilReady(ZIRK::Sound *sound)
     }
 }
 
-// The offline output has no device, so the mixer waits until the background thread has read the data.
+// A background thread makes these seeks. The offline output has no device that needs data in time, so the mixer waits
+// for this thread.
 TEST_F(Streams, ANonBlockingSeekIsHeardWithTheNextBlock)
 {
     ZIRK::Sound *sound = createStream(data, ZIRK_NONBLOCKING);
@@ -388,7 +391,7 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopWorkInAnyOrder)
     for (int attempt = 0; attempt < 50; ++attempt) // the timing of the background thread varies
     {
         ZIRK::Channel *channel = engine.play(sound);
-        waitUntilReady(sound); // the stream seeks back to its beginning
+        waitUntilReady(sound); // until the stream has moved back to its beginning
         render(2);
         const int start = 60000 + attempt * 10, end = start + 3000;
         const auto setLoop = [&]
@@ -426,8 +429,8 @@ TEST_F(Streams, ALoopChangeSeeksOnlyIfTheBufferedDataIsAffected)
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK); // the loop ends long after the data that was read
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
     EXPECT_EQ(seekCount, 0);
-    // This loop ends within the buffered data, so the stream must seek when the loop is switched on. The next two calls
-    // set what is already set.
+    // This loop ends within the buffered data, so the stream must seek when the loop is switched on. The second call of
+    // setMode and the call of setLoopCount change nothing, so the stream must not seek again.
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
@@ -487,7 +490,8 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
     }
 }
 
-// New words of a speech synthesiser cut off the old ones: nothing of the old words may be heard.
+// A speech synthesiser starts a new word before the old one has ended. From then on, nothing of the old word must be
+// heard.
 TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAgainForEachPlay)
 {
     static float word; // the level that stands for the current word
@@ -508,8 +512,8 @@ TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAgainForEachPlay)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// A seek fails because the data is damaged, because a server refuses it, or because the sound can only start from its
-// beginning. The stream must continue where it was.
+// A seek can fail, for example because the data is damaged, or because the stream can only be read from its beginning.
+// The stream must then continue at its old position.
 TEST_F(Streams, AFailedSeekKeepsThePosition)
 {
     // These variables are static, because the callbacks can't capture any.

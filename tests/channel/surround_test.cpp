@@ -90,7 +90,7 @@ struct Scene
         EXPECT_EQ(control(isGroup)->addDSP(unitIndex, unit), ZIRK_OK);
     }
     // Renders four blocks before and four blocks after `makeChange`, and returns the largest change of the slope in
-    // them.
+    // these blocks.
     float largestSlopeChangeAround(const std::function<void()> &makeChange)
     {
         Signal out = engine.renderBlocks(4);
@@ -162,7 +162,8 @@ TEST(SurroundScene, ChangingLevelsDoesNotClick)
                         }
 }
 
-// In a 3D group, the position of the group alone decides from which direction its sounds are heard.
+// The power must be the same for each position of the sound around the listener. In a 3D group, only the position of
+// the group decides from which direction the sound is heard.
 TEST(SurroundScene, A3DSoundIsEquallyLoudInAllDirections)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)

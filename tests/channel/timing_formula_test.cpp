@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr int64_t kSample = 1 << 20; // one sample: the times in this file count steps of 2^-20 samples
+constexpr int64_t kSample = 1 << 20; // one sample: times in this file are counted in units of 2^-20 samples
 
 // A channel or group, with the timing that it should have in the mixer.
 struct ExpectedTiming
@@ -22,8 +22,8 @@ struct ExpectedTiming
     int64_t pitch = kSample, delayStart = 0, delayEnd = 0; // pitch 1 is kSample; delay 0 is no limit
     bool isPaused = false, isMuted = false;
 
-    int64_t clock = 0, increment = kSample; // clock and its step for each frame, at the end of the last block
-    double volume = 1;                      // volume of the fades, at the end of the last block
+    int64_t clock = 0, increment = kSample; // clock and its step for each frame, at the end of the previous block
+    double volume = 1;                      // volume of the fades, at the end of the previous block
 
     // In the current block, the frames from `first` to `end` - 1 are heard. At `first`, the own clock is `startClock`
     // and the parent's clock is `time`, which moves by `timeStep` for each frame.
@@ -32,8 +32,8 @@ struct ExpectedTiming
     int returnFrames = 0; // frames at the start of this block in which the volume returns to 1
 
     int64_t timeNow() const { return parent ? parent->clock : clock; }
-    // Returns the number of frames from `first` until the parent's clock reaches `when`, rounded towards 0. It is
-    // negative for times in the past.
+    // Returns the number of frames from `first` until the parent's clock reaches `when`, rounded towards 0. The number
+    // is negative if `when` is in the past.
     int framesTo(int64_t when) const { return int((when - time) / timeStep); }
     // Like framesTo, but rounded up.
     int framesToRoundedUp(int64_t when) const { return int((when - time + timeStep - 1) / timeStep); }
@@ -58,14 +58,15 @@ struct ExpectedTiming
         if (!parent)
             startClock += (first - parentFirst) * increment;
         clock += (parent ? end - first : length) * increment;
-        // The master group's times are on its own clock: above, startClock was moved to frame `first`.
+        // The times of the master group are on its own clock. So its `time` is startClock, which was moved to frame
+        // `first` above.
         time = std::max(parent ? time : startClock, delayStart);
         if (first < end)
             removePassedPoints();
     }
 
-    // Deletes fade points in the past. The last of them is kept if a later point follows, because the volume then moves
-    // from one to the other.
+    // Deletes fade points in the past. But if a future point follows, the last point in the past is kept, because the
+    // volume now moves from this point to the future point.
     void removePassedPoints()
     {
         if (std::exchange(isReset, false))

@@ -331,8 +331,8 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
             }
 }
 
-// A channel moves to another group during a fade. The clock of its old group runs faster, and is ahead of the clock of
-// the new group.
+// A channel moves to another group during a fade. The clock of the old group runs faster, so it is ahead of the clock
+// of the new group. Even then, a new fade must replace the old fade.
 TEST_F(Timing, AFadeSetAfterAChangeOfGroupReplacesTheOldFade)
 {
     ZIRK::ChannelGroup *fastGroup = nullptr;
@@ -554,7 +554,8 @@ TEST_F(Timing, ASoundStartedInAGroupAtPitch0PlaysItsAttackLater)
     EXPECT_EQ(render(1), constant(1, kBlock));
 }
 
-// The group was paused when its pitch became 0, so there is no last sample from which the sound could fade out.
+// The pitch of a group becomes 0 while the group above is paused. The sound is already silent then, so it must not fade
+// out when the pause ends.
 TEST_F(Timing, ASoundWhosePitchBecomes0DuringAPauseStaysSilent)
 {
     ZIRK::ChannelGroup *game = nullptr, *music = nullptr;
@@ -574,7 +575,7 @@ TEST_F(Timing, ASoundWhosePitchBecomes0DuringAPauseStaysSilent)
         ASSERT_EQ(sample, 0);
 }
 
-// A game joins short pieces of speech. A replay then changes their speed while they play.
+// A game plays short pieces of speech directly after each other, and changes their speed while they play.
 TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
 {
     constexpr int kLength = 1000;

@@ -155,7 +155,7 @@ TEST_F(VirtualVoices, ChangesInTheVirtualVoiceCallbackTakeEffect)
     const unsigned int positionBefore = position(channel);
     engine.renderBlocks(4);
     EXPECT_EQ(position(channel), positionBefore - kBlock); // backwards, at a quarter of the speed
-    engine.renderBlocks(12);                               // one pass of the loop
+    engine.renderBlocks(12);                               // one pass of the loop, with the 4 blocks above
     EXPECT_EQ(position(channel), positionBefore);
 }
 
@@ -442,7 +442,7 @@ TEST_F(BusyVoices, TheLossAndTheReturnOfAVoiceAreEachReportedOnce)
         engine.renderBlocks(silentBlocks);
         channel->setVolume(1);
         engine.renderBlocks(4);
-        // After such a short silence, the channel still had its voice.
+        // During one or two silent blocks, the channel keeps its voice.
         if (silentBlocks < 3)
         {
             EXPECT_TRUE(gCallbacks.empty()) << silentBlocks;
@@ -681,8 +681,8 @@ TEST(TooFewVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
     EXPECT_EQ(positionAfter, positionBefore + kBlock) << "forwards";
 }
 
-// The sound is played backwards from frame 100, so it ends long before its delay window does, or only a few samples
-// before that.
+// The sound plays backwards from frame 100, so it ends after about 100 samples of the group's clock. Its delay window
+// ends a few samples later, or much later.
 TEST(TooFewVoices, AVirtualSoundPlayedBackwardsEndsInItsDelayWindow)
 {
     for (const unsigned windowLength : {110u, 100u * kBlock})
@@ -852,7 +852,8 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoiceForASidechain)
     }
 }
 
-// A radio plays in a muted room, but the radio's fader also sends its signal to a unit of the host.
+// A radio plays in a muted room, but the radio's fader also sends the signal to a unit of the host. So the radio needs
+// its voice, unless its own volume is 0.
 TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
@@ -1022,7 +1023,8 @@ TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneBeforeTheNextUpdate)
         }
 }
 
-// The mixer of a device renders several blocks between two updates.
+// With a device, the mixer renders several blocks between two updates. A new louder sound must be heard in these
+// blocks, too.
 TEST_F(DeviceTest, AFullSoundGroupPlaysALouderSoundBeforeTheNextUpdate)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -1097,7 +1099,7 @@ struct ChannelHistory
         intptr_t data; // first data value of the callback, for example the index of a sync point
         bool operator==(const Event &) const = default;
     };
-    // In frames, after each block; UINT32_MAX before the channel starts and after it ends.
+    // The position after each block, in frames; UINT32_MAX before the channel starts and after it ends.
     std::vector<unsigned int> positions;
     std::vector<Event> events;
     Samples heard; // output from the block kFirstComparedBlock on
@@ -1275,7 +1277,7 @@ TEST(VirtualStream, IsHeardAgainInTheSameBlockAsASample)
     EXPECT_LT(difference(heard[0], heard[1]), 1e-4f);
 }
 
-// Returns a silent IMA ADPCM file of one block. To play it, a decoder needs memory for the whole block.
+// Returns a silent WAV file with one block of IMA ADPCM data. Its decoder needs memory for the whole block.
 std::string makeImaFile(int blockBytes)
 {
     const int frames = (blockBytes - 4) * 2 + 1;
