@@ -179,7 +179,7 @@ TEST_F(CallsBetweenUpdates, RaisingOneLevelAndMutingAnotherIsNotHeard)
                 setLevel(mutedObject, 0);
                 if (!raisesFirst)
                     raiseLevel();
-                if (settings.expectedLevel() == 0) // not if the sound has moved out of the muted group
+                if (settings.expectedLevel() == 0) // false if the sound has moved out of the muted group
                 {
                     EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock))
                         << &raiseLevel - raisingCalls << mutedObject << raisesFirst;

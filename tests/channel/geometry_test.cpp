@@ -40,10 +40,10 @@ TEST_F(Walls, AWallOccludesOnlyBetweenTheSoundAndTheListener)
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 4}), 0);  // between the listener and the wall
     EXPECT_FLOAT_EQ(occlusion({5, 0, 10}), 0); // beside the wall
-    for (const ZIRK_VECTOR &end : {ZIRK_VECTOR{0, 0, 10}, ZIRK_VECTOR{0, 0, 0}})
+    for (const ZIRK_VECTOR &otherPoint : {ZIRK_VECTOR{0, 0, 10}, ZIRK_VECTOR{0, 0, 0}})
     {
-        EXPECT_FLOAT_EQ(occlusionBetween({0, 0, 5}, end), 0); // on the wall
-        EXPECT_FLOAT_EQ(occlusionBetween(end, {0, 0, 5}), 0);
+        EXPECT_FLOAT_EQ(occlusionBetween({0, 0, 5}, otherPoint), 0); // one point is on the wall
+        EXPECT_FLOAT_EQ(occlusionBetween(otherPoint, {0, 0, 5}), 0);
     }
     ASSERT_EQ(geometry->addPolygon(0.5f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // the gains of two walls multiply: 1 - 0.5 * 0.5
@@ -355,7 +355,7 @@ TEST(ReverbZones, TheReverbFadesWithTheDistanceFromTheZone)
     ASSERT_EQ(zone->setProperties(&loudReverb), ZIRK_OK);
     ASSERT_EQ(zone->set3DAttributes(&centre, 10, 20), ZIRK_OK);
 
-    // Plays a short sound, and returns the level of the reverb's tail. `distance` is that of the listener from the
+    // Plays a short sound, and returns the level of the reverb's tail. `distance`: how far the listener is from the
     // centre of the zone.
     const auto renderTailLevel = [&](float distance)
     {
@@ -408,8 +408,8 @@ TEST(ReverbZones, AZoneFadesAllFrequenciesEquallyAndKeepsTheHostsReverb)
     };
     renderTail(0); // during this time, the reverb ramps to its new settings
     const Tail inside = renderTail(0), halfWay = renderTail(15);
-    // In the middle between the zone's two distances, the reverb has half its loudness. The loudness is proportional to
-    // e^(dB / 5), so this is a level of 5 * ln(0.5) = -3.5 dB.
+    // In the middle between the zone's minimum and maximum distance, the zone has half its weight. The engine applies
+    // this weight to e^(dB / 5), not to the linear level. So the level falls by 5 * ln(0.5) = -3.5 dB.
     const float levelAtHalfLoudness = std::pow(10.0f, 5 * std::log(0.5f) / 20);
     EXPECT_NEAR(halfWay.level / inside.level, levelAtHalfLoudness, 0.01f);
     EXPECT_NEAR(halfWay.highFrequencies / inside.highFrequencies, levelAtHalfLoudness, 0.01f);

@@ -70,8 +70,8 @@ TEST_F(Groups, VolumesMultiplyDownTheTree)
     EXPECT_NEAR(renderLevel(), 0.125f, 1e-6f);
 }
 
-// A compressor in the master group has a channel and its group as sidechains. When one of these moves to another parent
-// group, the sidechains must stay connected, and the sound must reach the master group only once.
+// A compressor in the master group has a channel and its group as sidechains. When the channel or its group moves to
+// another parent group, the sidechains must stay connected, and the sound must reach the master group only once.
 TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -125,7 +125,7 @@ TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
             EXPECT_NEAR(renderLevel(), 1.25f, 1e-5f);
         }
         float mix = 0;
-        // `inner` is already in this group. So this call only returns the connection between them.
+        // `inner` is already in `outer`. So this call only returns the connection between the two groups.
         EXPECT_EQ(outer->addGroup(inner, true, &parentConnection), ZIRK_OK);
         EXPECT_EQ(parentConnection->getMix(&mix), ZIRK_OK);
         EXPECT_EQ(mix, 1);
@@ -153,7 +153,7 @@ TEST_F(Groups, ASoundFadesOutWhenItsSendToAMutedGroupIsRemoved)
 }
 
 // The host has disconnected a channel or group from its parent group, and has connected them again with addInput. When
-// the channel or group moves to another parent, the engine must also remove that connection.
+// the channel or group moves to another parent, the engine must also remove the connection that the host has made.
 TEST_F(Groups, MovingAGroupOrChannelReplacesAConnectionMadeByTheHost)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -190,8 +190,8 @@ TEST_F(Groups, APausedGroupKeepsThePauseStateOfEachChannel)
     EXPECT_EQ(renderLevel(), 3);
 }
 
-// A game pauses a group while its menu is open. Right before or after that call, it moves the music out of the group,
-// so that the menu has music.
+// A game pauses a group while its menu is open. Right before or after the pause, the game moves the music out of the
+// group, so that the menu has music.
 TEST_F(Groups, ASoundThatMovesOutOfAPausingGroupContinuesWithoutAGap)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -232,7 +232,7 @@ TEST_F(Groups, EffectsInNestedGroupsCanFormAFeedbackLoop)
     EXPECT_EQ(groups[1]->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, units[1]), ZIRK_OK);
     EXPECT_EQ(units[1]->addInput(units[0]), ZIRK_OK);
     EXPECT_EQ(groups[0]->addDSP(0, units[0]), ZIRK_OK);
-    for (int i = 0; i < 2; ++i) // into each other and out again
+    for (int i = 0; i < 2; ++i) // moves each group into the other one and out again
     {
         EXPECT_EQ(groups[1]->addGroup(groups[0]), ZIRK_OK);
         EXPECT_EQ(master->addGroup(groups[0]), ZIRK_OK);

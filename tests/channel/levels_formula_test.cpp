@@ -85,7 +85,8 @@ public:
 
     StereoLevels renderLevels()
     {
-        const Signal out = mEngine.renderBlocks(8); // a stolen voice fades out before the next sound starts
+        // In this time, stolen voices fade out and the next sounds start.
+        const Signal out = mEngine.renderBlocks(8);
         return {out.left().back(), out.right().back()};
     }
 
@@ -163,14 +164,16 @@ private:
             silent |= silences(mGroups[group]);
         return silent;
     }
-    // Returns whether a sound gets one of the real voices. A silent sound with a higher priority doesn't take one.
+    // Returns whether a sound gets one of the real voices. Only audible sounds with a higher priority take a voice
+    // away.
     bool hasVoice(const Sound &sound) const
     {
         return std::ranges::count_if(mSounds, [&](const Sound &other)
                                      { return other.priority < sound.priority && !isSilent(other); }) < kVoices;
     }
 
-    // Returns whether so many sounds of the same sound group have a higher priority that this one must be muted.
+    // Returns whether the limit of its sound group mutes a sound, because too many sounds of this group have a higher
+    // priority.
     bool isMutedBySoundGroup(const Sound &sound) const
     {
         const int maxAudible = mSoundGroups[sound.soundGroup].maxAudible;

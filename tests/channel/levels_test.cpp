@@ -55,7 +55,7 @@ TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
     constexpr int kChannels = 6, kLowFrequencyChannel = 3;
     for (int filledChannel = 0; filledChannel < kChannels; ++filledChannel)
     {
-        if (filledChannel == kLowFrequencyChannel) // a stereo mix never has the low frequency channel
+        if (filledChannel == kLowFrequencyChannel) // a stereo mix doesn't contain the low frequency channel
             continue;
         // a surround sound of which only one channel is not silent
         Signal surround{Samples(size_t(20 * kBlock * kChannels)), kChannels};
@@ -149,8 +149,8 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
         }
 }
 
-// The host sets several pans and matrices on a sound with six channels, one after the other. Only the last of them must
-// have an effect: the sound must have the same level as in a new engine in which the host sets nothing else.
+// The host sets several pans and matrices on a sound with six channels, one after the other. Only the last one must
+// have an effect: the sound must have the same level as in a new engine in which the host sets only this pan or matrix.
 TEST(SurroundLevels, OnlyTheLastMatrixAppliesAndAChangeDoesNotClick)
 {
     constexpr int kChannels = 6;
@@ -224,8 +224,9 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
         play(mono(halves));
         ZIRK::DSP *unit = nullptr;
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
+        // The delay unit has a delay time for each of the two channels, the echo has one for all channels, and the
+        // equaliser has none.
         const int delayParameterCount = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
-        // The delay unit has a time for each of the two channels, the echo has one for all.
         for (int parameter = 0; parameter < delayParameterCount; ++parameter)
             EXPECT_EQ(unit->setParameterFloat(parameter, 100), ZIRK_OK);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
@@ -302,8 +303,7 @@ TEST(RawSpeakers, AMatrixOnOneSoundDoesNotChangeAnother)
         }
 }
 
-// A 3D group mixes all channels of its input to one signal. So each output of a channel's matrix must have the same
-// effect.
+// A 3D group mixes its input to mono. So it must not matter to which output a sound's matrix sends the signal.
 TEST(RawSpeakers, A3DGroupAddsAllRowsOfAMatrix)
 {
     float levels[3] = {};
@@ -340,13 +340,13 @@ TEST(RawSpeakers, AFirstMatrixDoesNotClick)
             ASSERT_LE(std::abs(sample - std::exchange(lastSamples[speaker], sample)), 1.5f / 64) << speaker;
 }
 
-// A unit moves from a group to a channel, and keeps the number of channels that it had in the group. Other sounds must
-// not change.
+// A unit moves from a group to a playing sound. The unit's signal still has one channel for each speaker, as in the
+// group. The other sounds must not change.
 TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Sound *const sound = engine.sound(mono(constant(1.0f, 40 * 512)));
-    ZIRK::Channel *const silentChannel = engine.play(sound); // silenced by units[1]
+    ZIRK::Channel *const silentChannel = engine.play(sound); // a unit with the output 0 silences this channel below
     engine.play(sound);
     ZIRK_DSP_DESCRIPTION copyInput = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "copies"};
     copyInput.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
@@ -408,7 +408,8 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
     const auto setDistanceFilter = [](ZIRK::Channel *channel)
     { EXPECT_EQ(channel->set3DDistanceFilter(true, 1, 1500), ZIRK_OK); };
     const float levelAt94Hz = levelOfTone(94, changeNothing), levelAt12kHz = levelOfTone(12000, changeNothing);
-    EXPECT_NEAR(levelAt94Hz, 0.5f, 0.01f); // the RMS of a sine with amplitude 1, of which each speaker gets -3 dB
+    // A sine with amplitude 1 has an RMS level of 0.707, and each speaker gets 0.707 of this level.
+    EXPECT_NEAR(levelAt94Hz, 0.5f, 0.01f);
     EXPECT_NEAR(levelAt12kHz, 0.5f, 0.01f);
     // Both filters cut at 882 Hz.
     for (const auto &prepare : {std::function<void(ZIRK::Channel *)>(setLowPass), {occlude}})
@@ -426,10 +427,10 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
         setDistanceFilter(channel);
         EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
     };
-    // This sound is at the listener's position. The filter must treat it as near, even if the minimum and maximum
-    // distance are 0.
     const auto removeDistances = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
     EXPECT_NEAR(levelOfTone(94, switchTo2D), levelAt94Hz, 0.01f);
+    // The sound is at the listener's position. So the filter must treat the sound as near, even if its minimum and
+    // maximum distance are 0.
     EXPECT_NEAR(levelOfTone(94, removeDistances), levelAt94Hz, 0.01f);
 }
 
@@ -649,8 +650,8 @@ TEST(Sends, ReverbOcclusionOfAGroupSilencesItsSend)
     EXPECT_GT(levelWithOcclusion(1, 0), 0.01f);
 }
 
-// The second sound uses the same channel as the first. The channel's filter must be cleared before, so that nothing of
-// the first sound is heard.
+// The second sound uses the same channel as the first. The channel's filter must be cleared between the two sounds, so
+// that nothing of the first sound is heard in the second.
 TEST(LowPass, GainChangesDoNotClickAndTheNextSoundStartsWithAClearedFilter)
 {
     OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});

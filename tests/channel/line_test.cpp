@@ -41,7 +41,8 @@ public:
         create(object);
     }
 
-    // Counts the walls between two points. -1: the line passes too near to an edge to be sure.
+    // Returns the number of walls between two points; -1 if the line passes so near to an edge that rounding errors
+    // decide whether it meets the wall.
     int wallsBetween(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to) const
     {
         int count = 0;
@@ -54,7 +55,7 @@ public:
                 const float t = -dot(start, cross(wall.side, wall.otherSide)) / determinant;
                 const float u = dot(direction, cross(start, wall.otherSide)) / determinant;
                 const float v = dot(direction, cross(wall.side, start)) / determinant;
-                // Above 0 if the line meets the wall, and near 0 if it passes near an edge or ends near the wall.
+                // Above 0 if the line meets the wall, and near 0 if the line passes near an edge or ends near the wall.
                 const float margin = std::min({t, 1 - t, u, v, 1 - u - v});
                 if (std::fabs(margin) < 0.02f)
                     return -1;

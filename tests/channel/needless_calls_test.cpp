@@ -26,7 +26,7 @@ struct Host
         EXPECT_EQ(neutralUnit->release(), ZIRK_OK);
         EXPECT_EQ(filter->release(), ZIRK_OK);
     }
-    // Returns the clock of the channel's group, in which delays and fades are given.
+    // Returns the clock of the channel's group. Delays and fades are given as times on this clock.
     uint64_t parentClock() const
     {
         uint64_t clock = 0, parent = 0;
