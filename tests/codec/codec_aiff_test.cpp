@@ -31,7 +31,7 @@ std::string formatChunk(int channels, int bits, const std::string &compression =
     return chunk("COMM",
                  bigEndian(uint16_t(channels)) + bigEndian(0u) + bigEndian(uint16_t(bits)) + rate + compression);
 }
-// `offset` is the number of unused bytes before the samples.
+// Returns the chunk with the samples. `offset`: number of unused bytes before the samples.
 std::string soundChunk(const std::string &data, uint32_t offset = 0)
 {
     return chunk("SSND", bigEndian(offset) + bigEndian(0u) + std::string(offset, 'x') + data);

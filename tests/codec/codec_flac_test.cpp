@@ -152,8 +152,8 @@ TEST(CodecFLAC, PlaysTheIntactPartsOfDamagedFiles)
         EXPECT_NE(expected.find(codecOfDamaged.read(100, 100), position * 4), std::string::npos) << position;
     }
 
-    // A file that claims 2^36 - 1 samples must not make the codec allocate memory for them. The length is in bits 108
-    // to 143 of the header.
+    // A file that claims 2^36 - 1 samples must not make the codec allocate memory for them. The file stores this number
+    // in the lowest 4 bits of byte 21 and in the next 4 bytes.
     std::string fileOfTooLongSound = makeFlac(someSamples(1, 16, 100), {.channels = 1});
     fileOfTooLongSound[21] = char(fileOfTooLongSound[21] | 0x0F);
     for (int i = 22; i < 26; ++i)

@@ -253,8 +253,8 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
 {
     const std::string file = lame("--cbr -b 128 -t");
     const Samples wholeSound = decode(file);
-    // `samples` are the part of the whole sound that begins at the index `offset`. Returns whether they are right from
-    // the index `from` on.
+    // Returns whether `samples` are right from their index `from` on. They must be equal to the part of the whole sound
+    // that begins at the index `offset`.
     const auto isEqualFrom = [&](const Samples &samples, size_t offset, size_t from)
     { return std::equal(samples.begin() + from, samples.end(), wholeSound.begin() + offset + from, wholeSound.end()); };
 
@@ -283,8 +283,8 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
         EXPECT_LT(loudest(decode(song.substr(0, 6000) + song.substr(6000 + gap))), loudest(decode(song)) + 500) << gap;
 }
 
-// A sample bank stores a sound with more than two channels as MPEG frames for pairs of channels, and a mono frame for
-// the last odd channel. Each frame is padded to 16 bytes.
+// A sample bank stores a sound with three channels as two kinds of MPEG frames in turn: a stereo frame for the first
+// two channels, and a mono frame for the third one. The size of each frame is a multiple of 16 bytes.
 TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
 {
     const std::string stereo = twolame("-b 192 -s 48000"), mono = twolame("-b 96 -s 48000", 1);

@@ -321,8 +321,8 @@ TEST(CodecOggVorbis, RefusesTheObsoleteFloorType0AndLogsWhy)
     EXPECT_TRUE(log.contains("OLD FLOOR0 TYPE OGG FILE.  Please re-encode sound with a newer encoder.\n"));
 }
 
-// The codewords of this codebook don't cover all bit patterns. libvorbis opens such a file, and crashes when it decodes
-// the file for the second time.
+// The codebook of this file has no codeword for some bit patterns. libvorbis opens such a file, and crashes when it
+// decodes the file for the second time.
 TEST(CodecOggVorbis, RefusesIncompleteCodebooks)
 {
     EXPECT_EQ(open(makeSmallestOgg(1, 2)), ZIRK_ERR_FORMAT);

@@ -1,4 +1,4 @@
-// The codec for playlists doesn't decode sound. A host reads the entries of the playlist as tags.
+// Tests the codec for playlists. This codec doesn't decode sound: it returns the entries of a playlist as tags.
 #include "codec/codec_playlist.h"
 #include "codec/codec_test_support.h"
 

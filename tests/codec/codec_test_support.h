@@ -16,8 +16,8 @@ inline std::string someBytes(int count)
     return bytes;
 }
 
-// Returns a WAV file whose data chunk contains `data`, which has another format. A chunk full of the byte `filler`
-// follows.
+// Returns a WAV file whose data chunk contains `data`, which is a whole file of another format. The next chunk contains
+// only bytes with the value `filler`.
 inline std::string wrapInWav(int formatTag, const std::string &data, char filler)
 {
     const auto littleEndian = [](uint32_t value, int bytes)

@@ -30,14 +30,14 @@ std::string makeFile(const std::string &chunks)
 {
     return "RIFF" + joinBytes(uint32_t(4 + chunks.size())) + "WAVE" + chunks;
 }
-// `tag` is 1 for integer samples and 3 for floats.
+// Returns a format chunk. `tag`: 1 for integer samples, 3 for floats.
 std::string formatChunk(int tag, int channels, int rate, int bits)
 {
     const int frameBytes = channels * bits / 8;
     return chunk("fmt ", joinBytes(uint16_t(tag), uint16_t(channels), rate, rate * frameBytes, uint16_t(frameBytes),
                                    uint16_t(bits)));
 }
-// Returns a format chunk whose tag is in its second part, as `subTag`. Any other `lastByte` makes the format unknown.
+// Returns a format chunk whose tag is in its second part, as `subTag`. If `lastByte` isn't 0x71, the format is unknown.
 std::string extensibleFormatChunk(int subTag, int channels, int rate, int bits, uint8_t lastByte = 0x71)
 {
     const int frameBytes = channels * bits / 8;
@@ -57,7 +57,7 @@ ZIRK_RESULT open(const std::string &bytes, ZIRK_MODE mode = 0)
     return OpenCodec(bytes, CodecWav::getDescription(), mode).result;
 }
 
-// Writes the sync points that a codec adds to a sound into `text`, as "offset=name".
+// Receives the sync points that a codec adds to a sound, and lists them in `text` as "offset=name".
 struct SyncPointRecorder : SyncPointOwner
 {
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int, bool) override
@@ -216,7 +216,8 @@ TEST(CodecWav, ReadsLoopAndSyncPoints)
     EXPECT_EQ(points.text, "20=" + std::string(255, 'x') + " 50=chorus 0 ");
 }
 
-// Some programs write loop points that belong to another sound. The loop end may also be one past the last sample.
+// Some programs write loop points that belong to another sound. The codec must ignore such a loop. But it must accept a
+// loop that ends one frame after the last frame of the sound.
 TEST(CodecWav, IgnoresALoopOutsideTheSound)
 {
     struct Case

@@ -60,8 +60,8 @@ TEST(Metadata, ReportsWhichTagsHaveChanged)
     EXPECT_EQ(allAsText(newTags), "");
 }
 
-// Compares the list with a vector that is searched from its start. Some names differ only in case, and tags are added
-// one by one or as a list.
+// Compares Metadata with a plain vector of tags, which the test searches from its start. Some names differ only in
+// case, and tags are added one by one or as a list.
 TEST(Metadata, FindsTheSameTagsAsALinearSearch)
 {
     struct PlainTag
@@ -263,8 +263,8 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
                   "TIT2=Title* ", true},
              // This tag has the flag for an extended header, but no extended header.
              Case{id3v2(id3Frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true},
-             // Up to version 3, all frames are unsynchronised as a whole. In version 4, the content of each frame is.
-             // The codec skips the frame with the invalid name.
+             // Up to version 3, all frames are unsynchronised as a whole. In version 4, only the content of each frame
+             // is unsynchronised. The codec skips the frame with the invalid name.
              Case{id3v2(unsynchronised(id3Frame("TIT2", title) + id3Frame("A\1BC", binaryData) +
                                        id3Frame("PRIV", binaryData) + id3Frame("TPE1", "\3Artist")),
                         3, 0x80) +

@@ -112,7 +112,8 @@ TEST(SampleBank, DecodesTheExactSamplesFromAnyPosition)
         {
             const int sound = i < 4 ? 0 : int(random() % 4);
             const Signal &expected = bank.sounds[sound].decoded;
-            // The first four positions are around one second. A bank stores for each second where its data begin.
+            // The first four positions are around one second. For a Vorbis sound, a bank stores where the data of each
+            // second begin.
             const uint32_t position = i < 4 ? 7999 + i : random() % expected.frames();
             ASSERT_LE(difference(codec.read(sound, position, 100), cutOut(expected, position, 100)), c.tolerance)
                 << "sound " << sound << " position " << position;
@@ -180,7 +181,7 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
 
 TEST(SampleBank, ReportsTheChunksOfEachSound)
 {
-    // Writes the sync points that a codec adds to a sound into `text`, as "subsound:offset=name".
+    // Receives the sync points that a codec adds to a sound, and lists them in `text` as "subsound:offset=name".
     struct SyncPointRecorder : SyncPointOwner
     {
         ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int subsound,
@@ -245,7 +246,7 @@ TEST(SampleBank, LimitsTheLengthOfASoundToItsData)
         SampleBank bank{format};
         bank.sounds = {{2, 48000, 0x3FFFFFFF, std::string(320, 'a')}, {1, 48000, 0x3FFFFFFF, std::string(320, 'b')}};
         std::string file = bank.bytes();
-        // Also states a wrong size of the data chunk.
+        // The file also states a wrong size of its data chunk.
         file.replace(20, 4, bytesOf(0x7FFFFFFF));
         OpenBank codec(file);
         ASSERT_EQ(codec.result, ZIRK_OK);
