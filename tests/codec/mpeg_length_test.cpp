@@ -13,7 +13,8 @@ TEST(MPEGLength, IsExactWhateverTheFirstFrameSuggests)
     const std::vector<float> decoded = decodeIndependently(mpeg);
     const std::string path = testing::TempDir() + "length.mp3";
     std::ofstream(path, std::ios::binary) << mpeg;
-    // A block has 512 frames, so 1024 samples. 20 blocks after the end must be silent.
+    // A mixer block has 512 samples for each of the two channels, so 1024 values. The sound must be followed by
+    // silence, so the test renders 20 more blocks.
     const int blocks = int(decoded.size() / 1024) + 20;
     Samples expected(decoded.begin(), decoded.end());
     expected.resize(size_t(blocks) * 1024);
@@ -69,7 +70,7 @@ static std::string padFramesForBank(const std::string &mpeg)
 
 // Small frames need data from several frames before them, and frames with a variable bit rate differ in size. Seeks
 // must still be exact.
-TEST(MPEGLength, LetsStreamsOfBanksSeekToTheExactSample)
+TEST(MPEGSeek, ReachesTheExactSampleInAStreamFromABank)
 {
     for (const char *options : {"-t -b 48 --resample 48", "-t -V 5", "-t -V 9 --resample 24", "-t --cbr -b 320"})
     {
