@@ -1,4 +1,4 @@
-// The tree of boxes must find the same boxes as a test of each single box.
+// A search in a BoxTree must find the same boxes as a test of each single box.
 #include "channel/boxtree.h"
 #include "core/vector.h"
 

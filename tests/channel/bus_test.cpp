@@ -1,5 +1,5 @@
-// A channel group works like the bus of a mixing desk. Its signal always has one channel per speaker, and its effects
-// change a sound in the same way, whatever other sounds play in the group.
+// A channel group works like the bus of a mixing desk. What the group does to one sound does not depend on the other
+// sounds that play in the group. The group's mix matrix and meter have one channel for each speaker.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>

@@ -649,8 +649,9 @@ TEST(ChainFormat, AFirstPanInA3DGroupDoesNotClick)
     }
 }
 
-// A thump is a click with low frequencies. The test finds it in the mean of eight samples. They are one period of the
-// tone, so their mean is 0 while the level is constant, and at most 0.01 while the level is ramped over 64 samples.
+// A thump is a click with low frequencies. The test finds it in the mean of eight samples. Eight samples are one period
+// of the tone. So their mean is 0 while the level is constant, and at most 0.01 while the level is ramped over 64
+// samples.
 TEST(ChainFormat, AFirstPanOfABrightToneDoesNotThump)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR,

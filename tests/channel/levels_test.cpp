@@ -340,7 +340,7 @@ TEST(RawSpeakers, AFirstMatrixDoesNotClick)
             ASSERT_LE(std::abs(sample - std::exchange(lastSamples[speaker], sample)), 1.5f / 64) << speaker;
 }
 
-// A unit moves from a group to a playing sound. The unit's signal still has one channel for each speaker, as in the
+// A unit moves from a group to a playing sound. The unit's signal keeps the number of channels that it had in the
 // group. The other sounds must not change.
 TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
 {

@@ -1,5 +1,5 @@
 // Two hosts make the same calls on a sound, but one of them also makes calls that must change nothing: it moves the
-// sound through groups, adds a neutral unit, and sets values again. Both must hear the same.
+// sound through groups, adds a neutral unit, and sets values again. The output must be the same for both hosts.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 

@@ -41,8 +41,7 @@ struct InPendingPauses;
 // Objects that belong to no event have this number instead of the event's serial number.
 constexpr uint32_t kNoEventSerial = UINT32_MAX;
 
-// Identifies a bus: by its model and, because each event instance has its own tracks, by the serial number of the
-// event.
+// Identifies a bus by its model and by the serial number of its event, because each event instance has its own tracks.
 struct BusKey
 {
     ZIRK_GUID model;
@@ -136,8 +135,8 @@ public:
     // --- Buses. Buses of the mixer are shared and reference-counted. Tracks belong to one event instance, and are
     // destroyed with it.
     //
-    // Returns the event's track for this model or, if it has none, the bus of the mixer. Creates it if necessary. A bus
-    // of the mixer gets one more reference, which relinquishBusInstance removes.
+    // Returns the event's track for this model or, if it has none, the bus of the mixer. Creates the bus if necessary.
+    // A bus of the mixer gets one more reference, which relinquishBusInstance removes.
     ZIRK_RESULT acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance);
     // Removes a reference. A bus of the mixer without references is destroyed when it has become silent.
     void relinquishBusInstance(BusInstance *instance);

@@ -8,7 +8,7 @@
 #include "runtime/timestamp.h"
 #include "zirk_quorin_common.h"
 
-// CPU time in microseconds: for `update` in the last update pass, for `mixer` in the last mixer block.
+// CPU time in microseconds. `update` is the time of the last update pass, `mixer` the time of the last mixer block.
 struct TimeUsage
 {
     uint32_t update = 0;
