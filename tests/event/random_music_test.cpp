@@ -42,7 +42,7 @@ struct Sound
 {
     int note;
     long delay;   // in ticks, from the start of the clip
-    bool isExact; // whether the note is heard on the exact sample
+    bool isExact; // false: the note may be heard one sample too early or too late, because its time is rounded twice
 };
 struct Clip
 {
@@ -58,8 +58,8 @@ struct TransitionTimeline
     long length = 0, leadIn = 0, leadOut = 0;
     std::vector<Clip> clips;
 };
-// Without a grid, the timeline jumps at `start`. With a grid, it jumps at the first point of the grid between `start`
-// and `end` after the host has set "Go".
+// Without a grid, the timeline always jumps at `start`. With a grid, the timeline waits until the host has set the
+// parameter "Go" to 1. Then it jumps at the next point of the grid between `start` and `end`.
 struct Transition
 {
     long start, end, destination;
@@ -96,14 +96,14 @@ long nextGridPoint(const Song &song, long position, const Grid &grid)
 class Player
 {
 public:
-    // Transitions that wait for "Go" fire from the time `goTime` on.
+    // Transitions that wait for the parameter "Go" can fire from the time `goTime` on.
     Player(const Song &song, long endTime, long goTime) : goTime(goTime), mSong(song), mEnd(endTime) {}
 
     struct HeardNote
     {
         int note;
         long time;
-        bool isExact; // whether the note is heard on the exact sample
+        bool isExact; // see Sound::isExact
     };
     const long goTime;
     std::vector<HeardNote> heard;
@@ -126,7 +126,7 @@ public:
         }
     }
 
-    // Returns when the next point of the grid is heard, at `time` or later.
+    // Returns the time at which the timeline reaches the next point of the grid, at `time` or later.
     long findNextGridTime(long time, const Grid &grid) const
     {
         for (size_t i = 0; i < sections.size(); ++i)
@@ -147,9 +147,10 @@ private:
     struct TimelineCursor
     {
         long time, position;
-        std::vector<bool> isActive;     // for each clip
-        bool hasJustJumped = true;      // then clips that began before this position are entered, too
-        bool mayFireAtPosition = false; // after a lead-out: a transition at exactly this position may still fire
+        std::vector<bool> isActive; // for each clip
+        bool hasJustJumped = true;  // true: clips that began before this position and still last are entered, too
+        // True at the end of a lead-out: a transition at exactly this position may still fire.
+        bool mayFireAtPosition = false;
     };
 
     // Adds the notes of a clip that is entered at `time`, when the timeline is at `position`.
@@ -174,7 +175,7 @@ private:
             {
                 cursor.isActive[i] = true;
                 const long entryPosition = startsOnTheWay ? clip.start : from;
-                // The note of a clip is short. If a time-locked clip is entered later, the note is already over.
+                // The note of a clip is short. If a time-locked clip is entered after its start, the note is over.
                 if (startsOnTheWay || !clip.isTimeLocked)
                     addSounds(clip, cursor.time + entryPosition - from, entryPosition);
             }
@@ -221,8 +222,9 @@ private:
         for (size_t i = 0; i < mSong.clips.size(); ++i)
         {
             const Clip &clip = mSong.clips[i];
-            const bool containsBoth = clip.start <= destination && destination < clip.end && cursor.position < clip.end;
-            cursor.isActive[i] = cursor.isActive[i] && containsBoth && !clip.isTimeLocked;
+            const bool containsOldAndNewPosition =
+                clip.start <= destination && destination < clip.end && cursor.position < clip.end;
+            cursor.isActive[i] = cursor.isActive[i] && containsOldAndNewPosition && !clip.isTimeLocked;
         }
         cursor.position = destination;
         cursor.hasJustJumped = true;
@@ -251,8 +253,9 @@ private:
         playLead(cursor, timeline.leadOut, true, mEnd);
     }
 
-    // Plays a lead-in or a lead-out of `length` ticks. If another transition fires meanwhile, a new section begins.
-    // From the time `heardUntil` on, the destination of the first transition is heard instead.
+    // Plays the lead-in or lead-out of a transition, which is `length` ticks long. If a second transition fires during
+    // this lead, the cursor jumps to the destination of the second one, and a new section begins there. A section that
+    // begins after `heardUntil` is not heard: by then, the first transition has reached its own destination.
     void playLead(TimelineCursor &cursor, long length, bool isLeadOut, long heardUntil)
     {
         const long leadEnd = cursor.time + length;
@@ -308,7 +311,7 @@ struct Composer
         if (kind > 1)
             return piece.note(note, item);
         EventItem innerEvent{.number = piece.next()};
-        piece.next(), piece.next(); // numbers of the event's timeline and master track
+        piece.next(), piece.next(); // reserves the next two numbers for the event's timeline and master track
         sounds = {{note, random.between(0, 9000), false}};
         innerEvent.triggered = {{piece.instrument(piece.sound(note), innerEvent), uint32_t(sounds[0].delay), 100}};
         piece.add(innerEvent);
@@ -412,8 +415,8 @@ struct Composer
     }
 };
 
-// A note that the runtime must play. Notes in an inner event, or after another sound in a playlist, are rounded twice.
-// So they may be heard one sample too early or too late (`isExact` is false).
+// A note that the runtime must play. The time of a note in an inner event, or after another sound in a playlist, is
+// rounded twice. So this note may be heard one sample too early or too late (`isExact` is false).
 struct ExpectedNote : Note
 {
     bool isExact;
@@ -474,12 +477,13 @@ Verdict checkRandomSong(int seed)
     Song song;
     Composer composer{random, piece, song};
     composer.composeSong();
-    // When the host sets "Go", a note also starts on the next point of this grid.
+    // When the host sets the parameter "Go", a further note starts on the next point of this grid.
     const Grid goNoteGrid{kEighths, random.between(1, 4)};
     const int goNote = composer.noteCount++;
     const uint32_t goInstrument = piece.note(goNote, {.conditions = piece.goCondition(),
                                                       .quantizationUnit = goNoteGrid.unit,
                                                       .quantizationCount = goNoteGrid.count});
+    // Replaces the event's layout of "Go" by one that contains this instrument.
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {goInstrument}, {0.5f, 1})};
     EXPECT_LE(composer.noteCount, kNoteCount);
 
@@ -492,7 +496,7 @@ Verdict checkRandomSong(int seed)
                   // Everything before this time is already scheduled when the host sets "Go".
                   toTicks(goFrame - long(blockLength) + std::max(toFrames(kLookaheadTicks), long(blockLength))));
     player.play();
-    // If a transition fires before that point of the grid, the model can't tell when the note is heard.
+    // If a transition fires between goTime and goNoteTime, the model can't tell when the note is heard.
     const long goNoteTime = player.findNextGridTime(toTicks(goFrame), goNoteGrid);
     const bool isGoNoteTimeKnown = std::none_of(player.sections.begin(), player.sections.end(),
                                                 [&](const Player::Section &each)
@@ -578,7 +582,8 @@ TEST(RandomMusic, ASeekSoundsLikeAStartAtTheNewPosition)
                 EXPECT_EQ(instance->start(), ZIRK_OK);
             heard[seeks] = notesIn(runtime.renderBlocks(200000 / blockLength).left());
         }
-        // If a clip contains both positions, its note continues after a seek, and is not started again.
+        // If a clip contains the old and the new position, its note continues after the seek and is not started again.
+        // After a start, the note begins in the first frame. So notes in the first frame are not compared.
         const auto isInFirstFrame = [](const Note &note) { return note.frame == 0; };
         for (std::vector<Note> &notes : heard)
             std::erase_if(notes, isInFirstFrame);

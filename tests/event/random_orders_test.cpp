@@ -1,5 +1,6 @@
-// A host starts, stops, pauses, resumes, seeks, slows down and mutes events in random order, several times in a frame.
-// The output and the callbacks must match a simple model, which ignores clocks and fades.
+// A host starts, stops, pauses, resumes, seeks, slows down and mutes events in random order, with several calls in one
+// frame of the game. The output and the callbacks must match a simple model. The model does not compute fades: while a
+// sound may be fading, the model only knows the highest possible level.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 #include "support/stress.h"
@@ -15,7 +16,7 @@ namespace
 constexpr int kEventCount = 3, kBusCount = 2;              // bus 0 plays into bus 1
 constexpr float kLevels[kEventCount] = {0.1f, 0.2f, 0.4f}; // their sum in the output tells which events are heard
 constexpr int kHostSoundEvent = 1;                         // index of the event whose sound the host provides
-constexpr int kSettleFrames = 20 * 1024; // how many samples after a call all fades and delays are over
+constexpr int kSettleFrames = 20 * 1024; // this many samples after a call, all fades and delays are over
 
 // What the host has set for one event, and how long ago the event was heard.
 struct EventModel
@@ -23,7 +24,7 @@ struct EventModel
     bool plays = false, isPaused = false;
     float pitch = 1;
     int samplesSinceHeard = kSettleFrames;
-    int samplesSinceRunning = kSettleFrames; // like samplesSinceHeard, but a muted event also counts as running
+    int samplesSinceRunning = kSettleFrames; // like samplesSinceHeard, but also 0 while the event plays on a muted bus
     bool isRestarted = false; // the event was started again, so its old sound fades out while the new one begins
 };
 
@@ -72,7 +73,7 @@ struct Model
     }
 };
 
-// The tone begins and ends without a step, so that every step in the output is a fault of the runtime.
+// Returns a constant signal with a short ramp at both ends. So every step in the output is a fault of the runtime.
 Samples makeTone(float level)
 {
     constexpr size_t kLength = 96000, kRiseSamples = 64;
@@ -86,7 +87,7 @@ Samples makeTone(float level)
 struct CallbackCounts
 {
     std::atomic<int> starting = 0, started = 0, stopped = 0;
-    ZIRK::Sound *sound = nullptr; // what the host provides for the event
+    ZIRK::Sound *sound = nullptr; // what the host provides for the event; null if the event's sound is in the bank
     static ZIRK_RESULT onCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle,
                                   void *parameters)
     {
@@ -150,7 +151,7 @@ std::string makeRandomCall(std::mt19937 &random, Host &host, Model &model)
 {
     const auto randomBelow = [&](uint32_t count) { return random() % count; };
     std::ostringstream text;
-    // 0 pauses or resumes a bus, 1 mutes or unmutes it.
+    // busCallKind: 0 pauses or resumes a bus, 1 mutes or unmutes it. Above 1, the call is for an event.
     if (const uint32_t busCallKind = randomBelow(10); busCallKind < 2)
     {
         const size_t bus = randomBelow(kBusCount);
@@ -267,7 +268,8 @@ TEST_P(RandomOrders, OutputAndCallbacksMatchTheModel)
                     }
                     heard.insert(heard.end(), newSamples.begin(), newSamples.end());
                 }
-                // The peak of the last samples counts, because a tone may just be between two passes of its loop.
+                // Between two passes of its loop, a tone is silent for a moment. So this check uses the peak of the
+                // last samples.
                 if (framesLeft == 1)
                 {
                     const Samples settled(heard.end() - kSettleFrames / 4, heard.end());

@@ -11,7 +11,7 @@ constexpr uint32_t kSongEvent = 100, kOuterEvent = 200, kInnerEvent = 300, kInpu
 constexpr uint32_t kEighth = 12000;                  // in ticks, at 120 beats a minute
 constexpr int kGameFrames = 40, kBlocksPerFrame = 6; // frames of the game; the host makes calls before each of them
 
-// A setup in which the song must sound as in the plain setup.
+// A setup in which the song must sound as in the plain setup, whose fields have the default values.
 struct Variant
 {
     const char *name;
@@ -19,8 +19,8 @@ struct Variant
     bool isNested = false;    // the song plays as an inner event
     bool isRestarted = false; // the event is started twice in the same frame
     bool hasExtraBus = false;
-    // The host does not make the song jump. If much is scheduled ahead, a jump comes too late for the sounds that are
-    // already scheduled.
+    // The host does not make the song jump. This is necessary with a large lookahead, because a jump would come too
+    // late for the sounds that are already scheduled.
     bool hasNoJumps = false;
     float lookahead = -1; // in samples; below 0: the default
     uint32_t version = kNewestVersion;
@@ -45,7 +45,7 @@ EventBank makeRandomBank(uint32_t seed, const Variant &variant)
     bank.add(innerEvent);
     songEvent.triggered = {{bank.instrument(addRandomTone(), songEvent), 0, 9600}};
     const uint32_t firstPartEnd = kEighth * (1 + randomBelow(4)), secondPartEnd = 2 * firstPartEnd;
-    const uint32_t lastStart = variant.hasNoJumps ? firstPartEnd : secondPartEnd; // where the last sound may begin
+    const uint32_t lastStart = variant.hasNoJumps ? firstPartEnd : secondPartEnd; // all sounds begin before it
     const uint32_t trackNumbers[] = {0, bank.track(songEvent, {.volume = -3})};
     const uint32_t powerLayout = bank.parameter({.name = "Power", .flags = 1});
     std::vector<uint32_t> poweredInstruments;

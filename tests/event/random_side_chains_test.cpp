@@ -139,7 +139,7 @@ struct Mixer
         buses.push_back(bus);
     }
 
-    // Computes what a sound of this level does in other buses.
+    // Adds a sound of this level to the return buses, compressors and duckers that `sends` reach.
     void applySends(const std::vector<SendOrSideChain> &sends, double level)
     {
         for (const SendOrSideChain &send : sends)

@@ -1,6 +1,6 @@
-// The host starts snapshots. It also starts "scenes": events that play a snapshot on their timeline. Both may start
-// paused, and scenes may loop. At any time, the volume of a bus must be the one that results from all active snapshots.
-// A snapshot may start or end a few blocks late.
+// The host starts snapshots. It also starts "scenes": events that play a snapshot on their timeline. Snapshots and
+// scenes may start paused, and scenes may loop. At any time, the volume of a bus must be the one that results from all
+// active snapshots. A snapshot may start or end a few blocks late.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -9,7 +9,8 @@
 namespace
 {
 constexpr uint32_t kToneEvent = 100, kFirstScene = 200, kFirstSnapshotEvent = 500, kSnapshotCount = 3;
-constexpr long kForever = 1 << 20, kMaxDelay = 8; // in blocks
+// In blocks. A snapshot may start or end `kMaxDelay` blocks late.
+constexpr long kForever = 1 << 20, kMaxDelay = 8;
 constexpr float kBusVolume = -6;
 
 // A snapshot that the host starts, or a scene.
@@ -17,7 +18,7 @@ struct SnapshotPlayer
 {
     uint32_t snapshot;                                  // index of the snapshot that it plays
     long snapshotStart = 0, snapshotLength = kForever;  // on the timeline of the scene, in blocks
-    long activeFrom = kForever, activeUntil = kForever; // numbers of blocks
+    long activeFrom = kForever, activeUntil = kForever; // numbers of the first active block and the one after the last
     bool isPlaying = false, isPaused = false;
     ZIRK::Quorin::EventInstance *instance = nullptr;
 };
@@ -84,7 +85,7 @@ struct Mix
 
     // Returns the gain of the bus while some players apply their snapshots. `activePlayers` has one bit for each
     // player. A snapshot with an intensity of 50 % moves the gain half of the way to the gain that the snapshot sets.
-    // If the snapshot scales volumes, it sets the gain so far, multiplied by its own value.
+    // A snapshot that scales volumes multiplies the previous gain by its own value.
     float gainWith(uint32_t activePlayers) const
     {
         const auto gain = [](float decibels) { return std::pow(10.0f, decibels / 20); };
@@ -99,9 +100,9 @@ struct Mix
                 }
         return level;
     }
-    // Expects that the bus has the right level in this block. If a player starts or ends near this block, both its
-    // states are allowed. So the function tries all combinations, and expects a level between the lowest and the
-    // highest result.
+    // Expects that the bus has the right level in this block. A player that starts or ends near this block may be
+    // active or not. So the function tries all combinations of active players, and expects a level between the lowest
+    // and the highest result.
     void expectLevel(long block, const Samples &heard) const
     {
         float lowest = 10, highest = 0;

@@ -39,7 +39,8 @@ struct ReportedState
     int eventIndex = 0;
     bool isStarting = false, isPlaying = false, isVirtual = false, isPaused = false;
 
-    bool isActive() const { return isStarting || isPlaying; } // an instance may also end while its samples are loaded
+    // An instance that is still loading its samples (`isStarting`) counts as active, too.
+    bool isActive() const { return isStarting || isPlaying; }
 };
 
 struct Game
@@ -47,7 +48,9 @@ struct Game
     Limit busLimit, eventLimits[kEventCount];
     std::map<ZIRK::Quorin::EventInstance *, ReportedState> reportedStates;
     ZIRK::Quorin::EventInstance *instances[kInstanceCount] = {};
-    EventRuntime runtime; // the last member, because it is destroyed first and still makes callbacks then
+    // The last member is destroyed first. This must be the runtime, because its destructor still makes callbacks, which
+    // use the other members.
+    EventRuntime runtime;
 
     Game()
     {

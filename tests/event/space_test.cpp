@@ -28,7 +28,7 @@ public:
     {
     }
 
-    // Adds an instrument to the bank that repeats a mono sound without end. Returns the number of the instrument.
+    // Adds an instrument to the bank. The instrument repeats a mono sound without end. Returns its number.
     uint32_t addEndlessInstrument(const EventItem &event, const InstrumentItem &item = {})
     {
         InstrumentItem looped = item;
@@ -147,8 +147,8 @@ TEST(Space, AGlobalParameterCanFollowTheListenersHeading)
     }
 }
 
-// The host can set the maximum distance in the same game frame in which it starts the event, or later. The parameter is
-// 0 at the minimum distance (1) and 1 at the maximum distance.
+// The host can set the maximum distance in the same game frame in which it starts the event, or later. The distance
+// ratio is 0 at the minimum distance (1) and 1 at the maximum distance.
 TEST(Space, TheDistanceRatioParameterUsesTheNewMaximumDistance)
 {
     Scene scene;
@@ -167,8 +167,8 @@ TEST(Space, TheDistanceRatioParameterUsesTheNewMaximumDistance)
     }
 }
 
-// An instance reports the minimum and maximum distance of its event, whether it plays or not, until the host sets other
-// distances. Setting -1 removes the host's value again.
+// Until the host sets other distances, an instance reports the minimum and maximum distance of its event. The instance
+// need not play. Setting -1 removes the host's value again.
 TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEventOrOfTheHost)
 {
     Scene scene;
@@ -193,9 +193,10 @@ TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEventOrOfTheHost)
     expectRange(2, 20);
 }
 
-// All calls in one game frame take effect together, whatever their order. Only one instance may play. The second
-// listener is at the same place as the new instance, but the instance's listener mask excludes this listener. So the
-// new instance is the furthest one from the first listener, and is refused.
+// All calls in one game frame take effect together, whatever their order. In this test, only one instance may play, and
+// the one that is furthest from the listeners is refused. The second listener is at the same place as the new instance,
+// but the instance's listener mask excludes this listener. So the new instance is refused: it is far from the first
+// listener.
 TEST(Space, TheInstanceLimitUsesThePositionSetInTheGameFrameOfTheStart)
 {
     for (const bool isStartedBeforePlaced : {false, true})
@@ -366,8 +367,8 @@ TEST(Space, ListenersWithWeight0AndRemovedListenersHearNothing)
     EXPECT_EQ(totalLevel(scene.renderLevels()), 0) << "the listener was removed";
 }
 
-// An instrument can be a plugin that makes the sound itself. Nothing moves after the start, so the plugin must get the
-// position and the distance range of its event when it starts.
+// An instrument can be a plugin that makes the sound itself. When the plugin starts, it must get the position and the
+// distance range of its event. The event does not move later, so these values would not be sent again.
 TEST(Space, APluginInstrumentGetsThePositionAndDistanceRangeOfItsEvent)
 {
     // What the plugin has got: the x coordinate relative to the listener, and the minimum distance.

@@ -56,8 +56,8 @@ TEST(Starts, StopAllEventsAlsoStopsAnEventStartedInTheSameGameFrame)
         }
 }
 
-// The host starts two events in the same game frame, and the mixer mixes a block between the two starts. Both sounds
-// must still begin in the same block: then the first sample that is not silent already contains both.
+// The host starts two events in the same game frame, and the mixer mixes a block between the two starts. The two sounds
+// must still begin in the same block. So the first sample that is not silent must already contain both sounds.
 TEST(Starts, EventsStartedInOneGameFrameBeginInTheSameBlock)
 {
     for (const bool loadsSamplesBefore : {true, false})
@@ -116,7 +116,7 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples out = runtime.renderBlocks(8).left();
                 const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-                // Events are scheduled two blocks ahead.
+                // Events are scheduled two blocks ahead, so a sound begins two blocks after the start of its event.
                 EXPECT_EQ(begin - out.begin(), 2 * 512) << changedBy << ", " << semitones << ", " << isFirstStart;
                 EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
                 runtime.renderBlocks(4);
@@ -124,7 +124,7 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
         }
 }
 
-// The first start succeeds, the second one is too early, and the third one succeeds again.
+// The first start succeeds. The second one is refused, because it comes during the cooldown. The third one succeeds.
 TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
 {
     EventBank bank;
@@ -146,8 +146,8 @@ TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
     }
 }
 
-// The music jumps back to its start after each bar, and there it starts an inner event. Music is scheduled ahead of
-// time: the cooldown of the inner event must begin when the event is heard, not when the runtime schedules it.
+// After each bar, the music jumps back to its start, where it plays an inner event. The runtime schedules music ahead
+// of time. The cooldown of the inner event must begin when this event is heard, not when the runtime schedules it.
 TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
 {
     constexpr int kBarTicks = 12000, kBarCount = 8;
@@ -159,7 +159,7 @@ TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
     bank.add(innerEvent);
     musicEvent.triggered = {{bank.nested(200, musicEvent), 0, 100}};
     musicEvent.markers = {{50, 0, "again"}};
-    // Back to the start after 0.25 s, which is just longer than the cooldown.
+    // Jumps back to the start after 0.25 s, which is just longer than the cooldown.
     musicEvent.transitions = {{51, 50, kBarTicks, kBarTicks}};
     bank.add(musicEvent);
     EventRuntime runtime;
@@ -169,8 +169,8 @@ TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
     EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBarCount);
 }
 
-// The event can't start until the samples of two other banks are loaded. One bank is loaded in each update. What the
-// host sets while they load must already apply to the event's first sample.
+// The runtime loads the samples of one bank in each update. So the event must wait until the samples of two other banks
+// are loaded. What the host sets during this time must already apply to the event's first sample.
 TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
 {
     constexpr uint32_t kPowerNumber = 91, kSampleAccurate = 1, kSchedulingDelay = 2 * 512;
@@ -185,7 +185,8 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
             banks[i].section(std::to_string(i));
             EventItem event{.number = 100 * (i + 1), .schedulingMode = kSampleAccurate};
             const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
-            // Moves the parameter by 0.1 in a second.
+            // While the event plays, the parameter only moves by 0.1 in a second. So the event would stay silent in
+            // this test if it began with the old value.
             const uint32_t seekModulator = banks[i].seek(kPowerNumber, 0.1f, 0.1f);
             event.trackProperties = {{.index = 0, .curves = {curve}}};
             event.parameters = {banks[i].parameter(

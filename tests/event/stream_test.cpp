@@ -22,7 +22,8 @@ public:
         EXPECT_EQ(system->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankOf(*this)), ZIRK_OK);
         mIsSlow = readMs > 0;
     }
-    ~HostFile() // streams continue to read until they are closed
+    // Streams read the file until they are closed. So the destructor makes all reads fast, and waits for the end.
+    ~HostFile()
     {
         mIsSlow = false;
         readableBytes = UINT_MAX;
@@ -31,7 +32,7 @@ public:
     }
     ZIRK::Quorin::Bank *bank = nullptr;
     std::atomic<bool> hasBeenRead = false;              // whether the file was read after the bank was loaded
-    std::atomic<unsigned int> readableBytes = UINT_MAX; // a read that begins after these bytes has to wait
+    std::atomic<unsigned int> readableBytes = UINT_MAX; // a read that begins at this position or later has to wait
     std::atomic<bool> isReadWaiting = false;            // whether a read waits because of `readableBytes`
 
 private:
@@ -209,7 +210,7 @@ TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(3 * 48000 / 512);
-    EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // the pause lasts until the file is open and the seek waits
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // the pause lasts until the file is open and the seek waits for data
     runtime.renderBlocks(2);
     file.readableBytes = unsigned(bank.bytes().size() / 2);
     file.isReadWaiting = false;
@@ -307,8 +308,9 @@ TEST(Stream, APlaylistSeeksFarAheadQuickly)
     EXPECT_LT(silentBlocks, 100);
 }
 
-// A streamed loop on the left and the same loop from memory on the right wait at a sustain point. The stream opens
-// again at a position in whole milliseconds, but both loops must continue in sync to the exact sample.
+// A streamed loop on the left and the same loop from memory on the right wait at a sustain point. When the timeline
+// continues, the stream opens again at a position in whole milliseconds. But the two loops must continue in sync to the
+// exact sample.
 TEST(Stream, ALoopResumesInSyncAfterASustainPoint)
 {
     constexpr uint32_t kLoopFrames = 48 * 500 + 40; // not a whole number of milliseconds
@@ -466,7 +468,7 @@ TEST(Stream, ALoopThatLostItsChannelResumesInSync)
         for (; lastSample == 0 && renderedFrames < 200000; renderedFrames += 512)
         {
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
-            lastSample = runtime.renderBlocks(1).left().back(); // each update succeeds
+            lastSample = runtime.renderBlocks(1).left().back(); // also checks that the update succeeds
         }
         return lastSample * std::sqrt(2.0f) * 262144 - float(renderedFrames);
     };

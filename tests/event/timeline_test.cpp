@@ -294,7 +294,7 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
     // The tone has a level of 0.5. The snapshot lowers the bus by 20 dB, to 0.05. The sounds of the scatterer are as
-    // loud as the tone, so both together reach 0.1. At the sustain point, only the tone continues.
+    // loud as the tone, so the sum reaches 0.1. At the sustain point, only the tone continues.
     for (const bool isSustaining : {false, true, false})
     {
         runtime.renderBlocks(10);
@@ -405,7 +405,8 @@ TEST(Timeline, NestedBarsJoinOnTheExactSampleAfterARestart)
     }
 }
 
-// An effect instrument makes its sound with an effect unit, here an oscillator. It has no end of its own.
+// An effect instrument makes its sound with an effect unit, here an oscillator. An oscillator never ends by itself. So
+// the end of the clip must end the sound, with a fade-out.
 TEST(Timeline, AnEffectInstrumentFadesOutAtTheEndOfItsClip)
 {
     EventBank bank;
@@ -437,7 +438,8 @@ TEST(Timeline, SoundsLoopAndStartAtTheirOffset)
     runtime.load(bank);
     start(runtime);
     const Samples out = runtime.renderBlocks(60).left();
-    // The first sound is repeated twice, so it lasts 3 * 2400 frames. Its samples have 16 bits.
+    // The first sound is repeated twice, so it lasts 3 * 2400 frames. The bank stores samples with 16 bits, so the
+    // expected samples are rounded in the same way.
     for (int i = 1; i < 7200; ++i)
         ASSERT_NEAR(out[i], std::round(ramp[i % 2400] * 32768) / 32768 * kSide, 2e-5f) << i;
     EXPECT_EQ(out[7201], 0);
@@ -465,7 +467,8 @@ TEST(Timeline, TheTimelineWaitsAtASustainPointForTheKeyOff)
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
     ASSERT_EQ(spans.size(), 1u);
     EXPECT_EQ(spans[0].second - spans[0].first, 480);
-    // The sound begins 4800 ticks after the sustain point. The key-off takes effect after what is already scheduled.
+    // The sound begins 4800 ticks after the sustain point. It may be heard some blocks later, because the runtime
+    // schedules the timeline ahead of time.
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
@@ -482,7 +485,8 @@ static Samples renderAfterKeyOff(const EventBank &bank, int blocks)
     return runtime.renderBlocks(blocks).left();
 }
 
-// The timeline does not stop at the sustain point any more. So everything that plays must continue across this point.
+// After the key-off, the timeline does not stop at the sustain point any more. So everything that plays must continue
+// across this point.
 TEST(Timeline, AKeyOffJustBeforeASustainPointLeavesNoGap)
 {
     constexpr int kLength = 60000;
@@ -587,8 +591,8 @@ TEST(Timeline, ATransitionJumpsToItsMarkerEachTime)
     EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
 }
 
-// The sound in the inner event waits for the next eighth note of the outer event. The wait can be longer than the time
-// for which the mixer has run.
+// The sound in the inner event waits for the next eighth note of the outer event. The sound must also begin on time if
+// it waits longer than the mixer has run before.
 TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 {
     constexpr uint32_t kEighthNoteUnit = 2;
@@ -776,7 +780,7 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
         EventItem verse{.number = 200}, song{.number = 100};
         const auto tone = [&](float level, uint32_t bars)
         { return bank.instrument(bank.waveform(constant(level, int(bars * kBar))), verse); };
-        // The clip ends shortly after the jump, so the same update pass schedules both.
+        // The clip ends shortly after the jump, so one update pass schedules the jump and the end of the clip.
         verse.timeLocked = {{tone(0.25f, 4), 0, 3 * kBar + 200}};
         for (uint32_t bar = 0; bar < 4; ++bar)
             verse.triggered.push_back({tone(bar < 3 ? 0.25f : 1, 1), bar * kBar, kBar});
@@ -789,7 +793,7 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
         runtime.load(bank);
         start(runtime);
         const Samples heard = runtime.renderBlocks(150).left();
-        // A bar that is cut short fades out over 64 samples while the next one begins.
+        // A tone that is cut short fades out over 64 samples while the next one begins. Meanwhile, the level is higher.
         const float tolerance = jumpPosition % kBar ? 0.25f * kSide + 1e-4f : 1e-4f;
         EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), tolerance) << jumpPosition;
     }
@@ -1455,7 +1459,7 @@ TEST(Timeline, ASoundCallbackCanSeekPastASustainPoint)
     EXPECT_EQ(spans.back().second - spans.back().first, 480);
 }
 
-// In ticks, at 130 beats per minute: 22153.846.
+// Length of a beat in ticks, at 130 beats per minute: 22153.846.
 constexpr double kBeat = 60.0 * 48000 / 130;
 int gBeatCount; // beats that were reported since the start
 // Checks the position of each beat, in ms, in a loop of 16 beats.
@@ -1497,7 +1501,7 @@ TEST(Timeline, ALoopStaysOnTheExactSampleForAnHour)
                 loopsPlayed += clock >= toFrames((loopsPlayed + 1) * kLoopTicks);
                 const uint64_t firstSoundStart = toFrames(loopsPlayed * kLoopTicks + 1000),
                                secondSoundStart = toFrames((loopsPlayed + 1) * kLoopTicks - 77);
-                // The first sound lasts for 100 samples of 48 kHz.
+                // The first sound has 100 samples at 48000 Hz. At 44100 Hz, it lasts 92 samples.
                 const bool isHeard =
                     (clock >= firstSoundStart && clock < firstSoundStart + (100 * rate + 47999) / 48000) ||
                     clock >= secondSoundStart;
@@ -1549,7 +1553,7 @@ TEST(Timeline, DistancesBetweenSoundsAreExactAfterAPauseSeekOrPitchChange)
 }
 
 // The event starts at 100 ms of its timeline, in the middle of a sound. The sound must begin at the position that it
-// would have reached there with the pitch of its track. The value of each sample tells its position in the sound.
+// reaches after 100 ms with the pitch of its track. The value of each sample tells its position in the sound.
 TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
 {
     constexpr int kStartTicks = 4800;
@@ -1632,7 +1636,7 @@ TEST(Timeline, ATransitionRegionJumpsAtTheNextBarAfterItsConditionBecomesTrue)
     EXPECT_EQ(peak(runtime.renderBlocks(kBlocksBeforeChange).left()), 0);
     EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(200).left());
-    // In samples. The condition becomes true after 76800 samples, in the second bar.
+    // In samples. The condition becomes true after 76800 samples, in the second bar. So the jump comes after this bar.
     const int secondBarEnd = int(2 * 3 * 60.0 * 48000 / 130 + 0.5);
     ASSERT_FALSE(spans.empty());
     EXPECT_EQ(spans[0].first, secondBarEnd - kBlocksBeforeChange * kBlock);
@@ -1785,7 +1789,8 @@ TEST(Timeline, AFadedSoundHasItsFullVolumeImmediatelyAfterAJumpBack)
         ASSERT_NEAR(heard[i], 0.5f * kSide, 1e-4f) << i - kJump << " samples after the jump";
 }
 
-// When the host stops the event, a sound is already scheduled to begin shortly afterwards.
+// When the host stops the event, the runtime has already scheduled a sound that begins shortly afterwards. This sound
+// must not be heard.
 TEST(Timeline, NoScheduledSoundBeginsAfterAStop)
 {
     EventBank bank;
@@ -1804,7 +1809,7 @@ TEST(Timeline, NoScheduledSoundBeginsAfterAStop)
 
 // The timeline would jump back to the start at the end of the first bar. The region of another transition begins at the
 // same position, and this transition plays a short sound (the fill). The timeline must always take the transition with
-// the fill, wherever the update passes divide the timeline.
+// the fill, even if an update pass schedules the timeline exactly up to this position.
 TEST(Timeline, ATransitionRegionThatBeginsAtTheEndOfALoopTakesPrecedence)
 {
     constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kLoopCount = 40;
@@ -1930,7 +1935,7 @@ TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
     }
 }
 
-// The snapshot has half of its intensity. So the level is wrong if the snapshot is applied twice or too early.
+// The snapshot has an intensity of 50 %. So the level is wrong if the snapshot is applied twice or too early.
 TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
 {
     constexpr uint32_t kLoopTicks = 24000;
