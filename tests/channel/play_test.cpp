@@ -1,4 +1,4 @@
-// Playing on channels: what is heard, when it ends, and which handles stay valid.
+// Playing on channels: what is heard, when a sound ends, and which handles stay valid.
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "zirk_units.h"
@@ -225,7 +225,7 @@ TEST(Play, AFailedStartFreesItsChannel)
     master->getDSP(0, &masterHead);
     ZIRK::Channel *channel = nullptr;
     for (int i = 0; i < 3; ++i)
-        // All channels feed this unit. On a channel, the unit would feed itself.
+        // All channels feed the head of the master group. If this unit played on a channel, it would feed itself.
         EXPECT_EQ(engine->playDSP(masterHead, nullptr, false, &channel), ZIRK_ERR_DSP_CONNECT);
     EXPECT_EQ(channel, nullptr);
     int playingCount = -1;
@@ -310,7 +310,8 @@ TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
                         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
                         EXPECT_EQ(mixer->addInput(generator), ZIRK_OK);
                     }
-                    // The last mixer is not played on a channel. It feeds the master group directly, if it is active.
+                    // The last mixer is not played on a channel. If `feedsMasterGroup` is true, this mixer feeds the
+                    // master group directly.
                     EXPECT_EQ(mixers[2]->setActive(feedsMasterGroup), ZIRK_OK);
                     EXPECT_EQ(masterTail->addInput(mixers[2]), ZIRK_OK);
                     ZIRK::Channel *channels[2] = {};
@@ -458,7 +459,7 @@ ZIRK_RESULT releaseSoundAtEnd(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
         return ZIRK_OK;
     EXPECT_EQ(gState.soundToPlay->release(), ZIRK_OK);
-    EXPECT_EQ(channel->setPan(0), ZIRK_ERR_BAD_HANDLE); // this call would need the released sound
+    EXPECT_EQ(channel->setPan(0), ZIRK_ERR_BAD_HANDLE); // setPan would need the released sound
     return ZIRK_OK;
 }
 
@@ -689,7 +690,7 @@ TEST(Play, SyncPointsAreReportedOnceInTheOrderInWhichTheyArePassed)
     EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2}));
     engine.renderBlocks(3); // the sound passes the end of its loop
     EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2, 3, 0, 1}));
-    // The sync points of the last block before a jump are still reported.
+    // The sync points of the last block before a seek are still reported.
     channel->setPosition(1800, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
     EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1}));

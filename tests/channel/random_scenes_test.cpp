@@ -21,7 +21,7 @@ struct Effect
     int parameter;
     float value;
 };
-// Effects with an LFO are not used: its phase starts with the block in which the sound begins, so their output depends
+// Effects with an LFO are not used: the LFO starts with the block in which the sound begins, so the output would depend
 // on the block length.
 constexpr Effect kEffects[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 900},
                                {ZIRK_DSP_TYPE_HIGHPASS, ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, 600},

@@ -11,7 +11,7 @@ constexpr float kHalfPower = 0.70710678f; // level of a mono sound in each of tw
 class Spatial3D : public testing::Test
 {
 protected:
-    // Plays a constant signal of 1 at this position.
+    // Plays a constant signal of 1 at the position (x, 0, z).
     ZIRK::Channel *playAt(float x, float z, ZIRK_MODE mode = ZIRK_3D)
     {
         ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1.0f, 200 * kBlock)), 48000, mode));

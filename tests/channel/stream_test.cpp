@@ -1,5 +1,5 @@
-// Streams on channels. A stream reads its sound through a ring buffer. This must never cause a gap, a repetition or old
-// data in the output.
+// Streams on channels. A stream reads its sound through a ring buffer. The ring buffer must never cause a gap, a
+// repetition or old data in the output.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -49,8 +49,8 @@ protected:
         info.pcmreadcallback = pcmRead;
         return info;
     }
-    // Plays silence with the highest priority. This takes the only voice until the returned channel stops, so a stream
-    // becomes virtual.
+    // Plays silence with the highest priority. This sound has the only voice until the returned channel stops, so a
+    // stream becomes virtual.
     ZIRK::Channel *playMoreImportantSound()
     {
         const Samples noSignal = silence(200 * kBlock);

@@ -1,4 +1,5 @@
-// Several threads of the host play and change channels while another one updates, with far more channels than voices.
+// Several threads of the host play and change channels while another thread calls System::update. Far more channels
+// play than the mixer has voices.
 #include "bank_writer/signal.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
@@ -39,7 +40,8 @@ bool isOkOrGone(ZIRK_RESULT result, int line)
 }
 #define OK_OR_GONE(call) isOkOrGone(call, __LINE__)
 
-// Plays the sound in a group of its own and in `sharedGroup`, and changes channels and groups at random.
+// Plays the sound again and again, either in a group that only this thread uses or in `sharedGroup`. Also changes the
+// channels and groups at random.
 void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *sharedGroup, unsigned int seed,
                   const std::atomic<bool> &shouldStop)
 {
@@ -57,7 +59,7 @@ void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *
         uint64_t clock = 0, parentClock = 0;
         OK_OR_GONE(channel->setCallback(countCallback));
         OK_OR_GONE(channel->set3DAttributes(&position, &velocity));
-        if (random() % 2) // this channel loops, virtual most of the time, until it is stolen
+        if (random() % 2) // this channel loops until it is stolen; most of the time it is virtual
             OK_OR_GONE(channel->setMode(ZIRK_LOOP_NORMAL));
         // A channel that has just stopped has no group any more, and so no clock.
         else if (channel->getDSPClock(&clock, &parentClock) == ZIRK_OK)
@@ -182,7 +184,7 @@ TEST(ChannelThreads, StreamsMaySeekAndPauseWhileTheyAreFilled)
 
 // A unit that silences the sound is continuously moved between chains. A block without that unit would be heard at
 // level 1. While the unit fades out at its old place and in at the new one, the level is t (1 - t), with t from 0 to 1.
-// This is at most 0.25, and a little more if the unit moves again during the fades.
+// This level is at most 0.25, or a little more if the unit moves again during the fades.
 TEST(ChannelThreads, AUnitThatMovesBetweenChainsProcessesEachBlock)
 {
     ZIRK::System *system = nullptr;

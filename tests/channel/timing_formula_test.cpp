@@ -19,7 +19,7 @@ struct ExpectedTiming
     ExpectedTiming *parent;                // null for the master group, whose times are on its own clock
     std::map<int64_t, double> points = {}; // the fade points: volumes by time
     bool isReset = false;                  // all fade points were removed, so the volume returns to 1 in the next block
-    int64_t pitch = kSample, delayStart = 0, delayEnd = 0; // pitch 1 is kSample; delay 0 is no limit
+    int64_t pitch = kSample, delayStart = 0, delayEnd = 0; // pitch 1 is kSample; delayStart or delayEnd 0: not set
     bool isPaused = false, isMuted = false;
 
     int64_t clock = 0, increment = kSample; // clock and its step for each frame, at the end of the previous block

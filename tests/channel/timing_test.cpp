@@ -1,4 +1,4 @@
-// Delays and fades of channels and groups happen on their exact sample.
+// Delays and fades of channels and groups must be exact to the sample.
 #include "support/offline_engine.h"
 
 #include <algorithm>
@@ -68,7 +68,7 @@ TEST_F(Timing, ADelayEndWithoutAStopActsAsAPause)
     ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(group);
     channel->setPaused(false);
-    // `stopchannels` is true here. It has no effect, because no end is set.
+    // The argument `stopchannels` is true, but it has no effect here, because no end is set.
     EXPECT_EQ(group->setDelay(parentClockOf(group) + 100, 0, true), ZIRK_OK);
     EXPECT_EQ(render(1).back(), 1);
     EXPECT_EQ(group->setDelay(0, parentClockOf(group) + 200, false), ZIRK_OK);
@@ -130,7 +130,7 @@ TEST_F(Timing, ADelayThatEndsBeforeItStartsIsRefused)
     ZIRK::Channel *channel = createPausedChannel();
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(channel->setDelay(1000, 500, false), ZIRK_ERR_BAD_ARGUMENT);
-    uint64_t start = 0, end = 0; // getDelay returns the last values, although they were refused
+    uint64_t start = 0, end = 0; // getDelay returns the values of the last call, although setDelay has refused them
     EXPECT_EQ(channel->getDelay(&start, &end), ZIRK_OK);
     EXPECT_EQ(start, 1000u);
     EXPECT_EQ(end, 500u);
@@ -423,7 +423,7 @@ TEST_F(Timing, TheAudibilityOfAFadeOutIsItsCurrentVolume)
         for (int block = 0; block < 10; ++block)
         {
             float audibility = -1;
-            render(1); // audibility changes with an update
+            render(1); // the result of getAudibility changes only in an update
             EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
             EXPECT_NEAR(audibility, 1 - float(block) / 10, 1e-6f);
         }

@@ -344,7 +344,7 @@ TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
     ZIRK::Channel *song = playPausedWithPriority(engine.sound(stereo(hum, hum)), 128);
     song->setPaused(false);
     engine.renderBlocks(1);
-    uint64_t outputStart = 0; // on the clock of the master group, at the first frame of `expected`
+    uint64_t outputStart = 0; // time of the first frame of `expected`, on the clock of the master group
     ASSERT_EQ(song->getDSPClock(nullptr, &outputStart), ZIRK_OK);
     Samples expected(size_t(kNotes + 1) * kFramesBetweenNotes, 0.25f);
     // Two more notes play in this group, which starts after the other notes.
@@ -1104,7 +1104,7 @@ struct ChannelHistory
     std::vector<Event> events;
     Samples heard; // output from the block kFirstComparedBlock on
 };
-constexpr int kFirstComparedBlock = 24; // from this block on the channel has a voice in each case
+constexpr int kFirstComparedBlock = 24; // from this block on, the channel has a voice in each case
 constexpr int kCallBlock = 6;           // the host makes its call before this block
 
 using ChannelCall = void (*)(ZIRK::Channel *);
@@ -1251,7 +1251,7 @@ TEST(VirtualStream, IsHeardAgainInTheSameBlockAsASample)
 {
     const std::string files[] = {makeWav(mono(sine(300, 48000, 96000, 0.5f)), 48000),
                                  makeWav(mono(sine(440, 48000, 96000, 0.5f)), 48000)};
-    // What is heard after the second channel has got the voice: first of samples, then of streams.
+    // The output after the second channel has got the voice: heard[0] with samples, heard[1] with streams.
     Samples heard[2];
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
     {

@@ -13,7 +13,7 @@ constexpr int kBlock = 512; // frames
 struct Twin
 {
     ZIRK::Channel *channel;
-    ZIRK::ChannelGroup *group;      // the channel's group at first
+    ZIRK::ChannelGroup *group;      // the group in which the channel starts
     ZIRK::ChannelGroup *otherGroup; // a group into which the host can move the channel
 
     uint64_t clock() const
@@ -135,7 +135,7 @@ TEST_F(VirtualTwins, EndInTheSameBlockWhenTheirGroupsStop)
 TEST_F(VirtualTwins, KeepTheSamePositionWhenUnitsOfTheirGroupAreRemoved)
 {
     const Twin twins[] = {play(0), play(128)}; // the real one, and the virtual one
-    ZIRK::Channel *third = nullptr; // gives the unit that is added to the virtual twin's group a second input
+    ZIRK::Channel *third = nullptr;            // a second input for the unit that is added to the virtual twin's group
     ASSERT_EQ(engine->playSound(sound, twins[1].group, true, &third), ZIRK_OK);
     engine.renderBlocks(6);
     ZIRK::DSP *units[2] = {};
