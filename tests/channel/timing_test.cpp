@@ -423,7 +423,7 @@ TEST_F(Timing, TheAudibilityOfAFadeOutIsItsCurrentVolume)
         for (int block = 0; block < 10; ++block)
         {
             float audibility = -1;
-            render(1); // the result of getAudibility changes only in an update
+            render(1); // the audibility follows a fade only in updates
             EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
             EXPECT_NEAR(audibility, 1 - float(block) / 10, 1e-6f);
         }

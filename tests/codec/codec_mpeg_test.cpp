@@ -163,7 +163,8 @@ TEST(CodecMPEG, ReportsTheLengthOfTheFile)
     EXPECT_EQ(reportedLength(constantRateFile, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL), frameCount * 1152)
         << "a loop needs the exact length";
     EXPECT_NEAR(reportedLength(constantRateFile, ZIRK_CREATESTREAM) / 1152.0, frameCount, 2);
-    // The first frame of a file with a variable bit rate contains an index instead of sound.
+    // The first frame of a file with a variable bit rate contains an index instead of sound, so it doesn't count for
+    // the length.
     EXPECT_EQ(reportedLength(variableRateFile, 0), decode(variableRateFile).size() / 2);
     EXPECT_EQ(reportedLength(variableRateFile, ZIRK_ACCURATE_LENGTH), decode(variableRateFile).size() / 2);
     EXPECT_EQ(decode(variableRateFile).size(), decodeIndependently(variableRateFile).size() - 2 * 1152);

@@ -359,7 +359,8 @@ TEST(CodecOggVorbis, ResamplesEachLinkToTheRateOfTheFirstLink)
         for (int start = rate + 1000; start < 2 * rate - 1000; start += 611)
         {
             ASSERT_EQ(codec->setPosition(0, unsigned(start), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            // After a seek, the resampler starts from silence, and up to one frame away from the exact position.
+            // After a seek, the resampler starts from silence, and up to one frame away from the exact position. So the
+            // first two frames are not compared.
             const Samples heard = read(codec, 500, 300).left();
             ASSERT_LT(difference(cutOut(heard, 2, 298), cutOut(tone, start + 2, 298)), 0.09f) << start;
         }

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// Returns bytes that serve as samples, for formats that must return the samples unchanged.
+// Returns arbitrary bytes, which the tests use as samples. A format without compression must return them unchanged.
 inline std::string someBytes(int count)
 {
     std::string bytes;

@@ -94,7 +94,7 @@ TEST(CodecWav, ReturnsUncompressedSamplesBitForBit)
         std::string expected = data.substr(0, data.size() / c.frameBytes * c.frameBytes);
         if (c.format == ZIRK_SOUND_FORMAT_PCM8)
             for (char &sample : expected)
-                sample ^= char(0x80); // 8-bit samples are stored unsigned
+                sample ^= char(0x80); // WAV files store 8-bit samples unsigned
         // The chunks may come in any order.
         for (const std::string &file :
              {makeFile(c.header + chunk("data", data)), makeFile(chunk("data", data) + c.header)})

@@ -23,7 +23,7 @@ static std::string allAsText(Metadata &tags)
     return text;
 }
 
-// If `isUnique` is true, the new tag replaces the tag of the same name and type.
+// Adds a tag. If `isUnique` is true, the new tag replaces the old tag of the same name and type.
 static void add(Metadata &tags, const char *name, const char *value, bool isUnique = false,
                 ZIRK_TAGTYPE type = ZIRK_TAGTYPE_ICY)
 {
@@ -340,7 +340,7 @@ TEST(Metadata, LimitsTheNumberAndSizeOfTags)
         ZIRK_TAGTYPE type;
         int count;              // tags that are added
         size_t bytes;           // size of each tag
-        int minCount, maxCount; // tags that the list keeps
+        int minCount, maxCount; // how many of these tags the list must keep
     } cases[] = {{ZIRK_TAGTYPE_VORBISCOMMENT, 5000, 1, 1000, 1000},
                  {ZIRK_TAGTYPE_PLAYLIST, 5000, 500, 5000, 5000},
                  {ZIRK_TAGTYPE_ID3V2, 100, 1 << 20, 8, 16}};

@@ -89,8 +89,8 @@ private:
             mBytes += char(std::stoi(mBits.substr(i, 8), nullptr, 2));
     }
 
-    // Writes the side information of one granule of one channel. `pairs` is the number of pairs of values that have
-    // codes.
+    // Writes the side information of one granule of one channel. `pairs`: number of pairs of spectral values in the
+    // main data.
     void putGranule(int granuleBits, int pairs, bool isLowRate)
     {
         // Huffman tables that add at most four extra bits to a large value.

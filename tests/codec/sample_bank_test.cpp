@@ -112,8 +112,8 @@ TEST(SampleBank, DecodesTheExactSamplesFromAnyPosition)
         {
             const int sound = i < 4 ? 0 : int(random() % 4);
             const Signal &expected = bank.sounds[sound].decoded;
-            // The first four positions are around one second. For a Vorbis sound, a bank stores where the data of each
-            // second begin.
+            // The first four positions are close to one second, because a bank stores where each second of Vorbis data
+            // begins.
             const uint32_t position = i < 4 ? 7999 + i : random() % expected.frames();
             ASSERT_LE(difference(codec.read(sound, position, 100), cutOut(expected, position, 100)), c.tolerance)
                 << "sound " << sound << " position " << position;
