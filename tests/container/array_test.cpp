@@ -62,8 +62,8 @@ TEST(DynamicArray, KeepsItsOrderThroughInsertionsAndRemovals)
     EXPECT_EQ(asVector(array), (std::vector{3, 4, 5, 9, 10, 0, 0}));
 }
 
-// The added value is an element of the same array. When the array grows, it frees the buffer that contains this
-// element.
+// The value to add is an element of the same array. When the array grows, it must copy this value before it frees the
+// old buffer, which contains the value.
 TEST(DynamicArray, CanAddACopyOfOneOfItsElements)
 {
     DynamicArray<std::string> array;
@@ -88,7 +88,7 @@ TEST(DynamicArray, RefusesInvalidPositionsAndSizes)
     EXPECT_EQ(array.removeAt(1), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(array.resize(-1), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(array.reallocate(0), ZIRK_ERR_INTERNAL_FAULT);
-    EXPECT_EQ(array.reserve(1 << 28), ZIRK_ERR_NO_MEMORY); // 2^30 bytes
+    EXPECT_EQ(array.reserve(1 << 28), ZIRK_ERR_NO_MEMORY); // 2^30 bytes: more than an array may have
     EXPECT_EQ(array.remove(2), ZIRK_ERR_NOT_FOUND);
     log.clear();
     EXPECT_EQ(array[1], 0);

@@ -66,12 +66,12 @@ TEST(IntrusiveList, ElementsCanBeAddedAndRemovedWhileTheListIsVisited)
             visited.push_back(item->number);
             if (item->number == 0)
                 add(5);
-            if (item->number == 1) // removes itself, the next item and the last one
+            if (item->number == 1) // removes this item, and two items that have not been visited yet
                 for (int removed : {1, 2, 4})
                     items[removed].reset();
         });
     EXPECT_EQ(visited, (std::vector{0, 1, 3}));
-    EXPECT_EQ(numbersOf(list), (std::vector{0, 5, 3}));
+    EXPECT_EQ(numbersOf(list), (std::vector{0, 5, 3})); // each() moves every visited item to the end of the list
 }
 
 TEST(IntrusiveList, SortsAsTheStandardStableSortDoes)

@@ -46,7 +46,7 @@ TEST(Map, AgreesWithTheStandardMapAfterRandomChanges)
     EXPECT_EQ(visited, int(standardMap.size()));
 }
 
-// The order of iteration depends only on the keys and on the history of the map. Callers rely on that.
+// The order of iteration depends only on the keys and on the history of the map. Callers rely on this order.
 TEST(Map, IteratesByBucketAndInsertionOrder)
 {
     NumberMap map;

@@ -40,7 +40,8 @@ TEST(PlayingChannels, HaveTheSameOrderAsAVectorThatIsSortedByKey)
         }
         else
         {
-            // Any key that the engine can compute for a playing channel, or one that many channels share.
+            // One key in four is 10000, so that several channels have the same key. The others are random: the engine's
+            // keys for playing channels go from 0 to 2570256.
             sortKeys[channel] = random() % 4 ? random() % 2570257 : 10000;
             playing.setKey(channel, sortKeys[channel]);
         }

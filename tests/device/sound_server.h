@@ -111,8 +111,8 @@ public:
     void unplugMicrophone() const { sendCommand("unload-module module-null-source"); }
     // Removes the only speakers, so that programs have no output.
     void unplugSpeakers() const { sendCommand("unload-module module-pipe-sink"); }
-    // Adds a virtual cable: an output device whose sound other programs can record. Makes this sound the default input.
-    // Voice changers do the same.
+    // Adds a virtual cable, as voice changers do: an output device whose sound other programs can record. Makes this
+    // sound the default input.
     void plugInCable() const
     {
         sendCommand("load-module module-null-sink sink_name=cable");
@@ -121,8 +121,8 @@ public:
     }
     void unplugCable() const { sendCommand("unload-module module-null-sink"); }
 
-    // Makes the engine look for devices again. The engine does so when a new file appears in the folder of the server's
-    // socket. Other programs create files there when they start.
+    // Creates a file in the folder that contains the server's socket. The engine watches this folder, and looks for
+    // devices again when a file appears or disappears.
     void triggerDeviceSearch() const { std::ofstream(path("news")) << "\n"; }
 
     // Returns the next `frames` frames that the speakers play. Before each read, waits until the server has enough
@@ -164,7 +164,7 @@ public:
     }
 
 private:
-    static constexpr double kBlockMs = 10.7; // the server writes 4096 bytes together: 512 stereo frames
+    static constexpr double kBlockMs = 10.7; // duration of 512 stereo frames: the server writes 4096 bytes at a time
 
     std::string path(const std::string &file) const { return mFolder + "/" + file; }
 

@@ -88,8 +88,9 @@ private:
     std::vector<ZIRK::Sound *> mSounds;
 };
 
-// Each sample of a sine can be calculated from the two samples before it. Returns the largest difference between such a
-// value and the real sample. It is large if a sample is missing or repeated, or if the sine has another frequency.
+// Returns the largest difference between a sample and the value that it must have in a sine. This value is calculated
+// from the two samples before. The difference is large if a sample is missing or repeated, or if the sine has another
+// frequency.
 float largestSineError(const Samples &samples, double frequency)
 {
     const double factor = 2 * std::cos(2 * M_PI * frequency / 48000);
@@ -140,7 +141,8 @@ TEST(SoundServer, PlaysTenSecondsOfAToneWithoutAGap)
     EXPECT_FALSE(log.contains("Starvation")) << log.text();
 }
 
-// Each wake-up costs battery power. A block needs two: one thread mixes it, another one sends it to the server.
+// Each wake-up costs battery power. A block needs two wake-ups: one thread mixes the block, and another thread sends it
+// to the server.
 TEST(SoundServer, PlaybackWakesTheProcessOnlyTwicePerBlock)
 {
     SoundServer server;
@@ -421,7 +423,7 @@ TEST(SoundServer, StartsToPlayWhenASlowServerResponds)
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
-// Reading the ALSA configuration can also take forever, for example if the file is on a network drive that doesn't
+// Reading ALSA's configuration file can take forever, for example if the file is on a network drive that doesn't
 // respond. In this test, the file is a pipe into which nobody writes.
 TEST(SoundServer, AConfigurationThatCannotBeReadDoesNotBlockTheHost)
 {

@@ -67,7 +67,7 @@ TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
     playing.connection->setMixMatrix(monoToStereo, 2, 1, 0, 64, true);
     expectRamp(playing.renderLeft(), monoGain, 0.25f);
     playing.connection->setMixMatrix(stereoToThreeChannels, 3, 2, 0, 64, true);
-    // Otherwise, the head would work with the three channels of the matrix.
+    // Keeps the head in stereo. Otherwise, it would get the three channels of the matrix.
     playing.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
     expectRamp(playing.renderLeft(), 0.25f, 0.5f);
 }
@@ -80,7 +80,8 @@ TEST(Connection, RampsFromTheCurrentGainsWhenASecondMatrixInterruptsTheRamp)
     playing.connection->setMixMatrix(firstMatrix, 2, 2, 0, 64, true);
     playing.renderLeft();
     playing.connection->setMixMatrix(secondMatrix, 2, 2, 0, 64, true);
-    expectRamp(playing.renderLeft(3), 0.75f, 0.25f); // halfway from 1 to 0.5, after 32 of 64 samples
+    // The new ramp starts at 0.75: after 32 of 64 samples, the first ramp was halfway from 1 to 0.5.
+    expectRamp(playing.renderLeft(3), 0.75f, 0.25f);
 }
 
 // A host may mute a sound, change its matrix, and unmute the sound again, all in one block. The level is then the same
@@ -111,8 +112,8 @@ TEST(Connection, ASoundStartsAtItsLevelWithoutARamp)
     EXPECT_EQ(rig.render(head).left(), constant(0.125f, kBlock));
 }
 
-// A refused call must not change the sound. It must not write outside the caller's array either: with a row stride of
-// -1, the second row would be in front of the array, where gains[0] is.
+// A refused call must neither change the sound, nor write outside the caller's array. In this test, that array begins
+// at gains[1]. With a row stride of -1, the second row would be written to gains[0].
 TEST(Connection, RefusesInvalidLevelsAndMatrices)
 {
     PlayingConnection playing;

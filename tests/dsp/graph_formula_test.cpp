@@ -13,7 +13,7 @@ constexpr int kBlock = 64;
 constexpr int kUnitsWithInputs = 9; // unit 0 is the head of the graph
 constexpr int kUnitCount = 13;      // the other units are sources: they play a constant in each channel
 constexpr int kChangesPerGraph = 150;
-// Enough for all ramps to end and for the last samples to pass through every unit.
+// Enough blocks for all ramps to end, and for a change to pass through every unit.
 constexpr int kBlocksPerChange = kUnitCount;
 
 // What a unit outputs: a constant in each channel. A unit that outputs nothing has 0 channels.

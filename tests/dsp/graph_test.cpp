@@ -63,7 +63,7 @@ TEST(Graph, RunsAUnitOnlyOncePerBlockEvenIfItFeedsSeveralUnits)
     head->addInput(audible);
     muted->addInput(source);
     audible->addInput(source);
-    muted->setWetDryMix(1.0f, 0.0f, 0.0f); // must not mute the buffer that `audible` reads, too
+    muted->setWetDryMix(1.0f, 0.0f, 0.0f); // must not mute the source's buffer, which `audible` reads, too
     EXPECT_EQ(rig.render(head, 2).left(kBlock), countUp(kBlock, 1.0f + kBlock));
 }
 
@@ -173,7 +173,7 @@ TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
     EXPECT_EQ(rig.render(head).left(), constant(0.25f, 512));
 }
 
-// The unit gets its own last block as input, so it repeats the sound of the first block forever.
+// The unit gets its own previous block as input, so it repeats the sound of the first block forever.
 TEST(Graph, AUnitThatFeedsItselfGetsItsPreviousBlock)
 {
     GraphRig rig(kBlock);
@@ -353,7 +353,7 @@ TEST(Graph, MixesTheWetAndTheDrySignalOfAUnit)
         float pre, post, dry, expected;
     };
     for (const Case mix : {Case{1, 1, 0, 2}, {0.5, 1, 0, 1}, {1, 0.25, 1, 1.5}, {0.5, 0.5, 0.5, 1}, {0, 0, 0, 0}})
-        for (const int blockLength : {kBlock, kBlock / 4}) // a block shorter than the ramp: the next block continues it
+        for (const int blockLength : {kBlock, kBlock / 4}) // in short blocks, a ramp continues in the next blocks
         {
             GraphRig rig(blockLength);
             DSPI *head = rig.effect(), *unit = rig.unit(&description);
@@ -469,7 +469,7 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
     EXPECT_EQ(remaining, connectionToA);
     EXPECT_EQ(remaining->mVolume, 0.25f);
 
-    // The removed unit `d` has two inputs and feeds one unit. Both inputs must then feed that unit.
+    // The unit `d` has two inputs, `b` and `e`, and feeds `t`. When `d` is removed, `b` and `e` must feed `t`.
     DSPI *e = rig.effect("e"), *t = rig.effect("t");
     t->addBranch(d);
     d->addBranch(b);
@@ -496,8 +496,8 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
     EXPECT_TRUE(log.contains("Function was called on DSP (hub) with multiple outputs (2) AND inputs (2)."));
 }
 
-// `above`, `unit` and the two sounds are a chain. The host has also connected a generator, the unit itself and a meter.
-// When the unit is removed from the chain, only the connections of the chain must change.
+// `above`, `unit` and the two sounds are a chain. The host has also connected `unit` with a generator, with a meter and
+// with itself. When `unit` is removed from the chain, only the connections of the chain must change.
 TEST(Graph, AUnitThatIsRemovedFromAChainKeepsTheHostsConnections)
 {
     GraphRig rig(kBlock);
@@ -600,7 +600,8 @@ TEST(Graph, DisconnectingTwoUnitsIgnoresAConnectionBetweenOtherUnits)
     EXPECT_EQ(connectionCount, 1);
     source->getNumOutputs(connectionCount);
     EXPECT_EQ(connectionCount, 2);
-    // When the mixer executes these commands, the first one frees the connection. The other ones must then do nothing.
+    // The mixer executes the next four commands later. The first one frees the connection, so the other three must do
+    // nothing.
     b->disconnectFrom(source, connectionToB);
     connectionToB->setMix(0.5f);
     const float matrix[] = {1, 0, 0, 1};
@@ -610,7 +611,7 @@ TEST(Graph, DisconnectingTwoUnitsIgnoresAConnectionBetweenOtherUnits)
     EXPECT_EQ(connectionCount, 1);
 }
 
-// A recursive function would need too much stack for so many units.
+// The mixer must not visit the units with a recursive function, which would need too much stack for so many units.
 TEST(Graph, RunsAChainOfFiftyThousandUnits)
 {
     GraphRig rig(kBlock);
@@ -649,7 +650,7 @@ TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(inBothChannels(countUp(2 * kBlock)));
-    head->addBranch(source); // the mixer cuts a branch immediately, unlike a connection of the host
+    head->addBranch(source);
     DSPJobList jobs;
     ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
     const auto render = [&](uint32_t tick)

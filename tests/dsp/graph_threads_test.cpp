@@ -4,7 +4,7 @@
 #include <atomic>
 #include <thread>
 
-// The sanitizers find data races and uses of freed memory in this test. Without them, the test only checks that the
+// With sanitizers, this test finds data races and uses of freed memory. Without sanitizers, it only checks that the
 // output is right at the end.
 TEST(GraphThreads, ManyThreadsCanChangeAGraphWhileTheMixerRunsTheGraph)
 {

@@ -30,7 +30,7 @@ TEST(Metering, MeasuresEachChannelSeparately)
     }
 }
 
-// Does what each update of the engine does for the meters.
+// Updates the meters as System::update does.
 static void updateMeters(GraphRig &rig)
 {
     SystemCrit lock(&rig, CRIT_METERING);
@@ -100,8 +100,8 @@ TEST(Metering, BeginsWithAWholeBlock)
     EXPECT_EQ(unit->setMeteringEnabled(false, false), ZIRK_OK);
 }
 
-// The gain of a fader is applied either by the fader itself, or later, when the fader's output is added to the other
-// inputs of the next unit. The meter must show the gain in both cases. So the head has a second input in this test.
+// While a fader's gain ramps, the fader itself applies the gain. A steady gain is applied later, when the head adds its
+// two inputs. The fader's meter must show the gain in both cases.
 TEST(Metering, ShowsAFadersGainInItsOutput)
 {
     constexpr int kBlock = 480;
@@ -115,7 +115,7 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
         head->addInput(rig.source(stereo(constant(1.0f, 6 * kBlock), constant(1.0f, 6 * kBlock))));
         fader->addInput(rig.source(stereo(constant(0.5f, 6 * kBlock), constant(-0.125f, 6 * kBlock))));
         fader->setMeteringEnabled(isInputMetered, true);
-        // Both levels are relative to the level of the fader's input.
+        // `peak` and `rms` are relative to the level of the fader's input.
         const auto expectGain = [&](float peak, float rms, const char *when)
         {
             updateMeters(rig);
@@ -153,7 +153,7 @@ TEST(Metering, ALoudOrInvalidSampleCountsOnlyUntilTheNextUpdate)
     const auto play = [&](const Signal &signal)
     {
         DSPI *source = rig.source(signal);
-        unit->addBranch(source); // the mixer cuts a branch immediately, unlike a connection of the host
+        unit->addBranch(source);
         rig.render(unit);
         source->disconnectWithoutFade(false, true);
     };

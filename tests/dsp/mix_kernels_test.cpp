@@ -118,7 +118,7 @@ TEST(MixKernels, TheDiagonalKernelScalesEachChannelAndCopiesAtAGainOfOne)
 }
 
 // Gains below 0.00002 count as 0. The matrix sends a stereo sound to the front speakers, and the left channel also to
-// the centre: first with a smaller gain than that, and then with a larger one.
+// the centre: first with a gain of 0.00001, which must have no effect, and then with 0.0001.
 TEST(MixKernels, IgnoreGainsBelowMinus94Decibels)
 {
     for (const auto &[kernel, out] : {std::pair{kMixStereoTo6, 6}, {kMixStereoTo8, 8}})

@@ -87,8 +87,8 @@ TEST(MixMatrix, KeepsItsSizeIfASmallerOrLargerMatrixIsSet)
 
 TEST(DefaultMixMatrix, MixesChannelsOfMissingSpeakersIntoTheOthers)
 {
-    // h: the gain for half of the power. b: the gain of a back channel. fifth, seventh: if five or seven channels are
-    // mixed to mono, each gets this part of the power.
+    // h: the gain for half of the power. b: the gain of a back channel in stereo. fifth, seventh: the gains for 1/5 and
+    // 1/7 of the power, when five or seven channels are mixed to mono.
     const float h = 0.7071f, b = 0.596f, fifth = 0.4472136f, seventh = 0.37796447f;
     EXPECT_EQ(defaultGains(2, 1), (Rows{{h}, {h}}));
     EXPECT_EQ(defaultGains(1, 2), (Rows{{0.70710677f, 0.70710677f}}));

@@ -6,7 +6,7 @@
 
 namespace
 {
-// The last values that the probe has got. The probe is a unit with a parameter of each type.
+// The probe is a unit with a parameter of each type. ProbeValues contains the values that were set most recently.
 struct ProbeValues
 {
     float floatValue = 0.0f;

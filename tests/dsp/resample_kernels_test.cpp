@@ -74,7 +74,7 @@ TEST_P(ResampleKernelsOfEachVectorSize, InterpolateExactlyBetweenTheSamplesOfAPo
     const struct
     {
         ZIRK_SOUND_FORMAT format;
-        double tolerance; // one or two steps of the format
+        double tolerance; // a few steps of the format, or the rounding errors of floats if these are larger
     } formats[] = {{ZIRK_SOUND_FORMAT_PCM8, 0.02},
                    {ZIRK_SOUND_FORMAT_PCM16, 1e-4},
                    {ZIRK_SOUND_FORMAT_PCM24, 1e-6},
@@ -128,7 +128,7 @@ TEST(ResampleKernels, GiveTheSameBitsForEachVectorSize)
                      {kWholeFrame / 9, uint64_t(3946001234), kWholeFrame - 1, kWholeFrame + 1, kWholeFrame * 7 / 4})
                 {
                     const int framesAfterPosition = chooseResampling(method, start, step).after;
-                    // So many frames that the kernel reads up to the last sample.
+                    // Enough frames for the kernel to read up to the last sample.
                     const uint64_t frames = framesToCover((kFrames - framesAfterPosition) * kWholeFrame - start, step);
                     std::vector<float> resultOfOneLane;
                     for (const int laneCount : supportedLaneCounts())

@@ -1,5 +1,5 @@
-// The resampler between a source and the mixer's rate, compressed samples that are decoded while they play, and the
-// pool of their decoders.
+// The resampler, which converts a source to the mixer's sample rate. Also compressed samples, which are decoded while
+// they play, and the pool of units that play them.
 #include "dsp/dsp_codec.h"
 #include "dsp/dsp_codecpool.h"
 #include "dsp/resample_kernels.h"
@@ -124,8 +124,8 @@ TEST(Resampler, RunsAUnitAtAnotherRate)
         ASSERT_NEAR(out[i], float(i) / 2000, 1e-5) << "frame " << i;
 }
 
-// --- Compressed samples. The codec of these tests reads floats without decoding them: the numbers of the frames. Like
-// a real codec, it can only seek to the start of a block.
+// --- Compressed samples. The codec of these tests decodes nothing: its data are floats, and each float is the number
+// of its frame. Like a real codec, this codec can only seek to the start of a block.
 
 namespace
 {
@@ -183,7 +183,8 @@ struct CodecRig : GraphRig
         codec->release();
     }
 
-    // Takes a unit from the pool, and makes it play the sound from `position` on (32.32 frames).
+    // Takes a unit from the pool, and makes it play the sound from `position` on. `position` is in frames, with 32
+    // fractional bits.
     DSPSource *play(uint64_t position = 0)
     {
         DSPSource *unit = nullptr;
@@ -216,7 +217,7 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
 {
     CodecRig rig(100);
     rig.sound.mMode = ZIRK_LOOP_NORMAL;
-    rig.sound.mLoopPoints = LoopPoints{18, 22}; // frames 18 to 39: each pass starts inside a block
+    rig.sound.mLoopPoints = LoopPoints{18, 22}; // frames 18 to 39: each pass starts inside a block of the codec
     rig.sound.mLoopCount = 2;
     DSPSource *unit = rig.play();
     Samples expected;
@@ -228,7 +229,7 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
     const Samples firstBlock = rig.render(unit).left();
     uint64_t position = 0;
     unit->getPosition(&position);
-    EXPECT_EQ(position / kWholeFrame, 20u); // the block played frames 0 to 39, the loop, and frames 18 and 19
+    EXPECT_EQ(position / kWholeFrame, 20u); // the mixer's block played frames 0 to 39, 18 to 39, and 18 to 19
     Samples out = rig.render(unit, 2).left();
     out.insert(out.begin(), firstBlock.begin(), firstBlock.end());
     EXPECT_EQ(out, expected);

@@ -104,9 +104,8 @@ TEST(WaveTable, PlaysLoopsInBothDirections)
         {"backwards into the loop", ZIRK_LOOP_NORMAL, -1, -1, 6, {6, 5, 4, 3, 2, 4, 3}},
         {"backwards, starts before the loop", ZIRK_LOOP_NORMAL, -1, -1, 1, {1, 0, 0, 0}},
         {"backwards without a loop", 0, 0, -1, 6, {6, 5, 4, 3, 2, 1, 0, 0}},
-        // Playback turns around at position 5, the end of frame 4. At this position, frame 4 is heard once more, so it
-        // is
-        // heard three times in a row. The loop count has no effect on bidirectional loops.
+        // Playback turns around at position 5, the end of frame 4. At this position, frame 4 is heard once more, so
+        // frame 4 is heard three times in a row. The loop count has no effect on bidirectional loops.
         {"bidirectional", ZIRK_LOOP_BIDIRECTIONAL, 1, 1, 0, {0, 1, 2, 3, 4, 4, 4, 3, 2, 3, 4, 4, 4, 3, 2, 3}},
         {"steps longer than the loop", ZIRK_LOOP_NORMAL, -1, 4, 2, {2, 3, 4, 2, 3, 4}},
     };
@@ -255,7 +254,7 @@ TEST(WaveTable, SkipsFramesInAnUnderrunOnlyIfTheStreamDoesNotWaitForData)
         playback.sound.mFilledTo = 1024;
         const Samples out = playback.play(2 * 64);
         const int nextFrame = waitsForData ? 3 * 64 : 6 * 64;
-        // The first block is a fade-in.
+        // The first block fades in, so only the second block is compared.
         EXPECT_EQ(Samples(out.begin() + 64, out.end()), countUp(nextFrame + 64, nextFrame + 128)) << waitsForData;
     }
 }

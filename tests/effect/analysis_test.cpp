@@ -78,7 +78,7 @@ TEST(FFTUnit, MeasuresOnlyTheChosenBandAndChannel)
     }
 }
 
-TEST(FFTUnit, MeasuresEachBlockDuringTheNextUnlessInImmediateMode)
+TEST(FFTUnit, MeasuresABlockOneBlockLaterExceptInImmediateMode)
 {
     for (bool immediate : {false, true})
     {
@@ -252,7 +252,7 @@ TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
         const Readings heard = readMeters();
         EXPECT_GT(heard.momentary, -10);
         EXPECT_GT(heard.shortTerm, -10);
-        EXPECT_NEAR(heard.rms, 0.5f, 0.01f); // RMS of both channels
+        EXPECT_NEAR(heard.rms, 0.5f, 0.01f); // the powers of both channels are added: sqrt(0.125 + 0.125)
         EXPECT_NEAR(heard.binMagnitude, 0.5f, 0.01f);
 
         EXPECT_EQ(paused ? group->setPaused(true) : channel->stop(), ZIRK_OK);
@@ -304,7 +304,8 @@ TEST(Spectrum, ContinuesAfterAPause)
     group->setPaused(true);
     engine.renderBlocks(20);
     group->setPaused(false);
-    engine.renderBlocks(1); // measured one block later, so the first check below sees this block
+    // The unit measures each block one block later. So the first check below sees the first block after the pause.
+    engine.renderBlocks(1);
     for (int block = 0; block < 8; ++block)
     {
         engine.renderBlocks(1);
@@ -340,13 +341,13 @@ TEST(LoudnessMeter, FindsPeaksBetweenSamples)
     }
 }
 
-TEST(LoudnessMeter, PausesResetsAndWeightsChannels)
+TEST(LoudnessMeter, CanBePausedAndResetAndAppliesChannelWeights)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);
     rig.play(stereo(tone, silence(int(tone.size()))));
     rig.render(4800 * 4);
-    // The meter measures in steps of 100 ms. The integrated loudness begins with the fifth step.
+    // The meter measures in steps of 100 ms. Four steps are too few for the integrated loudness.
     EXPECT_EQ(readLoudness(rig).integratedloudness, -80);
     rig.render(48000);
     // The loudness that the standard defines for a full-scale sine on one channel.

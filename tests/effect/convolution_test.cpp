@@ -157,8 +157,8 @@ TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
     pthread_attr_destroy(&attributes);
 }
 
-// If the channels are linked, the responses of both channels get the mix of the input. A change of this setting must
-// apply to all input after the change, also in the middle of one of the reverb's longer blocks.
+// If the channels are linked, the response of each channel gets a mix of all input channels. When the host links or
+// separates the channels, this must apply to all later input, even in the middle of one of the reverb's longer blocks.
 TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
 {
     constexpr int kFrames = 512 * 60, kChange = 512 * 5;
@@ -183,11 +183,12 @@ TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
     // both responses, with the level mixShare.
     const Click earlyClick = {kChange - 100, 0, 1}, lateClick = {kChange + 100, 0, 0.5f};
     const Click earlyMixed = {earlyClick.frame, 0, mixShare}, lateMixed = {lateClick.frame, 0, 0.5f * mixShare};
-    const Signal separate = render(false, {earlyClick, lateClick}), linked = render(true, {earlyClick, lateClick});
-    EXPECT_LT(difference(separate.left(), convolve(response, 0, {earlyClick, lateMixed}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(separate.right(), convolve(response, 1, {lateMixed}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(linked.left(), convolve(response, 0, {earlyMixed, lateClick}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(linked.right(), convolve(response, 1, {earlyMixed}, kFrames)), 2e-6f);
+    const Signal separateThenLinked = render(false, {earlyClick, lateClick}),
+                 linkedThenSeparate = render(true, {earlyClick, lateClick});
+    EXPECT_LT(difference(separateThenLinked.left(), convolve(response, 0, {earlyClick, lateMixed}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(separateThenLinked.right(), convolve(response, 1, {lateMixed}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(linkedThenSeparate.left(), convolve(response, 0, {earlyMixed, lateClick}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(linkedThenSeparate.right(), convolve(response, 1, {earlyMixed}, kFrames)), 2e-6f);
 }
 
 TEST(ConvolutionReverb, RefusesInvalidResponseData)
@@ -261,8 +262,8 @@ TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
     EXPECT_EQ(peak(rig.render(512 * 60).samples), 0);
 }
 
-// If the engine plays on a device, the mixer doesn't wait for the reverb's threads. It drops the blocks that they
-// finish too late: these blocks must not be heard later.
+// If the engine plays on a device, the mixer doesn't wait for the reverb's threads. Blocks that these threads finish
+// too late must be dropped, and not be heard later.
 TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.isRealTime = true});
@@ -313,8 +314,8 @@ TEST(ConvolutionReverb, StartsThreadsOnlyForLongResponses)
     }
 }
 
-// Two threads set the response at the same time. The thread and address sanitizers report it if they disturb each
-// other.
+// Two threads set the response at the same time. If the two calls disturb each other, the thread sanitizer or the
+// address sanitizer reports an error.
 TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);

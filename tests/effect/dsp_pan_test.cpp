@@ -299,8 +299,8 @@ TEST(PanUnit, SharesASourceBetweenListeners)
     rig->setParameterData(POSITION_3D, &oneListener, sizeof(oneListener));
     rig.expectGains({0, 1 - kHalfPower, 0, 0}, "one listener: 7.07 of 10 away, front right");
 
-    // The first listener has no weight. The second one is 5 of 10 away: this halves the level, and the weight makes it
-    // 0.8 times as high.
+    // The first listener has no weight. The second listener is 5 away from the source, half of the maximum distance, so
+    // the gain is 0.5. Its weight of 0.8 reduces the gain to 0.4.
     auto twoListeners = makeAttributes({{{3, 0, -3}, 0.0f}, {{-5 * kHalfPower, 0, 5 * kHalfPower}, 0.8f}});
     rig->setParameterData(POSITION_3D, &twoListeners, sizeof(twoListeners));
     rig.expectGains({0.4f, 0, 0, 0}, "two listeners");

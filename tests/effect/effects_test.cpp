@@ -293,7 +293,7 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
         EXPECT_EQ(group->release(), ZIRK_OK);
         return out;
     };
-    // The state of these units depends on how the sound began.
+    // The state of these units depends on how the sound began, so their output after the reset differs a little more.
     const bool dependsOnStart = type() == ZIRK_DSP_TYPE_PITCHSHIFT || type() == ZIRK_DSP_TYPE_SFXREVERB;
     for (const Place place : {GROUP, MASTER_GROUP, CONNECTED_TO_THE_MIX, PLAYED_ON_A_CHANNEL})
     {

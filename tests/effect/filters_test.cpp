@@ -12,8 +12,8 @@ static Complex oneSampleDelay(double frequency) // the transfer function z^-1 at
     return std::polar(1.0, -2 * M_PI * frequency / 48000);
 }
 
-// The units design analogue filters, and convert them with the bilinear transform. Returns the frequency `s` for the
-// transfer function of the analogue filter, relative to its cutoff.
+// Returns the frequency `s` for the transfer function of an analogue filter, relative to the filter's cutoff. The units
+// design analogue filters, and convert them with the bilinear transform.
 static Complex analogueFrequency(double frequency, double cutoff)
 {
     return Complex(0, std::tan(M_PI * frequency / 48000) / std::tan(M_PI * cutoff / 48000));
@@ -244,7 +244,7 @@ TEST(MultibandEqualizer, LowFrequencyFiltersHaveTheSameSlopeAtEverySampleRate)
     for (const int rate : {48000, 96000, 192000})
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.rate = rate});
-        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // low-pass with 12 dB per octave
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // by default, band A is a 12 dB low-pass
         const Samples out = rig.process(sine(160, rate, rate, 0.5f));  // two octaves above the cutoff
         EXPECT_NEAR(20 * std::log10(rms(Samples(out.begin() + rate / 2, out.end())) / std::sqrt(0.125f)), -24, 1)
             << rate;
@@ -287,8 +287,8 @@ TEST(MultibandEqualizer, RampsQuicklyToNewSettings)
     }
 }
 
-// The crossover moves past the frequency of a tone, so the tone changes to a band with another gain. The slope of the
-// output must not change faster than the slope of the tone itself.
+// The crossover moves past the frequency of a tone, so the tone changes to a band with another gain. From one sample to
+// the next, the slope of the output's waveform must not change more than that of the tone itself.
 TEST(MovingFilters, MovingACrossoverIsSmoothInBlocksOfAnyLength)
 {
     for (const unsigned int blockLength : {512, 64})
@@ -322,7 +322,7 @@ TEST(MovingFilters, AreNoLouderThanAtTheEndsOfTheirMove)
          {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 3}},
          ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
          200,
-         22000}, // low-pass with 48 dB per octave
+         22000}, // filter 3 is a low-pass with 48 dB per octave
         {ZIRK_DSP_TYPE_MULTIBAND_EQ,
          {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 2}},
          ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,

@@ -11,7 +11,7 @@ TEST(Distortion, FollowsItsCurve)
     EffectRig rig(ZIRK_DSP_TYPE_DISTORTION);
     const struct
     {
-        float level, in, out; // (1 + k) x / (1 + k |x|), k = 2 level / (1 - level)
+        float level, in, out; // out = (1 + k) * in / (1 + k * |in|), with k = 2 * level / (1 - level)
     } cases[] = {{0, 0.3f, 0.3f}, {0.5f, 0.5f, 0.75f}, {0.5f, -0.5f, -0.75f}, {0.5f, 1, 1}, {0.8f, 0.1f, 0.5f}};
     for (const auto &test : cases)
     {
@@ -63,7 +63,8 @@ TEST(Flange, DelaySwingsBetween0And20Ms)
     for (int i = 1000; i < kCycle; i += 1000)
     {
         const double expectedDelay = 0.020 * 48000 * (0.5 - 0.5 * std::cos(2 * M_PI * i / kCycle));
-        EXPECT_NEAR((rising[i] - copy[i]) * kCycle, expectedDelay, 4) << i; // a step of the 16-bit copy is 3 frames
+        // The copy has 16 bits. The signal needs 3 frames to rise by one step of these 16 bits.
+        EXPECT_NEAR((rising[i] - copy[i]) * kCycle, expectedDelay, 4) << i;
     }
 }
 
@@ -146,7 +147,7 @@ TEST(Oscillator, KeepsItsFrequency)
             const Samples out = engine.renderBlocks(kComparedBlocks).left();
             double difference = 0;
             for (size_t i = 0; i < out.size(); ++i)
-                difference += std::abs(out[i] * std::sqrt(2) - // a mono signal on two speakers
+                difference += std::abs(out[i] * std::sqrt(2) - // undoes the gain of a mono signal on two speakers
                                        waves[waveform](double(kBlocks * 512 + i) * frequency / kRate));
             EXPECT_LT(difference / out.size(), 0.005) << waveform << " at " << frequency << " Hz";
             channel->stop();

@@ -43,8 +43,8 @@ TEST(PitchShifter, ShiftsASineByItsFactor)
     }
 }
 
-// The note has a vibrato, which moves its frequency from one bin of the spectrum to the next. Its level must hardly
-// change.
+// The note has a vibrato, which moves its frequency from one bin of the spectrum to the next. The level of the shifted
+// note must hardly change.
 TEST(PitchShifter, KeepsTheLevelOfASungNote)
 {
     for (const int size : {1024, 2048, 4096})
@@ -73,7 +73,8 @@ TEST(PitchShifter, KeepsTheLevelOfASungNote)
         }
 }
 
-// Both sides have the same melody and a little noise of their own. What they have in common must stay in the centre.
+// The left and the right channel have the same melody, and each has a little noise of its own. The melody must stay in
+// the centre.
 TEST(PitchShifter, KeepsTheCentreOfTheStereoImage)
 {
     const auto correlation = [](const Signal &signal)

@@ -12,8 +12,8 @@ double decibelsToGain(double decibels)
 {
     return decibels <= -80 ? 0 : std::pow(10, decibels / 20);
 }
-// The part of the distance to its target that each stage of an envelope covers in a frame. After `ms` milliseconds,
-// both stages together have covered 82 % of a step.
+// Returns the smoothing factor of an envelope's stages: in each frame, a stage moves by this part of the distance
+// towards its input. When the input jumps, the envelope has covered 82 % of the jump after `ms` milliseconds.
 double envelopeStep(double ms, double sampleRate)
 {
     return 1 - std::exp(-3.11127 / (ms * 0.001 * sampleRate));
@@ -175,7 +175,8 @@ TEST(RandomDynamics, MatchTheFormula)
             }
         }
         const Signal heard = rig.process(in);
-        int differentSamples = 0; // samples that differ, where rounding decides between attack and release
+        // Counts the samples that differ. A few may differ, because rounding can decide between attack and release.
+        int differentSamples = 0;
         for (size_t i = 0; i < expected.size(); ++i)
             differentSamples += !(std::abs(heard.samples[i] - expected[i]) < 0.01f * std::abs(expected[i]) + 1e-3f);
         EXPECT_LT(differentSamples, 2 * kFrames / 50) << "seed " << seed;

@@ -16,8 +16,8 @@ enum
     DRY_LEVEL = 12
 };
 
-// The time in which the remaining energy of the response falls by 60 dB, extrapolated from the fall between -5 and -35
-// dB.
+// Returns the time in which the remaining energy of the response falls by 60 dB. The function measures the time for the
+// 30 dB between -5 and -35 dB, and doubles it.
 static float decayTime(const Samples &response, float rate)
 {
     std::vector<double> remainingEnergy(response.size());

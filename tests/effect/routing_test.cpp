@@ -146,7 +146,7 @@ TEST_F(VirtualSendAndReturn, AChannelIsVirtualOnlyWhileItsReturnIsMuted)
     for (const bool muted : {false, true, false})
     {
         bus->setMute(muted);
-        engine.renderBlocks(200); // long enough for that part of the graph to go idle
+        engine.renderBlocks(200); // long enough for the muted part of the graph to become idle
         bool isVirtual = false;
         EXPECT_EQ(sends[0].first->isVirtual(&isVirtual), ZIRK_OK);
         EXPECT_EQ(isVirtual, muted);
@@ -203,7 +203,7 @@ TEST(Transceiver, PlaysTheSoundInEachReceiverOfItsChannel)
     {
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &units[i]), ZIRK_OK);
         units[i]->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, i == 0);
-        // The last unit receives another channel.
+        // The third unit receives another transceiver channel, on which nothing is sent.
         units[i]->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, i == 2 ? 6 : 5);
         const Samples sound = constant(i == 0 ? 0.25f : 0.0f, 8192);
         channels[i] = engine.playPaused(engine.sound(stereo(sound, sound)));
@@ -211,8 +211,8 @@ TEST(Transceiver, PlaysTheSoundInEachReceiverOfItsChannel)
         channels[i]->setPaused(false);
     }
     const Samples out = engine.renderBlocks(4).left();
-    EXPECT_NEAR(out[100], 0.25f, 1e-6f);       // the first block: only the sound that is transmitted
-    EXPECT_NEAR(out[1024 + 100], 0.5f, 1e-6f); // and the same sound from the receiver
+    EXPECT_NEAR(out[100], 0.25f, 1e-6f);       // first block: only the transmitter's own channel plays the sound
+    EXPECT_NEAR(out[1024 + 100], 0.5f, 1e-6f); // third block: the receiver plays the sound, too
     for (int i = 0; i < 3; ++i)
     {
         channels[i]->stop();
@@ -288,7 +288,9 @@ TEST(Transceiver, DoesNotClickWhenItsSettingsChange)
          }},
         {"the receiver's place in its chain", [&](bool isDisconnected)
          { return isDisconnected ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
-    constexpr float kLargestStep = 0.5f * 2 / 60; // at the end of a bypass, input and level of the unit rise together
+    // Levels ramp over 64 frames. When a bypass ends, the input and the level of the unit rise at the same time, so a
+    // step can be twice as large.
+    constexpr float kLargestStep = 0.5f * 2 / 60;
     float previousSample = 0.5f;
     for (const auto &[name, change] : changes)
         for (const bool isDisconnected : {true, false})

@@ -82,8 +82,8 @@ TEST(AfterASound, UnitsPlayTheirTailButNotInTheNextSound)
             std::find_if(tail.rbegin(), tail.rend(), [](float sample) { return sample != 0; });
         ASSERT_NE(lastAudibleSample, tail.rend()) << test.type;
         EXPECT_NE(lastAudibleSample, tail.rbegin()) << test.type << " never ends";
-        EXPECT_LT(std::abs(*lastAudibleSample), 0.01f)
-            << test.type << " is cut off"; // the tone's own last sample is 0.007
+        // The limit is above 0.007, which is the last sample of the tone itself.
+        EXPECT_LT(std::abs(*lastAudibleSample), 0.01f) << test.type << " is cut off";
         EXPECT_LT(rig.renderOldSounds(), 1e-3f) << test.type;
     }
 }
