@@ -198,7 +198,8 @@ TEST(Values, BusesAndVCAsScaleTheEventsThatPlayThroughThem)
     EXPECT_EQ(peak(drone.runtime.renderBlocks(4).left()), 0);
 }
 
-// The music is ducked by up to 12 dB, in proportion to the level of the speech between -40 dB and full scale.
+// The louder the speech is, the more it lowers the volume of the music: from 0 dB for speech at -40 dB to 12 dB for
+// speech at full scale.
 TEST(Values, ASideChainMakesOneBusDuckAnother)
 {
     EventBank bank;
@@ -224,7 +225,7 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
     ZIRK::Quorin::EventInstance *speechInstance = runtime.create(speech.number);
     EXPECT_EQ(speechInstance->start(), ZIRK_OK);
     const float duckedGain = gainOf(-12 * (1 + 20 * std::log10(tone) / 40));
-    // The speech itself is heard with a gain of 1.
+    // The speech itself is heard with a gain of 1. The rest of the level is the music.
     EXPECT_GT(level(6) - 1, duckedGain + 0.2f); // the attack has only begun
     EXPECT_NEAR(level(20) - 1, duckedGain, 1e-3f);
     EXPECT_EQ(speechInstance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
@@ -241,7 +242,8 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
     constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
     const auto numberParameter = [](float value) { return bytes(0u, value); };
     const uint32_t duckingModulator = bank.follower(0, kVolume, -12, -40, -20, 10, 10);
-    // Works above -60 dB, with a ratio of 50, an attack of 1 ms and a release of 10 ms, and follows its side chain.
+    // The compressor follows its side chain. It works above -60 dB with a ratio of 50, an attack of 1 ms and a release
+    // of 10 ms.
     const uint32_t compressor =
         bank.effect(kCompressor,
                     {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
@@ -297,7 +299,8 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
     {
         SCOPED_TRACE(duckedBy);
         EventBank bank;
-        // Works above -60 dB, with a ratio of 50, an attack of 1 ms and a release of 10 ms, and follows its side chain.
+        // The compressor follows its side chain. It works above -60 dB with a ratio of 50, an attack of 1 ms and a
+        // release of 10 ms.
         const uint32_t compressor =
             bank.effect(kCompressor,
                         {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
@@ -620,7 +623,7 @@ TEST(Values, APannerPlacesTheEventLeftAndRightOfTheListener)
 }
 
 // In each update pass, a modulator sets the volume to the value of its formula. The time in the formula begins when the
-// sound begins, which is two blocks later in the sample-accurate scheduling mode.
+// sound begins. In the sample-accurate scheduling mode, this is two blocks after the start of the event.
 TEST(Values, ModulatorsFollowTheirFormulas)
 {
     constexpr double kTwoPi = 6.283185307179586;
@@ -747,7 +750,7 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
     drone.gain(4);
     const auto valueAfter = [&](int blocks)
     {
-        float value = 0, finalValue = 0; // as the host has set it, and on the way there
+        float value = 0, finalValue = 0; // the value that the host has set, and the value reached so far
         drone.gain(blocks);
         EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
         return finalValue;
@@ -798,7 +801,7 @@ TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
 }
 
 // Parameters control the lengths of the attack and the release. If the host changes a parameter after the attack or the
-// release has begun, the old length still applies to it.
+// release has begun, this attack or release keeps its old length.
 TEST(Values, ParametersDoNotChangeTheLengthOfAnEnvelopeSegmentThatHasBegun)
 {
     Drone drone;
@@ -841,8 +844,8 @@ TEST(Values, AStepInACurveAppliesExactlyFromItsPosition)
     }
 }
 
-// The parameter moves by 0.001 in five seconds. In one update pass, it moves by less than the resolution of a float
-// near 64, but these small steps must add up.
+// The parameter begins at 64 and moves by 0.001 in five seconds. Its step in one update pass is smaller than the
+// resolution of a float near 64, but these small steps must add up.
 TEST(Values, ParametersCanMoveVerySlowly)
 {
     constexpr uint32_t kParameterNumber = 500;

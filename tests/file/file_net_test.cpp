@@ -237,7 +237,7 @@ TEST(FileNet, RefusesAWholeFileInPlaceOfTheRequestedRange)
     EXPECT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
 }
 
-// Playlists contain names as they are on the disk, without escapes.
+// Playlists contain names as they are on the disk, without escapes. So the request must contain the escapes.
 TEST(FileNet, EscapesSpacesAndNonASCIILettersInNames)
 {
     HttpServer server(respond(kStatusOk, "Content-Length: 5\r\n", "audio"));
@@ -347,7 +347,7 @@ TEST(FileNet, StopsAfterTooManyRedirects)
     HttpServer selfRedirect(respond("HTTP/1.1 302 Found", "Location: /song\r\n"));
     EXPECT_EQ(RemoteFile(selfRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_OTHER);
     EXPECT_EQ(selfRedirect.numRequests(), 1);
-    // With this header, the same redirect counts as a refusal.
+    // With a "sandbox" policy in the headers, the same redirect counts as a refusal.
     HttpServer sandboxedRedirect(
         respond("HTTP/1.1 302 Found", "Location: /song\r\nContent-Security-Policy: sandbox\r\n"));
     EXPECT_EQ(RemoteFile(sandboxedRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);

@@ -423,7 +423,8 @@ TEST(File, CancelEndsAReadThatWaitsForTheHost)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// The host must drop the request. Otherwise it would write to the file's buffer after that has been freed.
+// The file is cancelled while it sends a read request to the host. The file must then cancel this request, too.
+// Otherwise the host would write to the file's buffer after the buffer has been freed.
 TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
 {
     HostFiles host(randomBytes(10000), true);
@@ -445,15 +446,15 @@ TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// A cancelled read must not count as the end of the file. Otherwise a song with an estimated length would always end at
-// that position afterwards.
+// A cancelled read must not count as the end of the file. Otherwise a song with an estimated length would from then on
+// end at the position of the cancelled read.
 TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
 {
     HostFiles host(randomBytes(10000));
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("song", 0, 0, nullptr), ZIRK_OK);
-    for (const int seekPosition : {0, 5000}) // the source must seek for 5000, not for 0
+    for (const int seekPosition : {0, 5000}) // 0: the source is there already; 5000: it must seek
     {
         uint8_t byte = 0;
         file.cancel();
@@ -524,7 +525,7 @@ TEST(File, ANewReadWaitsUntilTheCancelCallbackHasReturned)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// Hosts can show this value to find out why a stream has underruns.
+// Hosts can show percentBuffered() to find out why a stream has underruns.
 TEST(File, ReportsHowFullItsBufferIs)
 {
     HostFiles host(randomBytes(100000), true);

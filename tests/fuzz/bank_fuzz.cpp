@@ -157,7 +157,7 @@ void writeBank(BankStream &s)
             const BankScope chunk{s, chunkId};
 }
 
-// The state of an event that the conditions read: each parameter has the value 0.5.
+// Stands for the event whose parameters a condition reads. Each parameter has the value 0.5.
 class FixedEvaluatorInput final : public EvaluatorInput
 {
     bool isStopping() const override { return false; }
@@ -168,7 +168,8 @@ class FixedEvaluatorInput final : public EvaluatorInput
     }
 };
 
-// Only faults that a sanitizer finds matter here, so the results are ignored.
+// Calls the functions that calculate with the loaded values. The results are ignored, because only faults that a
+// sanitizer finds matter here.
 void runCalculations(const RuntimeBankModel &bank)
 {
     for (const TimelineModel *timeline : bank.mModels.all<TimelineModel>())

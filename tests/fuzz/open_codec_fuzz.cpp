@@ -38,7 +38,7 @@ struct SyncPointReader : SyncPointOwner
     size_t mNameBytes = 0;
 };
 
-// libogg drops pages with a wrong checksum, so it would drop nearly every page that the fuzzer has changed.
+// Corrects the checksum of each Ogg page. Otherwise libogg would drop nearly every page that the fuzzer has changed.
 void repairOggChecksums(std::vector<uint8_t> &file)
 {
     constexpr size_t kHeaderBytes = 27; // the last byte is the number of segments; their lengths follow
@@ -78,7 +78,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];
-    const uint32_t framesPerRead = data[1] * 7u + 1; // also decides about ZIRK_ACCURATE_LENGTH
+    const uint32_t framesPerRead = data[1] * 7u + 1; // an odd number also sets ZIRK_ACCURATE_LENGTH
     std::vector<uint8_t> file(data + 2, data + size);
     if (description.mType == ZIRK_SOUND_TYPE_OGGVORBIS)
         repairOggChecksums(file);
@@ -101,7 +101,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
             {
                 const int subSound = codec->numsubsounds ? int(i) % codec->numsubsounds : 0;
                 codec->getWaveFormat(subSound, &format);
-                // Songs may be endless, and a seek in them plays everything up to its target.
+                // A song may be endless, and a seek in a song decodes everything up to the new position. So positions
+                // in songs stay below 2^20 frames.
                 const uint32_t length = description.getmusicspeed ? 1 << 20 : format.lengthpcm;
                 if (i && codec->setPosition(subSound, uint32_t(uint64_t(length) * (i - 1) / 7), ZIRK_TIMEUNIT_PCM) !=
                              ZIRK_OK)

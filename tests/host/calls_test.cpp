@@ -133,8 +133,8 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
     EXPECT_EQ(reports.back().arguments, std::string(255, 'x'));
 }
 
-// The process has one error callback: the one that was set last. It is removed when the system that has set it is
-// released.
+// If several systems have an error callback, only the callback that was set last gets the reports. When this callback
+// is removed or its system is released, the other system gets the reports again.
 TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
 {
     const auto countReport = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)

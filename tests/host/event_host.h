@@ -60,8 +60,8 @@ inline int allocatedBytes()
     return bytes;
 }
 
-// With ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, the mixer runs in each update. Otherwise it runs in real time. Nothing is
-// heard in both cases.
+// Creates a runtime that plays to no device. With ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, the mixer runs in each update.
+// Otherwise it runs in real time.
 inline ZIRK_QUORIN_SYSTEM *createRuntime(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITFLAGS engineFlags = ZIRK_INIT_NORMAL)
 {
     ZIRK_QUORIN_SYSTEM *system = nullptr;
