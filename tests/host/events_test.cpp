@@ -48,8 +48,8 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(Modes, Events, testing::Values(0x0, 0x14)); // 0x14: synchronous update, loading in update
 
-// Calls a getter, and returns the value. Some getters have two values: the one that the host has set, and the final
-// one. Then getValue() returns the first.
+// Calls a getter, and returns the value that the host has set. Some getters also return a final value, which getValue()
+// ignores.
 template <class Value, class Object> Value getValue(ZIRK_RESULT (*getter)(Object *, Value *), Object *object)
 {
     Value value = {};
@@ -154,7 +154,7 @@ TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
     }
     EXPECT_EQ(getValue(ZIRK_Quorin_System_GetBankCount, system), 1);
 
-    // If a bank was loaded in the background and failed, its handle stays valid until the host unloads it.
+    // If a bank fails to load in the background, its handle stays valid until the host unloads the bank.
     ASSERT_EQ(ZIRK_Quorin_System_LoadBankFile(system, "/no/such.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank),
               ZIRK_OK);
     ZIRK_Quorin_System_FlushCommands(system);
@@ -183,7 +183,8 @@ TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
     }
 }
 
-// The data of a bank in memory is not text and has no terminating zero, so error reports must not contain it.
+// Error reports must not contain the data of a bank in memory, because this data is not text and has no terminating
+// zero.
 TEST_P(Events, ErrorReportsDoNotContainBankData)
 {
     ZIRK_SYSTEM *engine = nullptr;
@@ -209,8 +210,8 @@ TEST_P(Events, ErrorReportsDoNotContainBankData)
 
 TEST_P(Events, ContentSharedByTwoBanksStaysUntilBothAreUnloaded)
 {
-    // An event of the third bank has the same parameter twice, so the bank can't be loaded. This is noticed when a part
-    // of the content is already loaded.
+    // An event of the third bank has the same parameter twice, so the bank can't be loaded. The runtime notices this
+    // fault only after it has loaded some of the bank's content.
     TowerBank faultyBank(3);
     EventItem faultyEvent{.number = 400};
     faultyEvent.parameters = {faultyBank.wind, faultyBank.wind};
@@ -250,12 +251,12 @@ TEST_P(Events, AFullCommandQueueIsReportedAndAnUpdateEmptiesIt)
 
 namespace
 {
-// What the callbacks of the following tests use, and what they store.
+// Variables that the callbacks of the following tests read and write.
 struct CallbackState
 {
     ZIRK_QUORIN_SYSTEM *system;
     ZIRK_QUORIN_BANK *bank;
-    std::vector<ZIRK_RESULT> results; // of the calls in the callback
+    std::vector<ZIRK_RESULT> results; // of the calls that the callback makes
     int callbackCount = 0;
 };
 CallbackState *gCallbackState;
@@ -302,7 +303,7 @@ TEST_P(Events, ACallbackMayMakeAnyCallThatDoesNotWait)
 
 namespace
 {
-// The objects of the calls that the callback undoes.
+// The objects for which the host makes calls that the callback undoes.
 struct UndoTargets
 {
     ZIRK_QUORIN_BUS *bus;
@@ -345,7 +346,8 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
               ZIRK_QUORIN_LOADING_STATE_UNLOADED);
     EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(targets.bus), ZIRK_ERR_NOT_LOCKED);
 
-    // The channel group of a bus without a lock is released when nothing plays on the bus any more.
+    // The host no longer locks the channel group of the bus. So the group is released when nothing plays on the bus any
+    // more.
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
     ZIRK_CHANNELGROUP *group = nullptr;
@@ -357,8 +359,8 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
     EXPECT_FALSE(group);
 }
 
-// A host can start an event again in the callback for its end, so that the event plays for ever. Unloading the bank
-// must still end the event.
+// When an event ends, the host can start it again in the callback that reports the end. So the event plays for ever.
+// Unloading the bank must still end the event.
 TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
 {
     CallbackState state{system, load(TowerBank()), {}};

@@ -20,7 +20,7 @@ enum class Interface
     Plugins // the services for plugins in zirk_os.h
 };
 
-// Returns the functions of an interface from tests/data/exports.txt, without the prefix ZIRK_ or ZIRK5_.
+// Returns the names of an interface's functions from tests/data/exports.txt, without the prefix ZIRK_ or ZIRK5_.
 static std::vector<std::string> readListedNames(Interface wantedInterface = Interface::Engine)
 {
     std::vector<std::string> names;
@@ -67,8 +67,9 @@ TEST(Exports, EveryEventFunctionRefusesNullArguments)
     }
 }
 
-// A process can load two copies of the library, for example when two plugins of a host each contain one. In the child
-// process, the second copy's own exit handlers run first. Its system is released afterwards, and this must still work.
+// A process can load two copies of the library, for example when two plugins of a host each contain one. The test uses
+// a second copy in a child process. When this process exits, the copy's own exit handlers run first. Afterwards, the
+// test releases the copy's system. This release must still work.
 TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
 {
     Dl_info library;
@@ -103,8 +104,9 @@ TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
     EXPECT_EXIT(useCopyUntilExit(), testing::ExitedWithCode(0), "");
 }
 
-// Other exported names could clash with names of the host, or prevent the library from being unloaded. Add each new
-// function to the list (tests/data/exports.txt), because the other tests call the functions of this list.
+// The library must export exactly the C functions in tests/data/exports.txt. Other names could clash with names of the
+// host, or prevent the library from being unloaded. Add each new function to this file, because the other tests call
+// the functions of the file.
 TEST(Exports, OnlyTheListedFunctionsAreExported)
 {
     Dl_info library;
@@ -126,7 +128,7 @@ TEST(Exports, OnlyTheListedFunctionsAreExported)
             EXPECT_TRUE(isForOtherLibraries || name.starts_with("ZIRK::")) << name;
     }
     EXPECT_EQ(pclose(symbols), 0);
-    // The engine's functions have two names each.
+    // Each function of the engine is exported under two prefixes, so its name is expected twice.
     std::multiset<std::string> listed;
     for (const Interface wantedInterface :
          {Interface::Engine, Interface::Engine, Interface::Events, Interface::Plugins})
@@ -141,8 +143,8 @@ TEST(Exports, OnlyTheListedFunctionsAreExported)
 TEST(Exports, ANullHandleIsRefusedBeforeAnythingElseIsRead)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    // If the handle is invalid, functions ignore their other arguments. So the test can call each function without
-    // them.
+    // If the handle is invalid, functions ignore their other arguments. So the test can call each function with the
+    // handle alone.
     using Function = ZIRK_RESULT (*)(void *handle);
     for (const std::string &name : readListedNames())
     {

@@ -40,7 +40,7 @@ protected:
 
     void initSystem() { ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK); }
 
-    // Creates a mono sound with 48000 Hz and 16 bits. All its `length` samples have the same value.
+    // Creates a mono sound with 48000 Hz and 16 bits. The sound has `length` samples, all with the value `value`.
     ZIRK::Sound *createConstantSound(int length = 4800, short value = 16384, ZIRK_MODE mode = ZIRK_DEFAULT)
     {
         std::vector<short> samples(size_t(length), value);
@@ -67,7 +67,7 @@ private:
         auto *host = static_cast<Host *>(userdata);
         host->reports.push_back(
             {report.result, report.instancetype, report.instance, report.functionname, report.functionparams});
-        // This call fails, but a failure inside the error callback must not be reported.
+        // getPluginHandle() fails here. The engine must not report failures inside the error callback.
         host->system->getPluginHandle(ZIRK_PLUGINTYPE_MAX, 0, nullptr);
         return ZIRK_OK;
     }

@@ -1,4 +1,4 @@
-// Plugins that a host registers or loads from libraries. Their sources are in tests/plugins.
+// Plugins that a host registers or loads from libraries. The sources of these libraries are in tests/plugins.
 #include "host.h"
 
 #include <algorithm>
@@ -55,7 +55,7 @@ TEST_F(Plugins, BuiltInPluginsGetTheFirstHandles)
     unsigned int handle = 0;
     EXPECT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
     EXPECT_EQ(handle, unsigned(pluginCounts[0] + pluginCounts[1] + pluginCounts[2] + 1));
-    // Another plugin already has this name.
+    // A second plugin with the same name is refused.
     EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED);
 }
 
@@ -152,7 +152,7 @@ TEST_F(Plugins, InvalidPluginsAreRefused)
 {
     const std::pair<const char *, ZIRK_RESULT> cases[] = {
         {"", ZIRK_ERR_BAD_ARGUMENT},         {"missing", ZIRK_ERR_FILE_MISSING},
-        {"unit.DLL", ZIRK_ERR_FILE_MISSING}, // the file's ending is case-sensitive
+        {"unit.DLL", ZIRK_ERR_FILE_MISSING}, // upper and lower case matter in the file's name
         {"no_plugin", ZIRK_ERR_FILE_LOAD},   {"unknown_list", ZIRK_ERR_FILE_LOAD},
     };
     ASSERT_EQ(system->setPluginPath(ZIRK_TEST_PLUGINS), ZIRK_OK);
@@ -195,7 +195,7 @@ TEST_F(Plugins, ALibraryWithSeveralPluginsIsLoadedAndUnloadedAsAWhole)
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(system->getNestedPlugin(firstHandle, i, &handles[i]), ZIRK_OK);
     EXPECT_EQ(handles[0], firstHandle);
-    EXPECT_EQ(handles[1], 0u); // the engine does not know the type of this plugin
+    EXPECT_EQ(handles[1], 0u); // no handle, because the engine does not know the type of this plugin
     EXPECT_EQ(getPluginName(system, handles[2]), "Test Listed Codec");
     EXPECT_EQ(system->getNestedPlugin(firstHandle, 3, &handles[0]), ZIRK_ERR_BAD_ARGUMENT);
 
@@ -218,7 +218,7 @@ TEST_F(Plugins, APluginInUseCannotBeUnloaded)
 }
 
 // Three codecs try to open the file, in this order: the first refuses the file, the second waits in its open function,
-// and the third can read the file. Meanwhile the host unloads the first.
+// and the third can read the file. While the second codec waits, the host unloads the first one.
 TEST_F(Plugins, ACodecCanBeUnloadedWhileASoundIsOpening)
 {
     static std::atomic<bool> isOpening;
@@ -292,7 +292,7 @@ TEST_F(Plugins, ACodecAUnitAndAnOutputFromPluginsWorkTogether)
     for (int i = 0; i < 40; ++i)
         ASSERT_EQ(system->update(), ZIRK_OK);
 
-    // The output in tests/plugins/output.c measures what it gets.
+    // The output in tests/plugins/output.c counts the blocks that it gets, and stores their highest sample.
     struct Meter
     {
         float peak;

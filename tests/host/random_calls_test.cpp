@@ -45,10 +45,11 @@ template <class T, size_t N> T pickAny(const T (&values)[N])
     return values[gRandom() % N];
 }
 
-// All objects of class T that calls have returned. Some of them can already be released.
+// All objects of class T that calls have returned. Some of these objects may already be released.
 template <class T> std::vector<T *> gObjects;
 
-// Memory for pointer arguments, large enough for every size that randomNumber() can return.
+// Memory for pointer arguments. The largest array that a method reads or writes here is a mix matrix with 32 rows,
+// which begin 4096 floats apart.
 using ScratchBuffer = float[1 << 18];
 ScratchBuffer gScratchBuffers[12];
 size_t gNextScratchBuffer;
@@ -176,7 +177,7 @@ template <class T> static void releaseAll()
 void RandomCalls::makeRandomCallsFromInitToClose(bool refusesMemory)
 {
     reports.clear();
-    makeRandomCalls(system, 300); // before init, with objects that were released before the last close
+    makeRandomCalls(system, 300); // before init, with objects that were released before the previous close
     initSystem();
     for (int i = 0; i < 100; ++i)
     {

@@ -73,22 +73,23 @@ TEST_F(Scene, ASoundMovesAroundTheListener)
         renderBlocks(1);
     }
     const Signal output = releaseAndReadOutput();
-    // Returns the level of the left (0) or right (1) side while the sound is in front (direction 0), on the right (1)
-    // or on the left (3).
+    // Returns the level of the left (`side` 0) or right speaker (1) while the sound is in front of the listener
+    // (`direction` 0), on the right (1) or on the left (3).
     const auto level = [&](int direction, int side)
     {
         const int firstFrame = (direction * kSteps / 4 + 3) * kBlockFrames;
         return rms(output.channel(side, firstFrame, firstFrame + 4 * kBlockFrames));
     };
-    const float fullLevel = 0.5f * std::sqrt(0.5f);               // RMS level of the sine if only one side plays it
-    EXPECT_NEAR(level(0, 0), fullLevel * std::sqrt(0.5f), 0.02f); // in front: both sides have the same level
+    const float fullLevel = 0.5f * std::sqrt(0.5f);               // RMS level of the sine if only one speaker plays it
+    EXPECT_NEAR(level(0, 0), fullLevel * std::sqrt(0.5f), 0.02f); // in front: both speakers have the same level
     EXPECT_NEAR(level(0, 1), fullLevel * std::sqrt(0.5f), 0.02f);
     EXPECT_NEAR(level(1, 1), fullLevel, 0.02f);
     EXPECT_LT(level(1, 0), 0.05f);
     EXPECT_NEAR(level(3, 0), fullLevel, 0.02f);
     EXPECT_LT(level(3, 1), 0.05f);
 
-    // There is no click between two blocks: a sine of 500 Hz changes by at most 0.033 from one sample to the next.
+    // There is no click between two blocks: at this volume, a sine of 500 Hz changes by at most 0.033 from one sample
+    // to the next.
     for (int side : {0, 1})
     {
         const Samples samples = output.channel(side, kBlockFrames, kSteps * kBlockFrames);

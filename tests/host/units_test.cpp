@@ -66,7 +66,7 @@ TEST_F(Units, ParameterIndicesMatchTheHeader)
                           }
                           ASSERT_LT(index, description->numparameters) << name;
                           const char *actualName = description->paramdesc[index]->name;
-                          // The description cuts long names off.
+                          // A parameter's description contains only the beginning of a long name.
                           const bool isNameCut = strlen(actualName) == sizeof description->paramdesc[index]->name - 1;
                           EXPECT_EQ(isNameCut ? documentedName.substr(0, simplify(actualName).size()) : documentedName,
                                     simplify(actualName))

@@ -6,7 +6,7 @@ namespace
 class Usage : public testing::Test
 {
 protected:
-    // Creates the runtime, and starts two instances of the bell.
+    // Creates the runtime, and starts two instances of the event "Bell".
     void startTwoBells(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITFLAGS engineFlags)
     {
         system =
@@ -56,7 +56,8 @@ TEST_F(Usage, TheCPUUsageOfABusIsTheSumOfItsEvents)
 {
     startTwoBells(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
     unsigned sum = 0;
-    for (int updates = 0; sum == 0 && updates < 1000; ++updates) // an update of less than a microsecond counts as 0
+    // An update of less than a microsecond counts as 0. So the test repeats until some time was measured.
+    for (int updates = 0; sum == 0 && updates < 1000; ++updates)
     {
         update(1);
         sum = 0;

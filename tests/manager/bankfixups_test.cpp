@@ -86,11 +86,12 @@ template <class Kind> std::vector<uint32_t> getNumbers(const DynamicArray<Ref<Ki
 using Numbers = std::vector<uint32_t>;
 } // namespace
 
+// An old bank has a parameter with a seek speed: the parameter needs time to reach a value that the host has set.
 TEST(OldBank, RangesSeekSpeedsAndEnvelopesInSecondsStillWork)
 {
     EventRuntime runtime;
     EventBank bank{116};
-    EventItem event{.number = 100, .sustainPoints = {96000}}; // the timeline ends at tick 96000
+    EventItem event{.number = 100, .sustainPoints = {96000}}; // a long timeline, so that the event doesn't end
     const uint32_t instrument = bank.instrument(bank.waveform(constant(0.5f, 96000)), event);
     event.parameters = {bank.parameter({.name = "Power", .seekSpeed = 2}, {}, {instrument}, {0.5f, 1})};
     const uint32_t envelope = bank.envelope(event.masterTrack(), 0, -80, 0, 0, 2, 0, 0, 0, -80); // times in seconds
@@ -101,7 +102,7 @@ TEST(OldBank, RangesSeekSpeedsAndEnvelopesInSecondsStillWork)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0); // the parameter is outside the instrument's range
     EXPECT_EQ(instance->setParameterByName("Power", 1), ZIRK_OK);
-    // The parameter is still moving: it needs 12000 samples for half of its range.
+    // The parameter is still moving: it reaches the instrument's range only after 12000 samples.
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
     const Samples rising = runtime.renderBlocks(10).left();
     EXPECT_GT(peak(rising), 0);
@@ -288,7 +289,7 @@ TEST(OldBank, AnInstrumentDropsObsoleteProperties)
     LoadedModels models;
     OldBankFile file(models, 98);
     auto &waveform = file.addModel<WaveformInstrumentModel>(1);
-    auto &multi = file.addModel<MultiInstrumentModel>(2); // multi-instruments never had these properties
+    auto &multi = file.addModel<MultiInstrumentModel>(2); // keeps all of its properties
     for (uint32_t index : {0, 5, 6, 7, 8})
         for (InstrumentModel *instrument : std::initializer_list<InstrumentModel *>{&waveform, &multi})
             createProperty(*instrument, index);
@@ -376,7 +377,7 @@ TEST(OldBank, ADefaultSpeakerModeIsTakenFromTheMasterBus)
     file.addModel<SideChainEffectModel>(5);
     file.addModel<SideChainEffectModel>(6);
     EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
-    for (int repeat = 0; repeat < 2; ++repeat) // a second call must change nothing
+    for (int repeat = 0; repeat < 2; ++repeat) // the second call must change nothing
         EXPECT_EQ(fixUpSpeakerModes(file.bank, models.registry, masterBus), ZIRK_OK);
     EXPECT_EQ(multi.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_5POINT1));
     EXPECT_EQ(programmer.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_MONO));

@@ -29,11 +29,11 @@ EventBank bankWithTone(uint32_t number)
 }
 } // namespace
 
-// Both banks contain the event, but the second one lacks some of its content. When the first bank is unloaded, this
-// content must stay loaded for the event of the second bank.
+// Both banks contain the event, but the second bank lacks some of the event's content. When the first bank is unloaded,
+// this content must stay loaded for the event of the second bank.
 TEST(Banks, UnloadingABankKeepsContentThatAnIncompleteBankNeeds)
 {
-    // The second bank lacks nothing, its instruments and timelines, its curves and modulators, or its parameters.
+    // What the second bank lacks: nothing; instruments and timelines; curves and modulators; parameters.
     for (const std::vector<const char *> &missingLists :
          {std::vector<const char *>{}, {"WAIS", "TLNS"}, {"CTRS", "CRVS", "MODS"}, {"PMLS", "PRMS"}})
     {
@@ -70,7 +70,7 @@ TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
         bank.parameter({.name = number == 1 ? "Power" : "POWER", .maximum = float(number), .flags = 1});
         bank.add(song);
         std::string file = bank.bytes();
-        if (number == 2) // EventBank gives its buses the same IDs in all banks, so replace them
+        if (number == 2) // EventBank gives its buses the same IDs in all banks, so this bank needs others
             for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
                 for (size_t at = 0; (at = file.find(id(bus), at)) != std::string::npos;)
                     file.replace(at, id(bus).size(), id(8000 + bus));
@@ -104,8 +104,9 @@ TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
     }
 }
 
-// While a bank is being unloaded, the last callback of one of its events loads the samples of another event. Both banks
-// contain this other event, but its samples are still read from the file of the bank that is being unloaded.
+// Two banks contain the same event. While one of these banks is being unloaded, the last callback of another event of
+// this bank loads the samples of the shared event. These samples are still read from the file of the bank that is being
+// unloaded.
 TEST(Banks, SamplesOfASharedEventCanBeLoadedWhileOneOfItsBanksIsUnloaded)
 {
     constexpr uint32_t kUnsharedEvent = 200;
@@ -138,8 +139,8 @@ TEST(Banks, SamplesOfASharedEventCanBeLoadedWhileOneOfItsBanksIsUnloaded)
 }
 
 // While a bank is being unloaded, a callback requests a sound that only this bank contains. The loading thread is still
-// busy with the sounds of another bank. If it began to load the requested sound during the unload, both threads would
-// wait for each other forever.
+// busy with the sounds of another bank. If this thread began to load the requested sound during the unload, it and the
+// unloading thread would wait for each other forever.
 TEST(Banks, ABankCanBeUnloadedWhileItsSoundsWaitToBeLoaded)
 {
     constexpr uint32_t kUnsharedEvent = 200;
@@ -181,8 +182,8 @@ TEST(Banks, ABankCanBeUnloadedWhileItsSoundsWaitToBeLoaded)
     EXPECT_FALSE(banks[0]->isValid());
 }
 
-// An event plays through a bus into an outer bus with a limit of one event. The bank of the first bus is unloaded, and
-// then the event stops. The event must not count for the limit of the outer bus any more.
+// An event plays into an inner bus, which plays into an outer bus with a limit of one event. The bank of the inner bus
+// is unloaded, and then the event stops. From then on, the event must not count for the limit of the outer bus.
 TEST(Banks, AnEventOfAnUnloadedBusStopsCountingForTheOuterBus)
 {
     constexpr uint32_t kOuterBus = 50, kInnerBus = 51;

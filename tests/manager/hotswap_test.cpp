@@ -171,8 +171,8 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
     }
 }
 
-// The scatterer is waiting for its next interval when it changes to a grid. The grid points of this waiting time must
-// not be played as missed sounds.
+// A scatterer is waiting for its next sound when a live update changes it from intervals to a grid. The grid points
+// that have passed during this wait must not start any sounds.
 TEST(LiveUpdate, AScattererChangesFromIntervalsToAGridWithoutExtraSounds)
 {
     constexpr uint32_t kEighths = 2;
@@ -191,7 +191,7 @@ TEST(LiveUpdate, AScattererChangesFromIntervalsToAGridWithoutExtraSounds)
     runtime.renderBlocks(10);
     sendLiveUpdate(runtime, makeBankWithScatterer(
                                 {.minimumInterval = 5, .maximumInterval = 5, .gridUnit = kEighths, .gridCount = 1}));
-    // If missed sounds were played, they would start together and be louder than one tone.
+    // If the passed grid points started sounds, these would start together and be louder than one tone.
     EXPECT_NEAR(peak(runtime.renderBlocks(50).left()), kTone * kSide, 1e-4f);
 }
 
@@ -530,7 +530,8 @@ TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
     }
 }
 
-// The last update restores the deleted object. Other objects refer to it, but have not changed themselves.
+// One live update deletes a bus or a VCA, and the next one restores it. The objects that refer to the restored object
+// must use it again, although they have not changed themselves.
 TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
 {
     const float kHalfInDb = 20 * std::log10(0.5f);
@@ -641,8 +642,8 @@ TEST(LiveUpdate, AnEventThatNoLongerStreamsStartsWithoutDelay)
     EXPECT_EQ(countSilentFrames(kDecoded, kStream), countSilentFrames(kStream, kStream));
 }
 
-// Of two snapshots with the same priority, the one that was started later is applied. This must also hold after a live
-// update has made the priorities equal.
+// Of two snapshots with the same priority, the one that was started later is applied. This rule must also hold after a
+// live update has made the priorities equal.
 TEST(LiveUpdate, SnapshotsThatGetEqualPrioritiesKeepTheirOrder)
 {
     const auto makeBankWithSnapshots = [](uint32_t firstPriority)

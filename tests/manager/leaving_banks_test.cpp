@@ -66,9 +66,9 @@ ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVE
 }
 } // namespace
 
-// A second bank contains one item of the event or its bus, which the first bank lacks. This can happen with mods, or
-// with banks from different builds. When the second bank is unloaded, the event must continue to play, without that
-// item.
+// The first bank lacks one item of the event or of its bus. Only a second bank contains this item. This can happen with
+// mods, or with banks from different builds. When the second bank is unloaded, the event must continue to play, without
+// that item.
 TEST(UnloadedBank, APlayingEventLosesOnlyTheItemsOfTheUnloadedBank)
 {
     const struct
@@ -149,7 +149,8 @@ TEST(UnloadedBank, WaitingSamplesOfTheBankAreNotLoadedAnyMore)
     Quorin::Bank *bankToUnload = nullptr;
     ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankToUnload), ZIRK_OK);
     HostFile::delayMs = 2;
-    HostFile::failureInterval = UINT32_MAX; // no read fails, but HostFile counts the reads
+    // HostFile counts reads only while this interval isn't 0. The value is so large that no read fails.
+    HostFile::failureInterval = UINT32_MAX;
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     runtime.renderBlocks(2);
     const unsigned readsBefore = HostFile::readCount;
@@ -253,7 +254,7 @@ TEST(MixerBank, UnloadingTheBankRightAfterAnEventHasStartedKeepsTheLevel)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
 }
 
-// The VCA controls another VCA, which is in a bank that stays loaded.
+// The reloaded VCA controls another VCA, whose bank stays loaded.
 TEST(MixerBank, AReloadedVCAWorksAgain)
 {
     ToneBank tone;
@@ -317,8 +318,8 @@ TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankContainsOne)
     EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
 }
 
-// The bank is unloaded while the read callback of the host blocks. At that moment, the runtime is reading samples into
-// memory, or a stream.
+// The bank is unloaded while the read callback of the host blocks. This blocked read loads samples into memory, or
+// belongs to a stream.
 TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
 {
     static std::atomic<bool> isBlocked, isReading;
@@ -363,8 +364,8 @@ TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
     }
 }
 
-// The player restarts the level while the game is still loading banks. Data that has not been read yet must not be read
-// any more.
+// The game unloads all banks while it is still loading them, for example because the player restarts the level. From
+// then on, the runtime must not read any more data of these banks.
 TEST(UnloadedBank, IsNotReadAnyFurtherIfItWasStillLoading)
 {
     static std::atomic<bool> isBlocked, isReading;
@@ -404,7 +405,8 @@ TEST(UnloadedBank, IsNotReadAnyFurtherIfItWasStillLoading)
     EXPECT_EQ(readCount, 1);
 }
 
-// The entries of an audio table are in the bank's memory, which the host may free after the unload.
+// The host can find sounds of a bank by name in the bank's audio table. The entries of this table are in the bank's
+// memory, which the host may free after the unload.
 TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
 {
     for (const bool usesUnloadAll : {false, true})
@@ -420,9 +422,9 @@ TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
     }
 }
 
-// Two banks in memory, for two regions of a game, contain the same event, the sound of a river. Returns what is heard
-// of this event. If `unloadsFirstBank` is true, the player moves to the second region: the first bank is unloaded, and
-// the game overwrites its memory.
+// Plays the sound of a river, and returns the output. The river flows through two regions of a game, so the banks of
+// both regions contain its event. If `unloadsFirstBank` is true, the player moves to the second region: the game
+// unloads the first bank, and overwrites the memory of this bank.
 static Samples renderRiver(bool unloadsFirstBank, const SampleBank &sounds, uint32_t mode, int loopCount)
 {
     EventBank bank;
@@ -473,7 +475,7 @@ TEST(UnloadedBank, SoundsContinueFromAnotherBankThatContainsThem)
             }
 }
 
-// The stream starts in the middle of a long sound. Its thread is still seeking to this position when the bank is
+// The stream starts in the middle of a long sound. The stream thread is still seeking to this position when the bank is
 // unloaded.
 TEST(UnloadedBank, AStreamThatIsStillSeekingContinuesFromAnotherBank)
 {
@@ -509,7 +511,7 @@ TEST(UnloadedBank, AStreamThatIsStillSeekingContinuesFromAnotherBank)
 }
 
 // A callback unloads a bank in the same frame in which the host has requested to load it. The host must still get the
-// callback for the unload, because it may want to free the bank's memory.
+// callback for the unload, because only this callback allows the host to free the bank's memory.
 TEST(UnloadedBank, TheUnloadIsReportedEvenIfTheLoadNeverBegan)
 {
     static Quorin::Bank *requestedBank, *reportedBank;
@@ -539,7 +541,7 @@ TEST(UnloadedBank, TheUnloadIsReportedEvenIfTheLoadNeverBegan)
 }
 
 // A stopped stream fades out before its bank is freed. But the offline output mixes only in update(), so the fade makes
-// no progress while a call waits.
+// no progress during flushCommands(). This call must not wait for the fade.
 TEST(UnloadedBank, DoesNotWaitForAStreamThatFadesOut)
 {
     EventBank bank, soundBank;
@@ -557,6 +559,6 @@ TEST(UnloadedBank, DoesNotWaitForAStreamThatFadesOut)
     EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
-    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK); // must return
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK); // would never return if it waited for the fade
     EXPECT_FALSE(bankToUnload->isValid());
 }

@@ -24,7 +24,7 @@ struct OldBankRig
         bank.add(event);
         loaded = runtime.load(bank);
     }
-    // Plays the event, and returns the gain of the tone after some frames.
+    // Loads the bank, plays the event, and returns the gain of the tone `frames` frames after the start.
     float gainAt(int frames)
     {
         load();
@@ -76,8 +76,8 @@ TEST(OldBanks, ATonePlaysTheSameFromEveryVersion)
     }
 }
 
-// Some settings are only stored in later versions. When an older bank loads, the runtime must set them so that the bank
-// sounds as it did.
+// Some settings are only stored in later versions. When an older bank loads, the runtime must choose these settings so
+// that the bank sounds as before.
 TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
 {
     const struct
@@ -136,7 +136,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
                                     bytes(-20.0f, 0.0f, 0.0f, seconds, 0.0f, 0.0f, 0.0f, attackShape, 0.0f, 0.0f));
              rig.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
              rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kTone, 48000)), rig.event)}};
-             return 20 * std::log10(rig.gainAt(12288 + 512)); // half of the attack, as set by the last update pass
+             return 20 * std::log10(rig.gainAt(12288 + 512)); // half of the attack; one block later, the level is heard
          },
          -10, -20 + 20 / (1 + 32.333336f)},
         {"endless playlists were cut off at the end of their clip", 88,
@@ -212,7 +212,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              EXPECT_EQ(rig.runtime.create(kEvent)->start(), ZIRK_OK);
              return std::round(rig.runtime.renderBlocks(40).left().back() / (kTone * kSide));
          },
-         1, 2}, // gain of the speech alone, because it ducks the music; gain of both
+         1, 2}, // 1: the speech ducks the music, so only the speech is heard; 2: both are heard
         {"built-in parameters were always read-only", 114,
          [](OldBankRig &rig)
          { return float(parameterFlags(rig, {.name = "Distance", .kind = 1}) & ZIRK_QUORIN_PARAMETER_READONLY); },
@@ -253,8 +253,8 @@ TEST(OldBanks, WaveformsOfAnotherBankPlayInAnyLoadOrder)
     }
 }
 
-// In old versions, an effect in the bank of the music measured the level of the speech. Now a modulator does this.
-// Either bank may load first, and its event may already play when the other bank loads.
+// In old versions, an effect in the bank of the music measured the level of the speech. Now a modulator measures this
+// level. Either bank may load first, and the event of this first bank may already play when the other bank loads.
 TEST(OldBanks, SpeechDucksMusicInAnyLoadOrder)
 {
     constexpr uint32_t kLevelFollower = 50, kMusicBus = 60, kSpeech = 200, kVersion = 82;

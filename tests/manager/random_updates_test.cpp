@@ -22,7 +22,7 @@ struct Instrument
 {
     float volume;
     uint32_t start;                      // where its clip begins on the timeline, in samples
-    bool exists, hasTrack, hasCondition; // `hasTrack`: plays on the event's own track, not on the master track
+    bool exists, hasTrack, hasCondition; // `hasTrack`: plays on a second track of the event, not on the master track
 };
 struct Event
 {
@@ -62,7 +62,7 @@ struct Project
     uint32_t randomBelow(uint32_t end) { return uint32_t(random() % end); }
     float randomVolume() { return -float(randomBelow(12)); }
 
-    // Replaces a random part by that of another random project.
+    // Replaces a random part of this project by the same part of another random project.
     void change()
     {
         const Project other(random);
@@ -160,7 +160,7 @@ void sendLiveUpdate(EventRuntime &runtime, const EventBank &bank)
 struct Step
 {
     // `call`: 0 starts the instance, 1 sets its parameter, 2 sets its volume. `instance` is an index: first all events,
-    // then all snapshots. Snapshots are only started.
+    // then all snapshots. For a snapshot, each call is a start.
     uint32_t call, instance;
     float value;                         // for the parameter or the volume
     int blocks;                          // how many blocks are mixed after the call

@@ -21,7 +21,8 @@ EventBank bankWithTone(uint32_t number = 1)
     return bank;
 }
 
-// For the callbacks, which can't capture variables. gCallResult is the result of the call that a callback makes.
+// Variables for the callbacks, which can't capture local ones. gCallResult is the result of the call that a callback
+// makes.
 Quorin::System *gSystem;
 int gCallResult;
 Quorin::Bank *gBank;
@@ -69,7 +70,8 @@ TEST(Waiting, IsRefusedInCallbacks)
 }
 
 // An event callback runs with the API lock and starts an event that waits for a stream. The file callback of that
-// stream, on another thread, calls the runtime and waits for the API lock.
+// stream, on another thread, calls the runtime and waits for the API lock. After some time, this call must fail:
+// otherwise both threads would wait for each other forever.
 TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
 {
     EventBank bank = bankWithTone();
@@ -91,7 +93,7 @@ TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
         return HostFile::open(name, size, handle, data);
     };
 
-    // The test needs an offline output: with any other one, the mixer does not wait for streams.
+    // The test needs an offline output, because the mixer does not wait for streams with any other output.
     Quorin::System *runtime = nullptr;
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(Quorin::System::create(&runtime), ZIRK_OK);
@@ -124,8 +126,8 @@ TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
     EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
-// The end callback of a channel comes in the update pass, while the engine's lock is held. The loading thread also
-// needs this lock, so unloading must not wait for that thread.
+// The host unloads a bank in the end callback of a channel. During this callback, the engine's lock is held. The
+// loading thread also needs this lock, so the unload must not wait for the loading thread.
 TEST(Waiting, ABankCanBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
 {
     const HostBank file(bankWithTone().bytes());
@@ -139,7 +141,7 @@ TEST(Waiting, ABankCanBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
     HostFile::delayMs = 100;
     EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
     runtime.renderBlocks(1);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // so that the loading thread has begun to read
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // meanwhile the loading thread begins to read
     EXPECT_EQ(engine->playSound(sound, nullptr, false, &channel), ZIRK_OK);
     const auto unloadAtEnd =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *, void *)
@@ -221,7 +223,7 @@ TEST(Waiting, EachWaitingCallMixesOnlyOneBlockOffline)
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
     HostFile::delayMs = 0;
     EXPECT_EQ(file.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_ERR_BANK_LOADED);
-    // the first block, and one for each of the two loads and for flushSampleLoading()
+    // the first block, one for each of the two calls of file.load(), and one for flushSampleLoading()
     EXPECT_EQ(runtime.rendered().size(), 4 * blockSampleCount);
 }
 

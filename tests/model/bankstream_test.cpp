@@ -56,7 +56,7 @@ TEST(BankStream, DataAddedByNewerVersionsIsSkipped)
 
 TEST(BankStream, DamagedOrMissingChunksAreRefused)
 {
-    // The array says that it has 0x3FFFFFFF points of 8 bytes, but contains only one.
+    // According to its header, the array has 0x3FFFFFFF points of 8 bytes. But it contains only one point.
     const std::string manyPoints = bytes(id(7), uint16_t(0xFFFF), uint16_t(0x7FFF), uint16_t(8), 0.0f, 0.0f);
     const struct
     {
@@ -65,7 +65,7 @@ TEST(BankStream, DamagedOrMissingChunksAreRefused)
     } cases[] = {
         {chunk("MAP ", manyPoints), ZIRK_ERR_CHUNK_END},
         {chunk("MAP ", id(7)), ZIRK_ERR_CHUNK_END},
-        // Elements of 4 bytes are too short.
+        // These elements have 4 bytes each, but a point needs 8.
         {chunk("MAP ", id(7), uint16_t(2), uint16_t(4), 1.0f, 1.0f), ZIRK_ERR_CHUNK_END},
         {chunk("MIP ", id(7)), ZIRK_ERR_FILE_MISSING},
         {std::string("MAP \xFF\xFF\xFF\xFF", 8), ZIRK_ERR_CHUNK_END},
