@@ -87,7 +87,7 @@ using Numbers = std::vector<uint32_t>;
 } // namespace
 
 // An old bank has a parameter with a seek speed: the parameter needs time to reach a value that the host has set.
-TEST(OldBank, RangesSeekSpeedsAndEnvelopesInSecondsStillWork)
+TEST(OldBank, ParameterRangesAndSpeedsAndEnvelopeTimesStillWork)
 {
     EventRuntime runtime;
     EventBank bank{116};

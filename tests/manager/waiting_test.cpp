@@ -238,7 +238,7 @@ TEST(Waiting, ABankRequestedAfterUnloadAllIsLoaded)
     EXPECT_TRUE(newBank->isValid());
 }
 
-TEST(OutputHandles, AreSetToNullWhenAnArgumentIsMissing)
+TEST(ReturnedHandles, AreSetToNullWhenAnArgumentIsMissing)
 {
     EventRuntime runtime;
     const auto setsHandleToNull = [](auto call)
