@@ -1,4 +1,4 @@
-// Event callbacks: when they come, and what a host may call in them.
+// Event callbacks: when the runtime calls them, and what the host may call in them.
 #include "support/event_runtime.h"
 
 #include <cmath>
@@ -7,7 +7,7 @@
 
 namespace
 {
-// Runs `action` once, in the first callback of one type.
+// Runs `action` once, in the first callback of type `type`.
 struct Reaction
 {
     ZIRK_QUORIN_EVENT_CALLBACK_TYPE type;
@@ -30,8 +30,8 @@ struct Reaction
     }
 };
 
-// Event 100 is a tone that plays until the host stops it, together with a sound that the host supplies. Its bus lets
-// only one instance play: a new instance stops the oldest one.
+// Event 100 is a tone that plays until the host stops it, together with a sound that the host supplies. The event's bus
+// lets only one instance play: a new instance stops the oldest one.
 EventBank makeDroneBank()
 {
     EventBank bank;
@@ -70,8 +70,8 @@ TEST(Callback, MayStopTheEventWhileItStarts)
         }
 }
 
-// Hosts that reuse instances look for stopped ones in the STOPPED callback. The state must already be STOPPED there,
-// also when the host has stopped the instance twice.
+// In the STOPPED callback, the state of the instance must already be STOPPED, also when the host has stopped the
+// instance twice. Hosts that reuse stopped instances read the state in this callback.
 TEST(Callback, TheStateIsStoppedInTheStoppedCallback)
 {
     for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
@@ -98,8 +98,9 @@ TEST(Callback, TheStateIsStoppedInTheStoppedCallback)
     }
 }
 
-// The bus allows only one instance, so the start steals the paused one, which ends immediately. In the STOPPED callback
-// of the stolen instance, the host stops the instance that is just being started.
+// The bus allows only one instance, so the start of `drone` steals the paused instance `stolen`, which ends
+// immediately. In the STOPPED callback of `stolen`, the host stops `drone`, whose start is not complete yet. The
+// runtime must then refuse this start.
 TEST(Callback, AStartCancelledWhileItStealsAnInstanceIsRefused)
 {
     EventRuntime runtime;
@@ -154,7 +155,7 @@ TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
                            [](auto *) { ADD_FAILURE() << "stopped before it began"; }};
     failIfStopped.listenTo(thief);
     EXPECT_EQ(stolen->start(), ZIRK_OK);
-    EXPECT_EQ(stolen->setPaused(true), ZIRK_OK); // so that its end needs no fade
+    EXPECT_EQ(stolen->setPaused(true), ZIRK_OK); // a paused instance ends without a fade-out
     runtime.renderBlocks(4);
     EXPECT_EQ(thief->start(), ZIRK_OK);
     runtime.renderBlocks(4);
@@ -167,9 +168,10 @@ TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
     EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
 }
 
-// A new event starts on a full bus, which looks for its quietest event to steal it. One of the events has just come
-// near the listener, which starts a host sound in it. In the callback for that sound, the host stops another event. So
-// the new event can play without stealing.
+// The bus already plays two events, its maximum, when `guards[2]` starts. So the bus looks for the quietest event, to
+// steal it. Meanwhile a host sound starts in `guards[0]`, because this event has just come near the listener. In the
+// callback for this sound, the host stops `guards[1]`. Now `guards[2]` can play, and the bus must not steal
+// `guards[0]`.
 TEST(Callback, MayStopAnEventWhileALimitComparesIt)
 {
     EventBank bank;
@@ -212,9 +214,9 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
 }
 
 // The event `patrol` is about to start its inner event `guard`. The instance limit of `guard` counts the instances that
-// will play at that time. To know them, the runtime schedules all other events up to that time. This starts a host
-// sound in `otherCamp`. In the callback for this sound, the host restarts `restartedCamp`, which also contains a
-// `guard`.
+// will play at the time of this start. To find these instances, the runtime schedules all other events up to the same
+// time. So a host sound starts in `otherCamp`. In the callback for this sound, the host restarts `restartedCamp`, which
+// also contains a `guard`.
 TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
 {
     constexpr float kLevel = 0.125f;
@@ -355,8 +357,8 @@ TEST(Callback, GetsTheWholeMarkerNameAlsoWhenDeferred)
     }
 }
 
-// Hosts show subtitles at markers, and remove them in the STOPPED callback. So no marker may follow that callback, even
-// while the sound still fades out.
+// Hosts show subtitles at markers, and remove them in the STOPPED callback. So no marker callback may follow the
+// STOPPED callback, even while the sound still fades out.
 TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
 {
     EventBank bank;
@@ -392,7 +394,7 @@ TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
     EXPECT_EQ(callbacksAfter, 1); // STOPPED itself
 }
 
-// A host that tracks single sounds, for example for lip sync, must get a callback at the end of each.
+// A host that tracks single sounds, for example for lip sync, must get a callback at the end of each sound.
 TEST(Callback, ReportsTheEndOfEachSound)
 {
     EventBank bank;

@@ -1,4 +1,5 @@
-// Instruments with a probability play as often as the sound designer has set. If they play, they play to their end.
+// Instruments with a probability play as often as the sound designer has set. An instrument that has begun plays to its
+// end.
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +8,7 @@
 
 namespace
 {
-constexpr uint32_t kLoopTicks = 4800, kLoopStartLevel = 8; // length of the loop; level of the sound at its start
+constexpr uint32_t kLoopTicks = 4800, kLoopStartLevel = 8; // length of the loop; level of the sound at the loop's start
 
 // The sounds have the levels 1, 2, 4 and so on (in sixteenths), so that the bits of their sum tell which of them play.
 uint32_t sound(EventBank &bank, EventItem &event, uint32_t level, uint32_t length, float percent = 100)

@@ -11,9 +11,10 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 constexpr float kLevel = 0.25f; // value of the samples of most test sounds
-// The events of a PlayingEvent, by their numbers.
-constexpr uint32_t kBankSoundEvent = 100, kHostSoundEvent = 101; // play a sound of the bank, or one of the host
-constexpr uint32_t kSendingEvent = 102; // its sound also reaches a return bus, so it is heard twice
+// The numbers of the events that PlayingEvent (below) can play.
+constexpr uint32_t kBankSoundEvent = 100,
+                   kHostSoundEvent = 101; // one plays a sound of the bank, the other a sound of the host
+constexpr uint32_t kSendingEvent = 102;   // its sound also reaches a return bus, so it is heard twice
 constexpr uint32_t kObjectEvent = 103, kTransmittingEvent = 104; // their sounds do not pass through the buses
 const float kSpeakerGain = std::sqrt(0.5f);                      // gain of a mono sound in each stereo speaker
 
@@ -100,14 +101,14 @@ const Cut kStop = {"stop", [](PlayingEvent &playing) { return playing.instance->
 // Plays an event and cuts it off. Checks that the output has no step that is larger than in a short fade.
 void expectShortFade(uint32_t eventNumber, const Cut &cut)
 {
-    // A fade lasts 64 frames, so a straight one changes the level by 1/64 for each frame. The limit is twice as high,
+    // A fade lasts 64 frames, so a linear fade changes the level by 1/64 in each frame. The limit is twice as high,
     // because some fades are curved, and two sounds may fade at the same time.
     SCOPED_TRACE(cut.name + (" " + std::to_string(eventNumber)));
     PlayingEvent playing(eventNumber);
     ASSERT_EQ(playing.instance->start(), ZIRK_OK);
     Samples out = playing.runtime.renderBlocks(20).left();
     const float level = out.back();
-    // The return bus doubles the level.
+    // The sound of kSendingEvent is heard twice, because it also comes from the return bus.
     ASSERT_GT(level, (eventNumber == kSendingEvent ? 1.9f : 0.9f) * kLevel * kSpeakerGain);
     ASSERT_EQ(cut.cutOff(playing), ZIRK_OK);
     const Samples after = playing.runtime.renderBlocks(cut.endsSound ? 4 : 20).left();
@@ -202,8 +203,8 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
         bool hasSend = false;      // the inner event also sends to a return bus, before its fader
         int hangBlocks = 0;        // length of a hang of the game
         bool isInPlaylist = false; // the inner event is in a playlist whose volume changes all the time
-        float delayMs = 0;         // delay of the sound's start; longer than the clip
-        bool hasRelease = false;   // the sound has a release that lasts longer than the inner event's timeline
+        float delayMs = 0;         // if not 0, a sound with this delay replaces the inner event; longer than the clip
+        bool hasRelease = false;   // the inner event's sound has a release, which still lasts when the clip ends
     } const cases[] = {{.what = "with a send", .hasSend = true},
                        {.what = "during a hang", .hangBlocks = 40},
                        {.what = "in a playlist", .isInPlaylist = true},
@@ -254,8 +255,8 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
     }
 }
 
-// A playlist with a low pitch has a slow clock. Fewer ticks of this clock than of the event's clock remain until the
-// cut.
+// If a playlist has a low pitch, its clock runs slower than the event's clock. So until the playlist is cut off, its
+// own clock advances by fewer samples than the event's clock.
 TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
 {
     for (const float pitch : {0.0f, -3.0f, -24.0f})
@@ -284,11 +285,11 @@ TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
     }
 }
 
-// A new volume takes effect at the start of a block, which may lie in the middle of the fade-out.
+// Each new volume takes effect at the start of a block. A block may start in the middle of the fade-out.
 TEST(Cuts, ASoundEndsInAShortFadeWhileItsVolumeFalls)
 {
     constexpr uint32_t kGainProperty = 4, kMultiplyCurves = 4, kFallTicks = 240; // the volume falls to 0 in this time
-    for (const uint32_t framesIntoBlock : {8, 32, 56}) // the sound ends this far from the start of a block
+    for (const uint32_t framesIntoBlock : {8, 32, 56}) // the sound ends so many frames after the start of a block
     {
         EventBank bank;
         EventItem event{.number = 100};
@@ -331,7 +332,8 @@ TEST(Cuts, ASoundEndsInAShortFadeAfterItsRelease)
     EXPECT_LT(largestStep({out.begin() + 1, out.end()}), 2.1f * kLevel * kSpeakerGain / 64);
 }
 
-// The end of the playlist's clip is scheduled while the playlist's clock still runs at another speed.
+// An oscillator changes the pitch of the playlist, and with it the speed of the playlist's clock. So when the runtime
+// schedules the end of the playlist, this clock runs at another speed than when the end is heard.
 TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
 {
     for (uint32_t length = 12000; length < 36000; length += 2000)
@@ -351,7 +353,7 @@ TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
         const Samples out = runtime.renderBlocks(70).left();
         EXPECT_NEAR(out.front(), kLevel * kSpeakerGain, 1e-4f);
         EXPECT_EQ(out.back(), 0);
-        // The playlist and its entry fade out together.
+        // The playlist and its entry fade out at the same time, so the steps are up to twice as large as in one fade.
         EXPECT_LT(largestStep(out), 2.1f * kLevel * kSpeakerGain / 64) << length;
     }
 }
@@ -381,7 +383,8 @@ TEST(Cuts, TheNextPlaylistEntryStartsWithoutAClickWhileThePitchChanges)
     }
 }
 
-// The end of a short sound is scheduled together with its start. The shortest sounds are shorter than a fade-out.
+// The end of a short sound is scheduled together with its start. Two of the sounds are shorter than a fade-out, which
+// lasts 64 frames.
 TEST(Cuts, AShortSoundKeepsItsVolumeUntilItsFade)
 {
     for (const int length : {4000, 60, 16})
@@ -424,8 +427,8 @@ TEST(Cuts, ASoundIsNotHeardIfItsWholeClipPassesDuringAHang)
     }
 }
 
-// The end of the loop's clip passes while the game hangs. The waveform is silent only at its start and its end, so the
-// loop must continue to the end of the current repetition.
+// The end of the loop's clip passes while the game hangs. The waveform is silent only at its start and its end. So the
+// current repetition must play to its end, without a cut.
 TEST(Cuts, ALoopWhoseClipEndsDuringAHangPlaysItsLastRepetitionToTheEnd)
 {
     constexpr int kLoopFrames = 9000;
@@ -474,7 +477,7 @@ TEST(Cuts, AnInnerEventOfAFadedOutPlaylistStaysSilent)
 }
 
 // The mixer fades out a sound that is disconnected from a bus. The sounds of these two events do not pass through the
-// buses, so their instruments must fade them out.
+// buses, so the instruments themselves must fade out their sounds.
 TEST(Cuts, ObjectsAndTransmittedSoundsEndInAShortFade)
 {
     for (const uint32_t eventNumber : {kObjectEvent, kTransmittingEvent})

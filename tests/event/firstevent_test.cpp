@@ -5,8 +5,8 @@
 
 namespace
 {
-// The frames of a signal from the first to the last one that is not 0; `end` is the frame after the last. Both are -1
-// if all frames are 0.
+// The frames of a signal from the first to the last one that is not 0; `end` is the frame after the last. `first` and
+// `end` are -1 if all frames are 0.
 struct AudibleRange
 {
     int first = -1, end = -1;
@@ -25,7 +25,7 @@ std::ostream &operator<<(std::ostream &out, const AudibleRange &range)
     return out << range.first << " to " << range.end;
 }
 
-// The event plays a tone of 4800 frames, half a second after its start.
+// Makes a bank with one event. Half a second after the event has started, it plays a tone of 4800 frames.
 EventBank bankWithTone(uint32_t number = 100)
 {
     EventBank bank;

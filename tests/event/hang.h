@@ -1,4 +1,4 @@
-// Simulates a game that does not call its update for some time.
+// Simulates a game that does not update the event runtime for some time.
 #pragma once
 #include "support/event_runtime.h"
 
@@ -13,8 +13,7 @@ inline void simulateHang(EventRuntime &runtime, int blocks)
         EXPECT_EQ(engine->update(), ZIRK_OK);
 }
 
-// An event callback that mixes one block. A real device also continues to mix while the event runtime's update calls
-// the host.
+// An event callback that mixes one block. So the mixer continues during the callback, as it does with a real device.
 inline ZIRK_RESULT mixOneBlock(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
 {
     ZIRK::Quorin::System *system = nullptr;

@@ -11,8 +11,9 @@
 TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
 {
     using Instance = ZIRK::Quorin::EventInstance;
-    constexpr int kWithoutUnit = 1; // instead of an index of the chain: the unit is not added
-    // Plays an event and returns its sound. At `index` of the group's chain is a unit that halves the level.
+    constexpr int kWithoutUnit = 1; // given to render() instead of an index: plays without the unit
+    // Plays an event and returns its sound. A unit that halves the level is at `index` in the chain of the event's
+    // group.
     const auto render = [](int index)
     {
         EventBank bank;
@@ -63,8 +64,8 @@ TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
         EXPECT_LT(difference(render(index), expected), 1e-5f) << index;
 }
 
-// After a pause, a bus fades its sounds in, so that they don't click. An event that was started during the pause is
-// heard from its first sample on when the pause ends. This event needs no fade-in, and must begin at its full level.
+// After a pause, a bus fades in its sounds, so that they don't click. But if an event was started during the pause, it
+// begins with its first sample when the pause ends. So this event needs no fade-in, and must begin at its full level.
 TEST(HostUnits, AnEventStartedWhileItsBusIsPausedBeginsAtFullLevel)
 {
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
@@ -178,7 +179,8 @@ TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
         << "replaced while the event plays";
 }
 
-// Some parameters of plugins are only meters, so many plugins return an error if the runtime sets them.
+// Some parameters of plugins are meters, which can only be read. Many plugins return an error if the runtime sets such
+// a parameter. The event must play all the same.
 TEST(HostUnits, AnEventPlaysThoughItsPluginRefusesAParameterOfTheBank)
 {
     ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "level"};

@@ -49,8 +49,9 @@ struct BankWriter
     // Returns a number below `choices`, such as a mode, or an extreme number.
     uint32_t randomChoice(uint32_t choices) { return wantsExtremeValue() ? uint32_t(random()) : randomBelow(choices); }
 
-    // --- These functions return the number of a random item. Some items are added to the bank later, so that items can
-    // refer to each other. Instrument n of an event has the event's number + 100 + n, and marker n has + 200 + n.
+    // --- These functions return the number of a random item. Instrument n of an event has the event's number + 100 +
+    // n, and marker n has the event's number + 200 + n. So an item can also refer to items that are added to the bank
+    // later.
     uint32_t pickEvent() { return 1000 * (1 + randomBelow(kEventCount)); }
     uint32_t pickInstrumentOf(uint32_t eventNumber) { return eventNumber + 100 + randomBelow(kInstrumentCount); }
     // Sometimes returns the number of a marker that does not exist.
@@ -64,7 +65,8 @@ struct BankWriter
         return randomBelow(3) ? bytes(0u)
                               : EventBank::within(pickAny(kParameterNumbers), randomNumber(1), randomNumber(1) + 0.5f);
     }
-    // Returns settings for some of these properties of the model `owner`. `indices` are the numbers of the properties.
+    // Returns random settings for properties of the model `owner`. `indices` are the numbers of the properties. On
+    // average, three of four properties get no settings.
     std::vector<PropertyItem> randomPropertiesOf(uint32_t owner, std::initializer_list<uint32_t> indices)
     {
         std::vector<PropertyItem> all;
@@ -268,7 +270,7 @@ struct BankWriter
 
     EventBank bank;
     std::mt19937 random;
-    uint32_t extremeInterval = 4; // on average, one of so many values is extreme
+    uint32_t extremeInterval = 4; // on average, one of `extremeInterval` values is extreme
     uint32_t oscillator = 0, waveforms[3] = {};
     std::vector<uint32_t> curves, timelineCurves; // of the event that is being written
 };
@@ -332,7 +334,7 @@ TEST_P(HostileBanks, UpdatesReturnSoonAndTheOutputIsFinite)
             break;
         }
         const double startSeconds = threadCpuSeconds();
-        runtime->update(); // fails if something can't play, but the rest continues
+        runtime->update(); // returns an error if something can't play, but plays the rest
         longestUpdate = std::max(longestUpdate, threadCpuSeconds() - startSeconds);
     }
     for (const float sample : runtime.rendered())

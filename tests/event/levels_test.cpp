@@ -156,7 +156,8 @@ TEST(Levels, AnEventStoppedAtPitch0StartsAgainWithoutAFadeIn)
         ASSERT_TRUE(sample == 0 || sample > 0.99f) << sample;
 }
 
-// The bus is created with its first event, after the volume of its VCA was set.
+// The host sets the volume of the VCA before the first event starts. The runtime creates the bus only when this event
+// starts.
 TEST(Levels, AVCAVolumeSetBeforeTheFirstEventAppliesToThisEvent)
 {
     ToneOnBus tone(0.25f);
@@ -231,8 +232,8 @@ TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
         }
 }
 
-// An envelope raises the volume a little in each update. A host can do the same. The level must rise evenly. If the
-// level only moved in a short ramp at the start of each update, the sound would flutter.
+// An envelope raises the volume a little in each update. The level must rise evenly. If the level only moved in a short
+// ramp at the start of each update, the sound would flutter.
 TEST(Levels, AnEnvelopeRaisesTheVolumeWithoutFlutter)
 {
     EventBank bank;
@@ -252,8 +253,8 @@ TEST(Levels, AnEnvelopeRaisesTheVolumeWithoutFlutter)
         ASSERT_LT(out[i + kRampFrames] / out[i], evenRise * 1.02f) << i;
 }
 
-// A square wave changes the volume. Between two of its edges lie several update passes, in which the level must not
-// move.
+// A square wave changes the volume. Several update passes run between two edges of the wave, and they must not move the
+// level.
 TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
 {
     EventBank bank;
@@ -279,8 +280,8 @@ TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
     EXPECT_LE(framesBetween, 31 * 64); // one second has at most 31 edges, and each lasts 64 samples
 }
 
-// The oscillator moves from one random value to the next in half a cycle, which lasts 15 blocks here. The level is
-// updated at the start of each block.
+// The oscillator moves from one random value to the next in half a cycle. Here, half a cycle lasts 15 blocks. The level
+// is updated at the start of each block.
 TEST(Levels, SmoothNoiseMovesTheLevelWithoutJumps)
 {
     constexpr uint32_t kSmoothNoise = 6;

@@ -1,5 +1,5 @@
 // Music whose notes a test can tell apart, even when several begin at the same time. Note n is a click of a single
-// sample with the level 2^-(n + 1), so the bits of an output sample tell which notes begin there.
+// sample with the level 2^-(n + 1), so the bits of an output sample tell which notes begin at this sample.
 #pragma once
 #include "support/event_runtime.h"
 
@@ -19,7 +19,7 @@ struct Note
     }
 };
 
-// Returns the notes that begin in `heard`, the left channel of a piece, ordered by their frames.
+// Returns the notes that begin in `heard`, the earliest first. `heard` is the left channel of the played piece.
 inline std::vector<Note> notesIn(const Samples &heard)
 {
     std::vector<Note> notes;
@@ -45,39 +45,40 @@ inline std::vector<long> framesOf(int number, const std::vector<Note> &notes)
 struct Piece : EventBank
 {
     EventItem event{.number = 100};
-    const uint32_t layout = parameter({.name = "Go"}); // the parameter layout of "Go"
+    const uint32_t layout = parameter({.name = "Go"}); // parameter layout of "Go": see goCondition()
     const int rate;                                    // sample rate of the notes and of the mixer
 
     explicit Piece(int rate = 48000) : rate(rate) { event.parameters = {layout}; }
     // Returns a condition that is true after the host has set the parameter "Go" to 1. Tests use the condition for
     // transitions and instruments that wait for the host.
     std::string goCondition() const { return within(parameterOf(layout), 0.5f, 1); }
-    // Adds the click of a note to the bank. Returns the number of its waveform.
+    // Adds the click of a note to the bank. Returns the number of the click's waveform.
     uint32_t sound(int number)
     {
         Samples click = ::silence(64);
         click[0] = std::ldexp(1.0f, -(number + 1));
         return waveform(stereo(click, click), 1, rate);
     }
-    // Adds an instrument that plays a note. Returns its number. The instrument still needs a clip or a playlist.
+    // Adds an instrument that plays a note. Returns the number of the instrument. It is heard only after the test has
+    // given it a clip or added it to a playlist.
     uint32_t note(int number, const InstrumentItem &item = {}) { return instrument(sound(number), event, item); }
     // Adds a note to the timeline: an instrument and its clip.
     void play(int number, uint32_t position, uint32_t length = 100)
     {
         event.triggered.push_back({note(number), position, length});
     }
-    // Adds a marker to the timeline and returns its number. A marker without length is a point.
+    // Adds a marker to the timeline. Returns the number of the marker. A marker of length 0 is a point.
     uint32_t marker(uint32_t position, uint32_t length = 0)
     {
         event.markers.push_back({next(), position, "marker", length});
         return event.markers.back().number;
     }
-    // Adds a transition that always jumps from one position of the timeline to the other.
+    // Adds a transition. When the timeline arrives at position `from`, it always jumps to position `to`.
     void jump(uint32_t from, uint32_t to) { event.transitions.push_back({next(), marker(to), from, from}); }
 };
 
-// Plays a piece for `seconds` and returns the notes that were heard. Sets "Go" to 1 after `goAfter` seconds.
-// `blockLength` is the length of a mixer block in frames.
+// Plays a piece for `seconds` and returns the notes that were heard. Sets the parameter "Go" to 1 after `goAfter`
+// seconds. `blockLength` is the length of a mixer block in frames.
 inline std::vector<Note> perform(Piece &piece, double seconds, double goAfter = 1e9, unsigned blockLength = 512)
 {
     piece.add(piece.event);

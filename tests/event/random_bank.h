@@ -6,15 +6,15 @@
 
 constexpr uint32_t kPower = 91, kSeason = 92, kNight = 93; // model numbers of the parameters
 
-// Makes the bank with this number. All these banks contain the same events, and each has one more of its own. They use
-// every kind of instrument, except for the kinds that old bank versions lack. With a seed other than 0, the function
-// makes a live update of the bank: levels, clips and settings have changed at random, some items are deleted, and a bus
-// may be muted.
+// Makes the bank with this number. All these banks contain the same events, and each bank has one more event of its
+// own. The events use every kind of instrument, except for the kinds that old bank versions lack. With a seed other
+// than 0, the function makes a live update of the bank: levels, clips and settings have changed at random, some items
+// are deleted, and a bus may be muted.
 inline BankBytes someBank(uint32_t number, uint32_t seed = 0, uint32_t version = kNewestVersion)
 {
     std::mt19937 random(seed);
-    // Decides at random whether the live update changes something: once in `oneIn` calls. Without a seed, nothing
-    // changes.
+    // Returns at random whether the live update must change something: on average, true in one of `oneIn` calls. If the
+    // seed is 0, always returns false.
     const auto mustChange = [&](int oneIn = 3) { return seed && random() % uint32_t(oneIn) == 0; };
     const auto randomLevel = [&] { return mustChange() ? -float(random() % 20) : 0.0f; }; // in decibels
     // Removes some of the items, and may reverse the order of the others.
@@ -79,8 +79,8 @@ inline BankBytes someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
 
     EventItem mixEvent{.number = 300, .inputBus = 10};
     const InstrumentItem playlistEntry{.isEntry = true};
-    // Old banks do not play the silence and the command. They contain both all the same, so that each model has the
-    // same number in all banks.
+    // Banks of old versions also contain the silence and the command, but do not play them. Without these two, the
+    // models after them would have other numbers than in new banks.
     const uint32_t toneEntry = bank.instrument(tone, mixEvent, playlistEntry),
                    silenceEntry = bank.silence(20, mixEvent, playlistEntry),
                    startCommand = bank.command(4, 200, 0, mixEvent); // starts event 200
@@ -122,8 +122,8 @@ inline BankBytes someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
     const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(otherBus), kGroupBus),
                                               ::bytes(id(someVCA), kVCA), ::bytes(id(1000 + number), kEvent)};
     bank.deleted = array(mustChange(2) ? removeSome(deleted) : std::vector<std::string>());
-    // A live update adds all models that it contains, also deleted ones. So some updates lack the last track, event or
-    // VCA, which may be in the list of deleted models.
+    // If a live update contains a model, the runtime adds this model, even if it is also in the list of deleted models.
+    // So the last track, event or VCA, which may be in that list, is left out of some updates.
     BankBytes update = bank.complete();
     for (const char *list : {"GBSS", "EVTS", "VCAS"})
         if (mustChange() && !update.lists[list].empty())
