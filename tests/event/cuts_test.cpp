@@ -11,10 +11,10 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 constexpr float kLevel = 0.25f; // value of the samples of most test sounds
-// The numbers of the events that PlayingEvent (below) can play.
-constexpr uint32_t kBankSoundEvent = 100,
-                   kHostSoundEvent = 101; // one plays a sound of the bank, the other a sound of the host
-constexpr uint32_t kSendingEvent = 102;   // its sound also reaches a return bus, so it is heard twice
+// The numbers of the events that PlayingEvent (below) can play. The first plays a sound of the bank, the second a sound
+// of the host.
+constexpr uint32_t kBankSoundEvent = 100, kHostSoundEvent = 101;
+constexpr uint32_t kSendingEvent = 102; // its sound also reaches a return bus, so it is heard twice
 constexpr uint32_t kObjectEvent = 103, kTransmittingEvent = 104; // their sounds do not pass through the buses
 const float kSpeakerGain = std::sqrt(0.5f);                      // gain of a mono sound in each stereo speaker
 

@@ -1,5 +1,6 @@
 // What each kind of instrument plays, and when. Each instrument has a clip, the span of the event's timeline in which
-// it plays. The loop count of a playlist counts entries: with `loopCount` = 3, the playlist plays four entries.
+// it plays. The `loopCount` of a playlist says how many entries play after the first one. At a sustain point, the
+// timeline stops until the host calls keyOff().
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/http_server.h"
@@ -160,8 +161,8 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
     }
 }
 
-// The shots of a machine gun are scheduled ahead of time. No shot may begin after the end of a burst, and the next
-// burst must continue with the next shot.
+// The entries of the playlist are the shots of a machine gun, and are scheduled ahead of time. No shot may begin after
+// the end of a burst, and the next burst must continue with the next shot.
 TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
 {
     constexpr int kShotFrames = 1440, kShotCount = 5;
@@ -198,7 +199,7 @@ TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
             const Samples duringBurst = runtime.renderBlocks(20).left();
             EXPECT_EQ(instance->setParameterByName("Fire", 0), ZIRK_OK);
             const Samples afterBurst = runtime.renderBlocks(20).left();
-            // The parameter takes effect after two blocks, and then the sound fades out.
+            // The new value of the parameter takes effect after two blocks. Then the sound fades out for 64 frames.
             constexpr int kLastStart = 2 * 512 + 64;
             const std::vector<int> starts = soundStarts(afterBurst);
             EXPECT_LE(starts.empty() ? 0 : starts.back(), kLastStart);
@@ -313,8 +314,8 @@ TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
     EXPECT_EQ(std::count(out.begin(), out.end(), 0.0f), ptrdiff_t(out.size()) - kSoundFrames);
 }
 
-// Sounds that the scatterer has missed during a hang must not be played later. They would all begin together, and be
-// louder after a longer hang.
+// Sounds that the scatterer has missed during a hang must not be played later. Otherwise all these sounds would begin
+// together, and be louder after a longer hang.
 TEST(Instruments, AScattererSkipsTheSoundsMissedDuringAHang)
 {
     Rig rig;
@@ -348,8 +349,9 @@ TEST(Instruments, AnEventPlaysWithinAnotherEvent)
     EXPECT_NE(out[9600], 0);
 }
 
-// A siren plays until it is stopped, and then plays an ending. The runtime schedules the stop ahead of time, but the
-// stop must be heard exactly at the end of the siren's clip.
+// The inner event is a siren. Its first sound plays until the siren is stopped, and then its second sound, the ending,
+// begins. The runtime schedules the stop ahead of time, but the stop must be heard exactly at the end of the siren's
+// clip.
 TEST(Instruments, AnInnerEventPlaysItsEndingAtTheEndOfItsClip)
 {
     // An event flag, the conditions of two instruments, and a scheduling mode.
@@ -412,8 +414,8 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
     }
 }
 
-// The host pauses the outer event right after its start. The inner event plays streamed music. A parameter that is set
-// during the pause must be heard from the first sample of the music on.
+// The host pauses the outer event right after its start. The inner event plays streamed music. During the pause, the
+// host changes the volume with a parameter. So the music must begin at the new volume.
 TEST(Instruments, AnInnerEventStartsWithParametersSetDuringAPause)
 {
     constexpr uint32_t kStreamed = 2;
@@ -480,8 +482,8 @@ TEST(Instruments, AnInnerEventFadesOutWithTheReleaseOfTheOuterEvent)
     }
 }
 
-// A stop ends the sounds of the inner event, but the echo effect of this event has a tail. The tail must be as loud as
-// when the same event plays without an outer event.
+// A stop ends the sounds of the inner event, but the echo effect of the inner event has a tail. The tail must be as
+// loud as when the inner event plays alone.
 TEST(Instruments, TheEchoOfAnInnerEventPlaysItsTailAfterAStop)
 {
     constexpr uint32_t kEchoEffect = 6;
@@ -764,7 +766,8 @@ TEST(Instruments, ACommandStopsAnotherEvent)
 TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 {
     constexpr uint32_t kStartEvent = 4; // a command
-    // Plays an event with a command that starts another event, the hit. Returns the frames in which a hit begins.
+    // Plays an event with a command that starts another event, the hit. `where` says what contains the command. Returns
+    // the frames in which a hit begins.
     const auto findHits = [](const char *where)
     {
         Rig rig;
@@ -793,7 +796,8 @@ TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 
 TEST(Instruments, AnInstanceLimitStopsTheOldestInstanceOrRefusesTheNewOne)
 {
-    // 2 stops the oldest instance, so the second one is heard. 0 refuses the new one.
+    // Mode 2 stops the oldest instance, so the second instance is heard. Mode 0 refuses the second instance, so the
+    // first one is heard.
     for (const auto &[stealingMode, expectedLevel] : {std::pair{2u, 0.2f}, {0u, 0.1f}})
     {
         Rig rig;
@@ -1028,7 +1032,8 @@ TEST(Instruments, AnEndlessPlaylistResumesAfterAMemoryShortage)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
-// The sound designer has chosen that the host must load the event's samples itself, and the host has not done so.
+// The sound designer has chosen that the host must load the samples of this event. But the host starts the event
+// without its samples.
 TEST(Instruments, MissingSampleDataIsLoggedOnce)
 {
     constexpr uint32_t kHostMayStart = 1, kHostLoadsSamples = 4;
@@ -1056,7 +1061,7 @@ TEST(Instruments, MissingSampleDataIsLoggedOnce)
     EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
 }
 
-// An endless playlist must not try to play its entries again and again if none of them can play.
+// If no entry of an endless playlist can play, the playlist must end, and not try its entries again and again.
 TEST(Instruments, APlaylistEndsWhenNothingInItCanPlay)
 {
     Rig rig;
@@ -1088,12 +1093,12 @@ TEST(Instruments, APlaylistResumesAtItsPositionAfterASustainPoint)
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    for (const int sustainPoint : {0, 4800, 9600}) // at which the timeline has waited; 0: the start
+    for (const int sustainPoint : {0, 4800, 9600}) // at which the timeline has just waited; 0: it has just started
     {
         const Samples out = runtime.renderBlocks(20).left();
         const auto firstSound = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
         ASSERT_GT(out.end() - firstSound, 4800);
-        // The playlist starts 1200 frames and 10 % of its length into the sound.
+        // The playlist skips the beginning of the sound: 1200 frames, and 10 % of the sound's length (4800 frames).
         EXPECT_NEAR(firstSound[1000] / kSpeakerGain * 48000, 1200 + 4800 + sustainPoint + 1000, 2);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     }
@@ -1124,7 +1129,7 @@ TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
             const auto firstSound = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
             for (uint32_t i = 0; i <= 12; ++i)
             {
-                // All entries last 2400 frames at normal speed. Those before the sustain point are not heard again.
+                // All entries last 2400 frames at normal speed. Entries before the sustain point are not heard again.
                 const float level = i < 12 ? 0.1f * float(1 + i % 3) : 0;
                 const uint32_t middle = (i * 2400 + 1200) / speed;
                 const float heard =
@@ -1229,9 +1234,9 @@ TEST(Instruments, TheRepetitionAfterASustainPointStartsWithTheFirstPlaylistEntry
     EXPECT_NEAR(firstSound[1600 + 1200], 0.1f * kSpeakerGain, 1e-4f);
 }
 
-// The outer event starts in the middle of its timeline. The inner event must then play from the position that it would
-// have reached by then. This position depends on the inner event's pitch, on its loops and on earlier playlist entries.
-// The value of each sample is its position in the sound.
+// The outer event starts in the middle of its timeline. The inner event must then begin at the position that it would
+// have reached if the outer event had played from its start. This position depends on the inner event's pitch, on its
+// loops and on earlier playlist entries. The value of each sample is its position in the sound.
 TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsAtTheRightPosition)
 {
     constexpr int kSoundFrames = 24000, kStartMs = 700;
@@ -1271,8 +1276,8 @@ TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsAtTheRightPosition)
     }
 }
 
-// The condition of a playlist becomes true in the middle of its clip. From then on, the playlist must sound as if it
-// had played since the start of the clip. Each entry is a ramp, so that all its samples differ.
+// The condition of a playlist becomes true in the middle of the playlist's clip. From then on, the playlist must sound
+// as if it had played since the start of the clip. Each entry is a ramp, so that all its samples differ.
 TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
 {
     const auto playFrom = [](int startBlock, bool isNested)
@@ -1322,8 +1327,8 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
     }
 }
 
-// Ten minutes of short entries lie before the position of the seek. The playlist must skip these entries without
-// scheduling each of them.
+// Ten minutes of short entries lie before the position to which the host seeks. The playlist must skip these entries
+// without scheduling each of them.
 TEST(Instruments, ATimeLockedPlaylistIsHeardImmediatelyAfterASeekFarAhead)
 {
     constexpr int kEntryFrames = 4800;
@@ -1427,7 +1432,8 @@ TEST(Instruments, ARandomPlaylistPlaysTheSameSequenceInEachNewRuntime)
     EXPECT_EQ(playSequence(), firstSequence);
 }
 
-// A scatterer contains itself and starts three copies of itself each time, and the event contains itself twice.
+// A scatterer contains itself, so each copy of the scatterer starts further copies. The event also contains itself,
+// twice.
 TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
 {
     Rig rig;

@@ -10,8 +10,9 @@ namespace
 constexpr int kBlock = 512;
 const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// Stealing modes: what happens when an event starts at the limit. kVirtual plays the loudest events; the others are
-// virtual until there is room again. The other modes stop one of the playing events.
+// Stealing modes: what happens when an event starts, but the maximum number of events is already playing. With
+// kVirtual, only the loudest events are heard, and the rest are virtual until there is room again. With the other
+// modes, the oldest event stops, or the quietest one, or the one that is furthest from the listener.
 constexpr uint32_t kVirtual = 1, kOldest = 2, kQuietest = 3, kFurthest = 4;
 
 // Returns the 3D attributes of an event or a listener at this position on the x axis.
@@ -96,8 +97,8 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
     }
 }
 
-// Each bird call would be cut off by the next one. But the scatterer is switched off before the next call, so the last
-// call must play to its end.
+// A new bird call cuts off the previous one, because only one call may play at a time. But here the scatterer is
+// switched off before a new call begins. So the last call must play to its end.
 TEST(Limits, LetTheLastSoundOfAScattererPlayToItsEnd)
 {
     constexpr int kCallFrames = 36000, kBlocksBeforeNight = 44; // the next call would begin in the 47th block
@@ -124,8 +125,8 @@ TEST(Limits, LetTheLastSoundOfAScattererPlayToItsEnd)
         ASSERT_NEAR(out[i], i + kBlocksBeforeNight * kBlock < kCallFrames ? 0.5f * kSpeakerGain : 0, 1e-4f) << i;
 }
 
-// Music is scheduled ahead of time. In each repetition of the loop, a new inner event steals the previous one. The
-// previous one must still be heard until the new repetition begins.
+// Music is scheduled ahead of time. In each repetition of the loop, a new inner event steals the previous inner event.
+// But the previous one must be heard until the new repetition begins.
 TEST(Limits, AStolenInnerEventPlaysUntilItsSuccessorBegins)
 {
     constexpr int kBarFrames = 12000, kBarCount = 8;
@@ -188,13 +189,13 @@ TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
     for (int instances = 1; instances <= 2; ++instances)
     {
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        // Only one event is heard. Its sound and its send to the return bus are equally loud.
+        // Only one event is heard. Its sound and its send to the return bus are equally loud, so the level is doubled.
         EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.5f * kSpeakerGain, 1e-4f) << instances;
     }
 }
 
-// Each new instance is as loud as the previous one, and must replace it. The events are also heard through a return
-// bus. The limit must compare their levels correctly at any volume of this bus.
+// Each new instance must replace the previous one, because both are equally loud. The events are also heard through a
+// return bus. The limit must compare their levels correctly at any volume of this bus.
 TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)
 {
     for (const float hallVolume : {-6.0f, 3.0f})
@@ -471,7 +472,8 @@ TEST(Limits, ANewInstanceIsComparedAtTheLevelSetByItsParameters)
         }
 }
 
-// An instance has faded out the last time that it played. When it starts again, the limit must use its full level.
+// The instance `first` has played once, and has faded out at its end. When this instance starts again, the limit must
+// use its full level, not the level after the fade-out.
 TEST(Limits, ARestartedInstanceIsComparedAtItsFullLevel)
 {
     for (const bool hasRelease : {true, false}) // false: a curve on the timeline fades the sound out
@@ -499,8 +501,8 @@ TEST(Limits, ARestartedInstanceIsComparedAtItsFullLevel)
     }
 }
 
-// A game starts all sounds of a scene before the next update, and all of them fade in from silence. The limit must
-// still keep the loudest one.
+// A game starts all sounds of a scene before the next update, and all of them fade in from silence. The limit must keep
+// the sound that is the loudest after its fade-in.
 TEST(Limits, TheLoudestOfSeveralEventsThatFadeInPlays)
 {
     for (const bool isBusLimited : {false, true})
@@ -674,7 +676,8 @@ TEST(Limits, ALoopTakesNoChannelFromAMoreImportantSound)
 
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    ZIRK::Sound *const importantSound = makeSound(engine, mono(constant(0, 4800)), ZIRK_LOOP_NORMAL); // of priority 128
+    // A sound has the priority 128 by default, which is more important than 200.
+    ZIRK::Sound *const importantSound = makeSound(engine, mono(constant(0, 4800)), ZIRK_LOOP_NORMAL);
     std::vector<ZIRK::Channel *> importantChannels(128);
     for (ZIRK::Channel *&channel : importantChannels)
     {

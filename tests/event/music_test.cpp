@@ -33,7 +33,8 @@ ZIRK_RESULT countBeat(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE
 }
 } // namespace
 
-// Sound installations play for days. The test reaches such a position within seconds, with a high pitch.
+// Sound installations play for days. The test first plays the event at a high pitch, to reach such a late position
+// within seconds.
 TEST(Music, BeatsAreExactAfterMoreThanADay)
 {
     Piece piece(8000);
@@ -92,7 +93,7 @@ TEST(Music, ASeekCancelsTheSoundsOfTheOldPosition)
             runtime.load(bank);
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
             EXPECT_EQ(instance->start(), ZIRK_OK);
-            runtime.renderBlocks(20); // 10240 frames; the next 4800 are scheduled
+            runtime.renderBlocks(20); // 10240 frames; the runtime has already scheduled the next 4800
             if (isPaused)
             {
                 EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
@@ -131,8 +132,9 @@ TEST(Music, ALoopRestartsExactlyAtItsEnd)
         }
 }
 
-// Between two updates, a game makes a seek or a key-off, and also sets a parameter before or after that call. The next
-// transition must already use the new value.
+// The timeline waits at a sustain point. Before the next update, the game calls keyOff(), in half of the cases after a
+// seek. It also sets a parameter, before or after these calls. The next transition must already use the new value of
+// the parameter.
 TEST(Music, ParametersSetTogetherWithASeekOrKeyOffApplyToTheNextTransition)
 {
     for (const bool isSeek : {false, true})
@@ -195,8 +197,8 @@ TEST(Music, QuantisationUsesTheBeatsOfTheSectionThatIsHeard)
     EXPECT_EQ(framesOf(1, perform(piece, 3, 1.21)), std::vector<long>{60000});
 }
 
-// A hit waits for the next bar and then for its own delay. In each repetition of the loop, the runtime quantises the
-// waiting hit again. This must not postpone the hit for ever.
+// A hit waits for its own delay and then for the next bar. When the timeline jumps back to the start of the loop, the
+// runtime quantises the waiting hit again. This must not postpone the hit for ever.
 TEST(Music, AQuantisedHitWithADelayIsHeardDespiteAShortLoop)
 {
     Piece piece;
@@ -437,13 +439,13 @@ TEST(Music, PartsOfASoundJoinWithoutAClick)
             const Samples heard = runtime.renderBlocks(100).left();
             EXPECT_LT(difference(Samples(&heard[100], &heard[4 * kPartTicks - 100]),
                                  constant(0.5f * kSpeakerGain, int(4 * kPartTicks) - 200)),
-                      0.04f) // the last frame of a sound has no next frame for the interpolation
+                      0.04f) // inexact: the last frame of a sound has no next frame for the interpolation
                 << playedBy << ", " << rate << " Hz";
         }
 }
 
-// With a pitch of its own, a playlist entry ends between two samples. In that sample, only one entry may be heard.
-// After the end of the playlist's clip, the last entry plays to its end.
+// If a playlist entry has a pitch of its own, it ends between two samples. No sample may contain the sound of two
+// entries. After the end of the playlist's clip, the last entry plays to its end.
 TEST(Music, PlaylistEntriesOfAnyPitchJoinWithoutAClick)
 {
     for (const bool areNested : {false, true})
@@ -466,7 +468,7 @@ TEST(Music, PlaylistEntriesOfAnyPitchJoinWithoutAClick)
     }
 }
 
-// At first there are more loops than channels, later there are enough.
+// At first there are more loops than channels. Later there are enough channels for all loops.
 TEST(Music, ALoopThatLostItsChannelIsHeardAgainWhenChannelsAreFree)
 {
     EventBank bank;
@@ -531,8 +533,8 @@ TEST(Music, AParameterStartsTheInstrumentsInItsRange)
     }
 }
 
-// The transition has its own volume curve, from -6 to -20 dB. Because the automation is absolute, the volume
-// keeps the last value of this curve after the transition.
+// The transition has its own volume curve, from -6 to -20 dB. The curve is an absolute automation: after the
+// transition, the volume keeps the last value of the curve.
 TEST(Music, ATransitionsAbsoluteAutomationKeepsItsLastValueAfterwards)
 {
     EventBank bank;

@@ -13,7 +13,7 @@ using Instance = ZIRK::Quorin::EventInstance;
 
 constexpr uint32_t kEcho = 6, kReverb = 19; // effect types, as banks number them
 
-// Adds an event that loops a sound for ever on input bus 10, and returns its number.
+// Adds an event that loops a sound for ever on input bus 10. Returns the number of the event.
 uint32_t addEndlessEvent(EventBank &bank, const Samples &sound)
 {
     EventItem event{.number = 100, .inputBus = 10};
@@ -233,7 +233,7 @@ TEST(Pause, BeginsAndEndsWithoutAClick)
             Instance *const instance = runtime.create(100);
             ZIRK::Quorin::Bus *bus = nullptr;
             EXPECT_EQ(instance->start(), ZIRK_OK);
-            // If the event itself is paused, no such bus is found, and `bus` stays null.
+            // If `pausedPath` is "event", the test pauses the event itself. No bus has this path, so `bus` stays null.
             EXPECT_EQ(runtime->getBus(pausedPath, &bus), pausedPath[0] == 'b' ? ZIRK_OK : ZIRK_ERR_NOT_FOUND);
             float lastSample = runtime.renderBlocks(300).left().back();
             EXPECT_GT(std::fabs(lastSample), 0.3f);
@@ -280,8 +280,8 @@ TEST(Pause, ASeekDuringAPauseSetsWherePlaybackResumes)
         const char *what;
         std::vector<Step> steps;
         uint32_t schedulingMode = 0; // 2: sounds start later, so that streams can load
-        // In the sound, in frames. The seek goes to 500 ms = 24000 frames, and the test reads frame 200 after the
-        // pause.
+        // The position in the sound that must be heard, in frames. The seek goes to 500 ms = 24000 frames, and the test
+        // reads frame 200 after the pause.
         float expectedPosition = 24200;
     } cases[] = {
         {"event paused", {{kPause, 4, 0}, {kSeekTo500Ms, 4, 0}, {kResume, 0, 0}}},

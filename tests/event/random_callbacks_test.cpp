@@ -9,9 +9,10 @@
 
 namespace
 {
-// Model numbers: `kDanger` of the parameter, `kFirstEvent` of the first event. The others follow.
+// `kDanger` is the model number of the parameter, `kFirstEvent` that of the first event. The other events have the next
+// numbers.
 constexpr uint32_t kDanger = 91, kEventCount = 5, kFirstEvent = 100;
-const std::string kProgrammerName(200, 'n'); // name of a programmer instrument, which the host gets in callbacks
+const std::string kProgrammerName(200, 'n'); // of the instruments that play a sound of the host
 
 std::mt19937 gRandom;
 uint32_t randomBelow(uint32_t count)
@@ -92,7 +93,8 @@ struct Host
         return instance;
     }
 
-    // Makes a random call. In a callback, `self` is the instance that the callback is for; otherwise it is null.
+    // Makes a random call. `self`: the instance whose callback makes this call; null if the call is not made in a
+    // callback.
     void makeRandomCall(ZIRK::Quorin::EventInstance *self)
     {
         ZIRK::Quorin::EventInstance *anyInstance =
@@ -164,7 +166,8 @@ struct Host
     ZIRK::Quorin::EventInstance *instances[8] = {};
     // The sounds that were not returned yet, with the instance and the name of the instrument that use them.
     std::map<ZIRK::Sound *, std::pair<ZIRK::Quorin::EventInstance *, std::string>> providedSounds;
-    // How many callbacks are running, one inside the other, and how many there were since the last block.
+    // `callbackDepth`: how many callbacks are running, one inside the other. `callsInBlock`: how many callbacks there
+    // were since the last block.
     int callbackDepth = 0, callsInBlock = 0;
 };
 } // namespace

@@ -1,8 +1,8 @@
 // Plays random events and compares the notes that are heard with those that a simple model computes. The events contain
 // sounds that loop, playlists, pauses and inner events, at any pitch. Their timelines jump and stop at sustain points,
 // while the host seeks, pauses and sets parameters. The model finds out when the timeline enters and leaves each clip
-// (the span of a timeline in which an instrument plays), and plays the clip's content from there. It ignores update
-// passes and what the runtime schedules ahead.
+// (the span of a timeline in which an instrument plays), and which notes of the clip's content are heard in between.
+// The model ignores update passes and what the runtime schedules ahead.
 #include "event/notes.h"
 #include "support/stress.h"
 
@@ -73,7 +73,7 @@ struct Timeline
     std::vector<std::pair<double, double>> goTimes = {}; // when the host sets "Go", and when it resets "Go"
 
     // Returns the next transition after `position`, or null. If `includesPosition` is true, the transition may also
-    // begin exactly there.
+    // begin exactly at `position`.
     const Transition *findNextTransition(double position, bool includesPosition = false) const
     {
         const Transition *next = nullptr;
@@ -95,7 +95,8 @@ struct Timeline
         return position + elapsed;
     }
 };
-// A seek or a key-off of the host, as the model sees it. All times are in ticks.
+// A seek or a key-off of the host, as the model sees it. A key-off lets the timeline continue from a sustain point. All
+// times are in ticks.
 struct ModelCall
 {
     double effectTime;   // when the call takes effect in the output
@@ -104,8 +105,8 @@ struct ModelCall
     double callTime = 0; // when the host makes the call
 };
 
-// Calls `onNote` with the position of each note in a sound. The gaps between the notes grow, so that they tell the
-// position in the sound.
+// Calls `onNote` with the position of each note in a sound. The gaps between the notes grow, so the length of a gap
+// tells the position in the sound.
 template <class OnNote> void forEachNote(double length, OnNote onNote)
 {
     for (double position = 0, gap = 700; position < length - 2 * kNoteFrames; position += gap, gap += 700)
@@ -199,7 +200,7 @@ public:
     }
 
 private:
-    // Distance from a sustain point to the position from which the timeline looks for the next one.
+    // Distance from a sustain point to the position from which the timeline looks for the next sustain point.
     static constexpr double kPastSustainPoint = 0.5;
 
     // Removes the next call from the list and returns it.
@@ -218,7 +219,7 @@ private:
         mCurrentVisitOf[clipIndex] = -1;
     }
 
-    // Plays up to `position`. No transition or sustain point may lie before that position.
+    // Plays from mPosition up to `position`. No transition or sustain point may lie between these positions.
     void advanceTo(double position)
     {
         for (size_t i = 0; i < mTimeline.clips.size(); ++i)
@@ -386,7 +387,7 @@ public:
                          [&](size_t a, size_t b) { return visits[a].start < visits[b].start; });
         double endTime = std::max(walk.endTime, 0.0);
         LastEntries lastEntries;
-        // For each visit: the last entries when it began.
+        // For each visit: the value of `lastEntries` when the visit began.
         std::vector<LastEntries> lastEntriesBeforeVisit(visits.size());
         std::vector<double> visitEnds(visits.size());
         for (const size_t i : visitsByStart)
@@ -413,8 +414,8 @@ public:
     }
 
 private:
-    using LastEntries = std::map<int, int>; // index of the last entry that each playlist has played
-    // For each playlist: the time in the output until which an instance may still choose its entries.
+    using LastEntries = std::map<int, int>; // number of a playlist -> index of the entry that it has played last
+    // For each playlist: until this time in the output, an instance of the playlist may still choose entries.
     std::map<int, double> mPlaylistEnds;
 
     // Replaces each visit of a conditional clip by the parts during which "Go" is set.
@@ -454,8 +455,8 @@ private:
     }
 
     // Plays content from `offset` on. At `cutTime`, the content is cut off. After `stopTime`, endless loops are not
-    // repeated again, and playlists begin no further entry. Returns when the next content may follow. That is before
-    // `start` if `offset` lies after the end of the content. All times are on the clock `outer`.
+    // repeated again, and playlists begin no further entry. Returns when the next content may follow. The returned time
+    // is before `start` if `offset` lies after the end of the content. All times are on the clock `outer`.
     double play(const Content &content, Clock outer, double start, double offset, double cutTime, double stopTime,
                 LastEntries &lastEntries)
     {
@@ -506,7 +507,7 @@ private:
         int &lastEntry = lastEntries.try_emplace(content.number, -1).first->second;
         const double endTime = std::min(cutTime, stopTime);
         if (clock.start < mPlaylistEnds[content.number])
-            whyAmbiguous = "two instances of a playlist overlap"; // the order in which they choose entries is unknown
+            whyAmbiguous = "two instances of a playlist overlap"; // unknown: which of them chooses its entries first
         double time = 0, remainingOffset = offset;
         for (int count = 1 + content.loops;
              count > 0 && time < endTime && clock.toOutput(time) < kComparedTicks + 48000; --count)
@@ -564,9 +565,9 @@ struct Composer
         return piece.waveform(stereo(samples, samples), 1, piece.rate);
     }
 
-    // Adds an instrument to the bank and its content to the model. `octavesUp`: by how much the pitches around it
-    // already raise the instrument. `mayLoop`: inner events may jump back for ever, because the instrument is cut off
-    // at some time.
+    // Adds an instrument to the bank and its content to the model. `octavesUp`: by how many octaves the events,
+    // playlists and tracks around the instrument already raise its pitch. `mayLoop`: inner events may jump back for
+    // ever, because the instrument is cut off at some time.
     uint32_t addRandomInstrument(EventItem &event, Content &content, int depth, int octavesUp, InstrumentItem item,
                                  bool mayLoop)
     {
@@ -584,7 +585,7 @@ struct Composer
             pitchText += ", on a track that is an octave up";
             pitch *= 2, ++octavesUp;
         }
-        // Then only sounds are added, so that the event does not need more notes than there are.
+        // If few notes are left, only sounds are added, because each playlist or inner event could need several notes.
         const bool hasFewNotesLeft = noteCount + 4 >= kNoteCount;
         const long kind = hasFewNotesLeft ? 0 : random.between(0, depth > 2 ? 3 : 9);
         if (kind == 3 && item.isEntry)
@@ -741,14 +742,15 @@ struct Host
         return time;
     }
 
-    // Returns the blocks at which a setting is switched on and off.
+    // Returns random blocks at which a setting is switched on and off alternately.
     std::vector<long> makeRandomChanges(Random &random) const
     {
         std::vector<long> changeBlocks;
         for (long changeTime = random.between(5000, 60000); changeTime < long(kComparedTicks);
              changeTime += random.between(2 * 4096, 100000))
             changeBlocks.push_back(changeTime / blockLength);
-        // A setting that is still on at the end of the test is switched off long afterwards.
+        // If the setting is still on at the end of the test, it is switched off long afterwards. So each "on" has an
+        // "off".
         if (changeBlocks.size() % 2)
             changeBlocks.push_back(LONG_MAX / 10000 / blockLength);
         return changeBlocks;

@@ -1,7 +1,7 @@
 // Several events are nested in each other, and the outermost one is stopped. Each event may have a release. The
 // instruments and playlists that play inner events may have releases, too. An event must be heard until its own release
-// is over, or, without one, the next release further out. But when the release of a playlist is over, all that the
-// playlist plays must end.
+// is over. If the event has no release, the next release further out counts. But when the release of a playlist is
+// over, all that the playlist plays must end.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -10,7 +10,7 @@
 
 namespace
 {
-// The release of a volume envelope: after the stop, the volume falls to `finalDecibels` in this time.
+// The release of a volume envelope: after the stop, the volume falls to `finalDecibels` within `seconds`.
 struct Release
 {
     double seconds = 0, finalDecibels = 0; // 0 seconds: there is no release
@@ -20,9 +20,10 @@ struct Release
         return secondsSinceStop > 0 && seconds > 0 ? finalDecibels * std::min(secondsSinceStop / seconds, 1.0) : 0;
     }
 };
+// The releases of an event, and of the instrument and the playlist that play this event.
 struct Releases
 {
-    Release event, instrument, playlist; // releases of the event itself, and of what plays it
+    Release event, instrument, playlist;
 };
 
 // Events that are nested in each other, the outermost event first. Each plays a constant sound.
@@ -45,7 +46,7 @@ public:
         double sum = 0, decibels = 0, duration = 0, maximumDuration = 1e9;
         for (const Releases &releases : mReleases)
         {
-            if (releases.playlist.seconds > 0) // when it is over, all that the playlist plays ends
+            if (releases.playlist.seconds > 0) // after this release, all that the playlist plays ends
                 maximumDuration = std::min(maximumDuration, duration = releases.playlist.seconds);
             if (releases.instrument.seconds > 0)
                 duration = releases.instrument.seconds;
@@ -112,7 +113,8 @@ TEST(RandomEndings, NestedEventsAreHeardUntilTheirReleasesAreOver)
         const Samples out = runtime.renderBlocks(60).left();
         for (size_t i = 0; i < out.size(); i += 100)
         {
-            // The release may begin up to four blocks late. One step is a quarter of a block.
+            // The release may begin up to four blocks late, so the level may be that of any time in the last four
+            // blocks. The loop tries these times in steps of a quarter of a block.
             double lowest = 1e9, highest = 0;
             for (int delayedSteps = -1; delayedSteps <= 16; ++delayedSteps)
             {

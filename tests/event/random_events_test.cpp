@@ -56,7 +56,8 @@ constexpr bool isHandle = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_
                           std::is_same_v<T, ZIRK_QUORIN_VCA> || std::is_same_v<T, ZIRK_QUORIN_BANK> ||
                           std::is_same_v<T, ZIRK_QUORIN_COMMANDREPLAY>;
 
-// Memory for an output argument, large enough for any size that a call names.
+// Returns memory for an output argument. There is room for 4096 elements, the largest valid size that randomNumber()
+// returns.
 [[gnu::noinline]] void *scratchBuffer() // not inlined: otherwise hundreds of copies would take long to compile
 {
     constexpr size_t kSize = 1 << 19;
@@ -81,8 +82,8 @@ template <class T> [[gnu::noinline]] T randomNumber()
 ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *);
 ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *);
 
-// A random argument for a call. The general version is for numbers; the others are for handles and buffers, handles
-// that the call returns, names, IDs, positions and callbacks.
+// A random argument for a call. This general version is for numbers. The versions below are for handles and buffers,
+// handles that the call returns, names, IDs, positions and callbacks.
 template <class T> struct Argument
 {
     T value = randomNumber<T>();
@@ -210,7 +211,8 @@ void startRandomEvent(ZIRK_QUORIN_SYSTEM *system)
         return;
     ZIRK_Quorin_EventInstance_SetCallback(instance, onEvent, ZIRK_QUORIN_EVENT_CALLBACK_ALL);
     ZIRK_Quorin_EventInstance_Start(instance);
-    // The new instance replaces the handle of another one, which would otherwise play for ever.
+    // The handle of the new instance replaces the handle of another instance. That instance is stopped here, because it
+    // might otherwise play for ever.
     ZIRK_QUORIN_EVENTINSTANCE *replaced =
         gHandles<ZIRK_QUORIN_EVENTINSTANCE>[gRandom() % kHandleCount].exchange(instance);
     ZIRK_Quorin_EventInstance_Stop(replaced, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
@@ -293,7 +295,7 @@ protected:
     void SetUp() override
     {
         ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-        std::filesystem::create_directory(mFolder); // for captures, whose names are random
+        std::filesystem::create_directory(mFolder); // for the files that random calls write, such as captures
         std::filesystem::current_path(mFolder);
         HostFile::failureInterval = 100; // each 100th read fails
     }
@@ -398,7 +400,7 @@ TEST_F(RandomEvents, DoNotCrashOrLeakWhenSeveralThreadsMakeCalls)
 // A game plays for hours, and unloads everything whenever a new level begins.
 TEST_F(RandomEvents, DoNotNeedMoreAndMoreMemory)
 {
-    gMakesUnusualCalls = false; // calls with arbitrary values could legally need more memory
+    gMakesUnusualCalls = false; // unusual calls may need more memory, and this would not be a fault
     EventRuntime runtime;
     seedAndClearHandles(runtime, 1);
     int highestMemoryUse = 0, gameLevels = 0;

@@ -8,17 +8,18 @@
 
 namespace
 {
-// `kVolume` is the index of the property. The snapshots are events, which are numbered from `kFirstSnapshotEvent` on.
+// `kVolume` is the index of the volume property. The snapshots are events, which are numbered from
+// `kFirstSnapshotEvent` on.
 constexpr uint32_t kVolume = 0, kFirstSnapshotEvent = 500;
 // Buses are numbered from 0. Two of them are return buses.
 constexpr int kBusCount = 5, kFirstReturn = 1, kSecondReturn = 4, kSnapshotCount = 2;
 // Index of the bus into which each bus plays; -1: the master bus.
 constexpr int kOutputs[kBusCount] = {-1, -1, 0, 2, -1};
-// How long a change may take until it is heard everywhere. Each send delays the sound by one block, and one return bus
-// sends to the other.
+// How many blocks a change may take until it is heard everywhere. Each send delays the sound by one block, and one
+// return bus sends to the other.
 constexpr long kDelayBlocks = 3;
 constexpr float kToneLevel = 0.25f;
-// Tolerance of the levels. If a sound ends during a pause, its rest may fade out for 64 samples after the pause.
+// Tolerance of the levels. If a sound ends during a pause, its last level may fade out for 64 samples after the pause.
 constexpr float kResidualLevel = 0.02f;
 
 float gainOf(float decibels)
@@ -58,7 +59,7 @@ struct Range
 struct Mixer
 {
     std::mt19937 random;
-    float levels[kBusCount] = {}, sendLevels[kBusCount] = {}; // in the bank, in decibels
+    float levels[kBusCount] = {}, sendLevels[kBusCount] = {}; // as stored in the bank, in decibels
     HostSettings settings;
     std::vector<HostSettings> audibleSettings; // the current settings, and earlier ones that may still be heard
     EventRuntime runtime;
@@ -156,8 +157,8 @@ struct Mixer
                 return level * candidate.buses[bus].volume * (bus == 3 ? candidate.vca : 1);
             });
     }
-    // Returns 0 if the bus, or a bus into which it plays, is muted or paused, otherwise 1. The result contains both
-    // values if this has changed a short time ago.
+    // Returns 0 if the bus, or a bus into which it plays, is muted or paused, otherwise 1. The result contains both 0
+    // and 1 if one of these buses was muted, unmuted, paused or resumed a short time ago.
     Range gateRange(int bus) const
     {
         return findRange(

@@ -22,7 +22,8 @@ struct SongBuilder
 
     uint32_t randomBelow(uint32_t end) { return uint32_t(random() % end); }
     float randomPitch() { return randomBelow(3) ? 0 : float(randomBelow(24)) - 12; }
-    // Adds an instrument with random content to `event`. `depth`: how many events and playlists are already nested.
+    // Adds an instrument with random content to `event`. `depth`: how many events and playlists there are around the
+    // instrument.
     uint32_t addRandomLayer(EventItem &event, int depth, bool isEntry = false)
     {
         InstrumentItem item{.pitch = randomPitch(), .loopCount = int(randomBelow(3)), .isEntry = isEntry};
@@ -54,8 +55,8 @@ struct SongBuilder
         bank.add(event);
         return event.number;
     }
-    // Plays a random song from `startMs` on. If `end` is not 0, the song jumps from the position `end` to
-    // `destination`; both are in ticks.
+    // Plays a random song from `startMs` on. If `end` is not 0, the song jumps from the position `end` to the position
+    // `destination`, both in ticks.
     Samples play(uint32_t seed, int startMs, uint32_t end = 0, uint32_t destination = 0)
     {
         random.seed(seed);

@@ -8,8 +8,9 @@
 namespace
 {
 constexpr int kEventCount = 3, kInstancesPerEvent = 5;
-constexpr int kBlocksPerFrame = 12; // frames of the game; a release of 150 ms ends in the second frame
-// Stealing modes: what happens to a new instance at a limit, or which instance is stopped for it.
+constexpr int kBlocksPerFrame = 12; // length of a frame of the game; a release of 150 ms ends in the second frame
+// Stealing modes: what happens when an instance starts, but the limit is reached. kRefuse refuses the new instance.
+// kVirtual lets only the loudest instances be heard. The other modes stop the oldest or the quietest instance.
 constexpr uint32_t kRefuse = 0, kVirtual = 1, kOldest = 2, kQuietest = 3;
 
 struct Limit
@@ -43,9 +44,10 @@ struct InstanceModel
     int releaseFrames = 0; // since the release began
     float volume = 1;
 
-    // The level that counts when instances are compared. One frame after its stop, a release is almost over.
+    // The level that counts when instances are compared. One frame after its stop, a releasing instance is almost
+    // silent.
     float audibleLevel() const { return releaseFrames > 0 ? volume / 1000 : volume; }
-    // Returns whether `other` must be stopped, or become virtual, before this instance.
+    // Returns whether `other`, and not this instance, must stop or become virtual at a limit.
     bool isMoreImportantThan(uint32_t stealingMode, const InstanceModel &other) const
     {
         const bool comparesLevels = stealingMode == kQuietest || stealingMode == kVirtual;
@@ -115,7 +117,7 @@ struct Game
     {
         EventModel &event = *model.event;
         if (frame - event.lastStartFrame < event.cooldownFrames)
-            return; // an instance that is already playing continues
+            return; // refused by the cooldown; an instance that is already playing continues
         model.state = InstanceModel::Stopped;
         model.releaseFrames = 0;
         model.hasBegun = false;
