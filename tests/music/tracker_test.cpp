@@ -91,7 +91,9 @@ struct EffectCase
     Format format;
     ModuleCell firstRow; // the effect in the row of the note
     ModuleCell secondRow;
-    std::vector<double> expected; // in each tick, from the second row on, or from the first one if `secondRow` is empty
+    // The volume or playback rate in each tick. The first value belongs to the first tick of the second row, or of the
+    // first row if `secondRow` is empty.
+    std::vector<double> expected;
 };
 
 // Plays a note of the sample number `instrument`, and compares each tick with `test.expected`. `measureTick` returns
@@ -133,10 +135,10 @@ TEST(Tracker, EffectsChangeTheVolume)
         {"MOD fine slides", MOD, {.effect = 0xE, .parameter = 0xB4}, {.effect = 0xE, .parameter = 0xA2}, {62, 62}},
         {"MOD note cut", MOD, {.effect = 0xE, .parameter = 0xC2}, {}, {64, 64, 0, 0}},
         {"MOD note delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},
-        // The parameter 0x48 means that the sine advances by 4 per tick, with the depth 8. So the volume changes by
-        // 8 * (0, 97, 180) / 64.
+        // The parameter 0x48 means that the sine advances by 4 per tick, with the depth 8. So the volume changes by 8 *
+        // sine / 64. The values of the sine are 0, 97 and 180.
         {"MOD tremolo", MOD, {.effect = 0xC, .parameter = 0x20}, {.effect = 7, .parameter = 0x48}, {32, 32, 44, 54}},
-        // The second row continues the sine at the positions 16, 20 and 24: 8 * (255, 235, 180) / 64.
+        // The second row continues the same sine, whose next values are 255, 235 and 180.
         {"S3M tremolo",
          S3M,
          {.volume = 32, .effect = commandNumber('R'), .parameter = 0x48},
@@ -187,8 +189,8 @@ TEST(Tracker, EffectsChangeThePitch)
          {},
          {.note = kMiddleC + 4, .effect = 3, .parameter = 0x20},
          ratesOfPeriods({1712, 1584, 1456, 1356, 1356})},
-        // Depth 8, and the sine advances by 8 per tick: 8 * (0, 180, 255, 180) / 32, rounded down to a multiple
-        // of 4.
+        // The parameter 0x88 means that the sine advances by 8 per tick, with the depth 8. So the period changes by 8 *
+        // sine / 32, rounded down to a multiple of 4. The values of the sine are 0, 180, 255 and 180.
         {"MOD vibrato",
          MOD,
          {.effect = 4, .parameter = 0x88},
@@ -214,8 +216,9 @@ TEST(Tracker, EffectsChangeThePitch)
         expectTicks(test, 2, 25, playbackRate); // 25 Hz, because the measured slope is not exact
 }
 
-// The second half of the sample is silent. The effect in the second row would start a note in that half, or after the
-// end of the sample. But this row has no note, so the third row must play from the start of the sample.
+// The second half of the sample is silent. The offset effect starts a note in that half, or after the end of the
+// sample. The second row has this effect, but no note. So the note of the third row must play from the start of the
+// sample.
 TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
     for (const Format format : {MOD, S3M, XM})
@@ -334,7 +337,8 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
                 rows.push_back(position);
             previousPosition = position;
         }
-        // The last entry of test.rows may be the row with which the song would continue after its end.
+        // test.rows may have one entry more than the song has played: the row at which the song would continue after
+        // its end.
         EXPECT_TRUE(rows == test.rows || std::equal(rows.begin(), rows.end(), test.rows.begin())) << test.name;
     }
 }
@@ -453,8 +457,8 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
     }
 }
 
-// If only the end of the last sample is missing, the file must play. All shorter files may also be refused, but they
-// must never make the player read beyond their end.
+// If only the end of the last sample is missing, the file must play. Shorter files may be refused. If they are played,
+// the player must not read beyond the end of the file.
 TEST(Tracker, ATruncatedFileIsPlayedOrRefused)
 {
     ModuleFile file;

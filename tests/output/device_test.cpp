@@ -252,7 +252,7 @@ TEST_F(SoundDevice, MicrophonesAreListedWhenABusyServerAnswersLate)
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
 }
 
-// With this callback, the host learns that the list of devices has changed. The engine must still return to a device by
+// The callback only tells the host that the list of devices has changed. The engine must still find the new device by
 // itself.
 TEST_F(SoundDevice, TheEngineFindsANewDeviceEvenIfTheHostHasADeviceListCallback)
 {
@@ -355,7 +355,8 @@ TEST_F(SoundDevice, BufferStarvationIsReported)
     EXPECT_EQ(notifications, 1);
 }
 
-// The device reads faster than the mixer can mix, for example because the machine is overloaded.
+// The device reads faster than the mixer can mix, for example because the machine is overloaded. So the test calls
+// audio.runFreely(), which does not wait for the mixer as audio.run() does.
 TEST_F(SoundDevice, CloseReturnsWhileTheMixerIsTooSlowForTheDevice)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -376,8 +377,8 @@ TEST_F(SoundDevice, CloseReturnsWhileTheMixerIsTooSlowForTheDevice)
     deviceClock.join();
 }
 
-// While a sound server hangs, a search for devices does not end. Only a call that needs the result of this search may
-// wait for it.
+// While a sound server hangs, a search for devices does not end. Only calls that need the result of this search may
+// wait for its end.
 TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
 {
     const FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -444,8 +445,8 @@ TEST_F(SoundDevice, OpeningSpeakersBlocksNoOtherThread)
     }
 }
 
-// While one thread waits for a microphone to open, other threads may make any call. Such a call counts as if it came
-// after the start of the recording.
+// While one thread waits for a microphone to open, other threads may make any call. Such a call has the same effect as
+// a call after the start of the recording.
 TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -767,7 +768,9 @@ TEST_F(SpatialDevice, GroupsKeepTheirPortsOnAnotherDevice)
     ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
     ASSERT_EQ(attach(speech, ZIRK_PORT_TYPE_PASSTHROUGH), ZIRK_OK);
     ASSERT_EQ(system->detachChannelGroupFromPort(music), ZIRK_OK);
-    ASSERT_EQ(system->setDriver(1), ZIRK_OK); // on the new device, the port of `speech` is the first one
+    // The new device numbers its ports from 0 again. So the port of `speech` now has the number that the port of
+    // `music` had before.
+    ASSERT_EQ(system->setDriver(1), ZIRK_OK);
 
     ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
     ASSERT_EQ(system->playSound(addSound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel),

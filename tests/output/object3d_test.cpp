@@ -7,15 +7,14 @@
 
 namespace
 {
-// Three voices with a constant sound. Each has a priority, of which 0 is the most important, and the level at which it
-// plays on the left speaker.
+// Three voices, each with a constant sound that the mixer can pan to the left speaker.
 class Object3DTest : public DeviceTest
 {
 protected:
     struct Voice
     {
-        float priority;
-        float level;
+        float priority; // 0 to 1; 0 is the most important
+        float level;    // of the constant sound
         Object3DVoice *voice = nullptr;
     };
 
@@ -51,7 +50,7 @@ protected:
         return ZIRK_OK;
     }
 
-    // Returns which voices play as spatial objects: the priority of each.
+    // Returns the priorities of the voices that play as spatial objects.
     std::set<float> prioritiesOfObjects() const
     {
         std::set<float> priorities;
@@ -60,7 +59,7 @@ protected:
         return priorities;
     }
 
-    // Plays in every second block, in turn on the left and on the right speaker.
+    // A voice that plays in every second block: first on the left speaker, then on the right one, and so on.
     struct AlternatingVoice
     {
         Object3DVoice *voice = nullptr;

@@ -80,7 +80,8 @@ TEST_F(ObjectPan, PlaysOnTheSpeakersOfAnOutputWithoutObjects)
     EXPECT_NEAR(device.played.left(device.played.frames() - 1)[0], 0, 1e-5);
 }
 
-// The object gets the average position relative to these listeners.
+// A listener is in range if he is near enough to hear the sound. The object gets the average of the sound's positions
+// relative to these listeners.
 TEST_F(ObjectPan, TheObjectIsPlacedForTheListenersInRange)
 {
     device.maxObjects = 1;
@@ -162,8 +163,8 @@ TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitDoesNotClick)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// The output takes the sound directly from the unit. So the sound does not pass through the faders that follow. Its
-// level must still include the volumes of all faders, before and after the unit.
+// The output takes the sound directly from the unit, so the sound does not pass through the faders after the unit. The
+// level of the sound must still include the volumes of all faders, before and after the unit.
 TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
 {
     for (const bool isOnGroup : {false, true})
@@ -219,8 +220,8 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
     }
 }
 
-// The output takes the sound directly from the unit, so the sound does not pass through the faders. The fade points of
-// these faders must still be heard at the right time.
+// The output takes the sound directly from the unit, so the sound does not pass through the faders after the unit. The
+// fade points of these faders must still be heard at the right time.
 TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsAreHeard)
 {
     constexpr int kFadeFrames = 2048;

@@ -1,5 +1,5 @@
 // How mixed blocks reach an output, and the outputs that need no device. A direct output reads one block at a time from
-// the mixer, a buffered one reads any length from a ring buffer.
+// the mixer. A buffered output reads any number of frames from a ring buffer.
 #include "output/blockoutput.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
@@ -32,7 +32,7 @@ void expectRamp(const Samples &played, int frames)
     EXPECT_EQ(Samples(firstAudible, firstAudible + frames), ramp(frames).left());
 }
 
-// The amplitude of a signal at one frequency, and that of the rest of the signal.
+// The amplitude of a signal at one frequency, and the amplitude of the rest of the signal.
 struct Tone
 {
     float level;
@@ -103,8 +103,9 @@ TEST_F(DeviceTest, ARestartedBufferedOutputContinuesWithoutAGap)
     expectRamp(device.played.left(), 20000);
 }
 
-// The host suspends the mixer in its callback for the start of an update. This is either the update that restarts the
-// output, or a second update that runs during the restart, before the output has stopped.
+// The host's callback for the start of an update suspends the mixer. In the first round of the test, this happens in
+// the update that restarts the output. In the second round, it happens in another update that runs during the restart,
+// before the output has stopped.
 TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestart)
 {
     static int updatesLeft = 0; // how many updates start before the one that suspends the mixer
@@ -172,8 +173,8 @@ TEST_F(DeviceTest, ADeviceWithAnOddNumberOfChannelsGetsStereo)
         EXPECT_NEAR(device.played.channel(channel, 512, 1024)[0], expected[channel], 1e-5f) << channel;
 }
 
-// Two plugins have such a callback, and the first one fails. The second one must still be called, and the mix must be
-// heard.
+// Two plugins have a `mixstage` callback, and the callback of the first plugin fails. The callback of the second plugin
+// must still be called, and the mix must be heard.
 TEST_F(DeviceTest, AFailingMixStageCallbackDoesNotSilenceTheMix)
 {
     LogCapture log;
@@ -273,8 +274,8 @@ TEST_F(DeviceTest, PremixAndPostmixAreCalledForEachBlock)
     system->setCallback(nullptr, 0);
 }
 
-// This output has one driver for each sample format. The expected bytes are a frame with 0.5 on the left and -0.5 on
-// the right, as WAV files store it.
+// The WAV writer has one driver for each sample format. The expected bytes are one frame of a WAV file, with 0.5 on the
+// left and -0.5 on the right.
 TEST(WavWriter, WritesEachFormat)
 {
     const struct
@@ -319,8 +320,8 @@ TEST(WavWriter, WritesEachFormat)
     }
 }
 
-// In the file, each frame of the sound must be at its own position, also after a time in which the disk was full. The
-// frames from that time are missing. The disk becomes full in the middle of a block.
+// While the disk is full, no frames can be written, and the file gets silence at their positions. All other frames of
+// the sound must be at the right positions in the file. In this test, the disk becomes full in the middle of a block.
 TEST(WavWriter, ContinuesAtTheRightFrameAfterTheDiskWasFull)
 {
     LogCapture log;
@@ -375,7 +376,8 @@ TEST(WavWriter, AnotherFormatIsWrittenToTheSameFile)
     EXPECT_EQ(header[20], 3) << "floats";
 }
 
-// Each take is longer than the one before, so that the test recognises the files.
+// Each take (the time from the choice of this output to the choice of another one) is longer than the take before. So
+// the lengths of the files show whether each file contains its own take.
 TEST(WavWriter, BeginsANewFileEachTimeThatTheHostChoosesThisOutput)
 {
     const LogCapture log;
@@ -478,7 +480,7 @@ TEST(NoSound, SkipsTheBlocksOfALongStall)
     const OutputDescription &output = *getNoSoundOutputDescription();
     ASSERT_EQ(output.init(&state, 0, 0, &rate, &mode, &channels, &format, 480, nullptr, nullptr, nullptr), ZIRK_OK);
     auto &device = *static_cast<BlockOutput *>(state.plugindata);
-    uint32_t nowMs = UINT32_MAX - 2000; // in ms; wraps around during the test
+    uint32_t nowMs = UINT32_MAX - 2000; // wraps around during the test
     // Asks the output `checkCount` times whether the next block is due, and counts the blocks.
     const auto countDueBlocks = [&](int checkCount, uint32_t msBetweenChecks)
     {

@@ -112,7 +112,8 @@ TEST_F(PortTest, APortWithAnInvalidFormatIsClosedAgain)
     }
 }
 
-// The group is attached to the port again. If the old connection were still there, the port would get the sound twice.
+// After the failure, the test attaches the group to the port again. If the old connection still existed, the port would
+// get the sound twice.
 TEST_F(PortTest, APortIsDisconnectedEvenIfTheDeviceFailsToCloseIt)
 {
     LogCapture log;
@@ -212,7 +213,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSync)
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheRingBufferCanGrow)
 {
     device.additionalBlocks = 3;
-    device.mixedFrames += 3 * 512; // a new ring buffer is full of silence, also in these blocks
+    device.mixedFrames += 3 * 512; // at first, the ring buffer is full of silence, including its additional blocks
     expectPortInSync(48000);
 }
 
@@ -221,8 +222,9 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncAtAnotherRate)
     expectPortInSync(44100);
 }
 
-// The mixer writes each block first for the port, and then for the main mix. The test delays the mixer between the two.
-// The device then reads too early: it gets silence, and must get the same silence from the port.
+// The mixer first writes each block for the port, and then the block for the main mix. The test delays the mixer
+// between these two steps. So the device reads too early, and gets silence instead of the main mix. The port must then
+// play the same silence.
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
 {
     LogCapture log;
@@ -261,8 +263,8 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
     EXPECT_EQ(port, Samples(main.begin() + device.portStart, main.begin() + device.portStart + port.size()));
 }
 
-// In a sine, each sample follows from the two samples before it. Returns the largest difference between a sample and
-// this prediction. A gap makes this difference large.
+// Returns how much a signal differs at most from a sine without gaps. In a sine, each sample follows from the two
+// samples before it. The function compares each sample with this expected value. At a gap, the difference is large.
 static float largestSineError(const Samples &samples, double frequency, int rate)
 {
     const double factor = 2 * std::cos(2 * M_PI * frequency / rate);
@@ -290,8 +292,8 @@ TEST_F(PortTest, APortWithAnotherRatePlaysTheSamePitchWithoutGaps)
         new (&device) ScriptedDevice; // sets all fields back to their defaults
         device.method = c.method;
         startWithReadSettings({c.mixRate, c.mixFramesPerRead, c.portRate, c.portFramesPerRead});
-        // A buffered device doesn't wait for this thread. The sound loops, because it might otherwise end before the
-        // group is attached to the port.
+        // The sound loops, so that it still plays when the group is attached to the port. A buffered device may have
+        // played many frames by then, because it doesn't wait for this thread.
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 96000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
         if (c.method == ZIRK_OUTPUT_METHOD_DIRECT)
@@ -334,7 +336,7 @@ TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
         startWithReadSettings(c);
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
-        // At each attempt, the device has played another part of the current block.
+        // At each attempt, the group is attached at another position in the current block.
         for (int attempt = 0; attempt < 20; ++attempt)
         {
             device.beforePortIsRead = [&]
@@ -380,7 +382,8 @@ TEST_F(PortTest, ADetachedPortFadesOut)
     EXPECT_EQ(heard.back(), 0);
 }
 
-// A controller may need some time to open its port. The device checks that it can read the main mix in this time.
+// A controller may need some time to open its port. Until the port is open, the scripted device plays 20 blocks of the
+// main mix, and reports a failure if the main mix stops.
 TEST_F(PortTest, TheMainMixContinuesWhileAPortOpens)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -474,8 +477,9 @@ TEST_F(PortTest, APortContinuesWithoutAGapAfterTheMixerWasSuspended)
     }
 }
 
-// The computer sleeps and wakes twice. The controller is off at the first time, so its port can't open. When the port
-// opens again later, it must not play the sound from before the first sleep.
+// The computer sleeps and wakes twice. When it wakes for the first time, the controller is off, so the port can't open.
+// When it wakes for the second time, the port opens again. The port must not play the sound from before the first
+// sleep.
 TEST_F(PortTest, AReopenedPortPlaysNoOldSound)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -495,8 +499,9 @@ TEST_F(PortTest, AReopenedPortPlaysNoOldSound)
     EXPECT_EQ(peak(device.port.left()), 0);
 }
 
-// A controller has one speaker. A sound must have the same level there, whether it comes from one channel of the group
-// or from all of them. The level must be right from the first sample on. The test compares each sample of a low tone.
+// A controller has one speaker. A sound must have the same level on this speaker, whether the sound is on one channel
+// of the group or on all channels. The level must be right from the first sample on. So the test compares each sample
+// of a low tone.
 TEST_F(PortTest, ASoundKeepsItsLevelOnAPortWithOneSpeaker)
 {
     const Samples tone = sine(50, 48000, 48000, 0.5f);

@@ -85,8 +85,8 @@ TEST_F(RecordTest, ConvertsToTheRateAndChannelsOfTheSound)
     EXPECT_NEAR(periods(recorded.left(4800)), 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
 }
 
-// A recording has the sample rate that the sound had when the recording started. Here this is the device's rate, so the
-// samples must stay exactly the same.
+// A recording keeps the sample rate that the sound had when the recording started. In this test, the device has the
+// same rate. So the samples must reach the sound without any change.
 TEST_F(RecordTest, KeepsItsRateWhenTheSoundsFrequencyChangesAndTheDeviceRestarts)
 {
     LogCapture log;
@@ -100,7 +100,7 @@ TEST_F(RecordTest, KeepsItsRateWhenTheSoundsFrequencyChangesAndTheDeviceRestarts
     core->mOutput->mRestartRequested = true; // the device restarts, and its input starts again with frame 1
     update(10);
     const Samples recorded = firstSamples(target, 5000);
-    // The recorded values rise up to the restart.
+    // The recorded values rise until the restart. There, the input begins again with its smallest value.
     const int framesBeforeRestart = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());
     Samples expected = numberedFrames(framesBeforeRestart).left();
     const Samples framesAfterRestart = numberedFrames(5000 - framesBeforeRestart).left();

@@ -1,6 +1,6 @@
-// An output device for tests, which choose its format, ports, inputs and spatial objects. The device keeps what it has
-// played. It plays one piece in each System::update. With ZIRK_OUTPUT_METHOD_BUFFERED, it plays all the time, in a
-// thread of its own.
+// An output device for tests. A test chooses the device's format, port, input and spatial objects, and can check what
+// the device has played. In each System::update, the device plays the next `framesPerRead` frames. With
+// ZIRK_OUTPUT_METHOD_BUFFERED, it plays all the time, in a thread of its own.
 #pragma once
 #include "output/output_description.h"
 #include "support/make_sound.h"
@@ -36,10 +36,10 @@ struct ScriptedDevice
     int portStart = 0;         // frame of `played` at which the port begins
     ZIRK_RESULT portOpenResult = ZIRK_OK;
     ZIRK_RESULT portCloseResult = ZIRK_OK;
-    bool readsPortToItsEnd = false; // while a port is being closed, a buffered device reads 4096 more frames of it
-    int framesWhilePortOpens = 0;   // frames that a buffered device plays until the port is open
-    std::function<void()> beforePortIsRead; // called after the main mix was read
-    // Called when the device has opened the port, but the engine does not know yet. `id` is the number that the device
+    bool readsPortToItsEnd = false; // a buffered device reads 4096 more frames of the port before it closes the port
+    int framesWhilePortOpens = 0;   // frames of the main mix that a buffered device must play while the port opens
+    std::function<void()> beforePortIsRead; // called when the device has read the main mix, but not yet the port
+    // Called when the device has opened the port, but has not yet told the engine. `id` is the number that the device
     // has given to the port.
     std::function<void(ZIRK_OUTPUT_STATE *, int id)> whilePortOpens;
 
@@ -50,20 +50,20 @@ struct ScriptedDevice
     int recordedFrames = 0;  // frames of `input` that the current recording has got
     std::vector<float> ring; // the buffer from which the engine reads the recording; empty while nothing is recorded
 
-    // Spatial objects, by their handles: the last update of each object, and all that it has played.
+    // Spatial objects, by their handles: the latest data of each object, and all samples that the object has played.
     int maxObjects = 0;
     std::map<void *, ZIRK_OUTPUT_OBJECT3DINFO> objects;
     std::map<void *, Samples> objectSounds;
     char objectHandles[8] = {}; // the address of each element is the handle of one object
 
-    // For buffered devices: how many frames the mixer has written into its ring buffer, and how many the device has
-    // read. The ring buffer is full of silence at first (4 blocks of 512 frames). One block is subtracted, because the
-    // mixer counts each block shortly before the device can read it.
+    // For buffered devices: how many frames the mixer has written into the ring buffer, and how many frames the device
+    // has read from there. At first, the ring buffer is full of silence: 4 blocks of 512 frames. But `mixedFrames`
+    // starts one block lower, because the test counts each block shortly before the device can read this block.
     std::atomic<int> mixedFrames = 2048 - 512;
     std::atomic<int> readFrames = 0;
 
-    // Plays if the mixer has enough frames ready. Otherwise waits for 1 ms. If the device has a rate of its own, a
-    // resampler reads the mix in whole blocks, and up to 8 frames ahead.
+    // Plays if the mixer has enough frames ready. Otherwise waits for 1 ms. If the device has a rate of its own, more
+    // frames must be ready: a resampler reads the mix in whole blocks, and up to 8 frames ahead.
     void playIfReady(ZIRK_OUTPUT_STATE *state)
     {
         int neededFrames = readFrames + framesPerRead;

@@ -19,7 +19,7 @@ constexpr size_t kNodeSize = 94;
 // What a snapshot says about one unit.
 struct Node
 {
-    // Handles: the unit, its channel or group, and, for a send, the return unit that it feeds.
+    // Handles of the unit, of its channel or group, and, if the unit is a send, of the return unit that the send feeds.
     uint64_t unit, owner, returnUnit;
     // Flags: 1: active, 2: bypassed, 4: feeds the node above through a send, 8: feeds the sidechain of the node above.
     int inputCount, flags;
@@ -42,7 +42,7 @@ std::vector<Node> readNodes(const ToolPacket &snapshot)
     return nodes;
 }
 
-// A unit that feeds several others has a node below each of them.
+// Returns the nodes of one unit. A unit that feeds several other units has a node below each of these.
 std::vector<Node> nodesOfUnit(ZIRK::DSP *unit, const std::vector<Node> &all)
 {
     std::vector<Node> found;
@@ -148,8 +148,8 @@ TEST(ProfileGraph, FollowsValidCommandsOfTools)
     { return waitUntil([&] { return readNodes(tool.next(kGraph)).at(0).name.find(part) != std::string::npos; }); };
 
     // Subtype 3 sets the bypass of a unit, and subtype 1 chooses what is shown beside the names of the units. The last
-    // argument is the packet's version. The first three commands are invalid, so they must have no effect. When the
-    // fourth one has its effect, the game has handled the first three, too.
+    // argument is the packet's version. The first three commands are invalid, so they must have no effect. The fourth
+    // command is valid. When the test sees its effect, the game has already handled the invalid commands.
     tool.send(kGraph, 3, bytesOf(uint64_t(head)), 6);             // has no value
     tool.send(kGraph, 3, bytesOf(uint64_t(123), uint8_t(1)), 6);  // no unit has this handle
     tool.send(kGraph, 3, bytesOf(uint64_t(head), uint8_t(1)), 4); // an old version

@@ -136,7 +136,8 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
     for (int i = 0; i < kPackets; ++i)
         link.messages.queuePacket(2, std::string(kPacketSize, char(i)));
     idleTool.subscribe(MessageModule::kType, 3);
-    // The game can send no more packets when the buffers of the operating system are full, too.
+    // The game's packets fill the buffers of the operating system. When these buffers are full, the game can send no
+    // more packets.
     const auto areBuffersFull = [&]
     {
         const size_t unsentPackets = link.messages.outgoing.size();

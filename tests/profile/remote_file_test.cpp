@@ -124,8 +124,8 @@ TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
         engine.play(longSound.sound);
         EXPECT_NEAR(engine.renderBlocks(10).left().back(), 0.25f, 1e-4f);
 
-        // The prefix of remote names may have capital letters, but only its usual spelling is removed from the
-        // requested name.
+        // The engine also accepts the prefix "zirk:///remote/" with capital letters. But then it does not remove the
+        // prefix from the name that the tool gets.
         OpeningSound missingSound(engine, "ZIRK:///Remote/none.wav");
         EXPECT_EQ(missingSound.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_ERROR);
         EXPECT_EQ(toolWithFile.requestedNames.back(), "ZIRK:///Remote/none.wav");

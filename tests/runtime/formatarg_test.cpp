@@ -68,7 +68,7 @@ TEST(ArgumentText, WritesADecimalPointInEveryLocale)
     std::filesystem::create_directories(folder);
     std::ofstream(folder + "/source") << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\ngrouping -1\n"
                                          "END LC_NUMERIC\n";
-    // localedef warns about everything that this locale doesn't define.
+    // localedef warns about everything that this locale doesn't define. The test ignores these warnings.
     std::system(("cd " + folder + " && localedef -c -i source ./comma 2>/dev/null || true").c_str());
     setenv("LOCPATH", folder.c_str(), 1);
     ASSERT_TRUE(setlocale(LC_NUMERIC, "comma"));

@@ -30,7 +30,7 @@ std::string textOfLogCall(ZIRK_DEBUG_FLAGS hostFlags, ZIRK_DEBUG_FLAGS callFlags
     return contentOf(kLogFile);
 }
 
-// Returns the text as a column of the log: filled with spaces, and with the separator.
+// Returns the text as a column of the log: filled with spaces up to `width`, and followed by the separator.
 std::string column(std::string text, size_t width)
 {
     text.resize(width, ' ');

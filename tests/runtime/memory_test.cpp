@@ -49,7 +49,7 @@ struct HostHeap
     }
 };
 
-// Collects the host's callbacks about failed allocations.
+// Records each failed allocation that the library reports to the host's callback.
 struct FailureCallback
 {
     static inline std::vector<std::pair<std::string, uint64_t>> failures;
@@ -118,8 +118,8 @@ TEST(MemPool, AFailureIsReportedOnceAndChangesNothing)
     EXPECT_EQ(pool.currentBytes(), 0u);
 }
 
-// Some sizes are read from files, which can be damaged. A size that doesn't fit into 32 bits must fail: if it were cut
-// off, the caller would write beyond the end of the block.
+// An allocation must fail if its size doesn't fit into 32 bits. Such a size can come from a damaged file. If the pool
+// used only the lower 32 bits of the size, the block would be too small, and the caller would write beyond its end.
 TEST(MemPool, RefusesSizesBeyond32Bits)
 {
     LogCapture quiet;
@@ -146,9 +146,9 @@ TEST(MemPool, APoolInAFixedBlockAllocatesUntilTheBlockIsFull)
     alignas(256) static char memory[65536 + 256];
     MemPool pool;
     EXPECT_EQ(pool.init(memory, 0, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_ERR_NO_MEMORY);
-    // Too small for the pool's own data.
+    // 1024 bytes are too few for the pool's own data.
     EXPECT_EQ(pool.init(memory, 1024, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_ERR_NO_MEMORY);
-    // The pool uses only what is aligned to 256 bytes.
+    // The pool begins at the first multiple of 256 bytes inside the memory that it gets.
     ASSERT_EQ(pool.init(memory + 100, 65536, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_OK);
     std::vector<void *> blocks;
     while (void *block = pool.calloc(1000))

@@ -1,4 +1,4 @@
-// The allocator inside a fixed block of memory.
+// The allocator inside a fixed block of memory. The allocator with its memory is called a space.
 #include "runtime/mspace.h"
 
 #include <algorithm>
@@ -16,8 +16,8 @@ struct alignas(256) Block256
     char bytes[256];
 };
 
-// Gives a space more memory, and records the requested sizes. Each new piece begins `gapBytes` after the end of the
-// last one.
+// Gives a space more memory, and records the requested sizes. Between the old and the new memory of the space, there is
+// a gap of `gapBytes`.
 struct MemorySource
 {
     std::vector<Block256> memory = std::vector<Block256>(40000);
@@ -40,8 +40,8 @@ struct MemorySource
     }
 };
 
-// Allocates, resizes and frees blocks at random. `blocks` remembers all blocks of the space. Each block is filled with
-// one value, which must still be there later.
+// Allocates, resizes and frees blocks at random. Fills each block with one value, and later checks that the block still
+// contains this value.
 void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t maxSize)
 {
     struct OwnedBlock
@@ -103,8 +103,8 @@ void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t maxSize)
 }
 } // namespace
 
-// Hosts that provide a fixed block of memory calculate its size from these numbers. A chunk contains a header of 8
-// bytes. Its size is a multiple of 16, and at least 32.
+// A chunk is an allocated block together with its header of 8 bytes. The size of a chunk is a multiple of 16 bytes, and
+// at least 32 bytes. Hosts rely on these numbers: they calculate from them how much memory the library needs.
 TEST(Space, ChunksTakeTheSizesThatHostsExpect)
 {
     MemorySource source;
@@ -150,7 +150,8 @@ TEST(Space, FreedChunksAreMerged)
 
 TEST(Space, GrowsByAtLeastItsFirstSize)
 {
-    // The space asks for a multiple of its first size, plus room for its own data, rounded up to 4096 bytes.
+    // The space asks for a multiple of its first size, plus room for its own data. The sum is rounded up to a multiple
+    // of 4096 bytes.
     const struct
     {
         size_t capacity, request, expectedGrowth;

@@ -180,7 +180,7 @@ TEST(CriticalSection, TheOwnerInheritsThePriorityOfAWaitingThread)
 
 namespace
 {
-// A fake D-Bus with the service that raises thread priorities. It sends an unrelated message before each answer.
+// A fake D-Bus with the service that raises thread priorities. Before each answer, the bus sends an unrelated message.
 class FakeBus
 {
 public:
@@ -215,7 +215,8 @@ private:
         std::string line;
         while (!line.ends_with("\r\n"))
             line += read(client, 1);
-        // The user's ID follows: for each digit, its character code in hex, which begins with "3".
+        // After "EXTERNAL ", the line contains the user's ID: the character code of each digit in hex. These codes
+        // begin with "3".
         EXPECT_TRUE(line.starts_with(std::string(1, 0) + "AUTH EXTERNAL 3")) << line;
         send(client, "OK 1\r\n", 6, 0);
         EXPECT_EQ(read(client, 7), "BEGIN\r\n");
@@ -451,8 +452,8 @@ TEST(DeviceList, ReportsChangesOnceAndNotBeforeASecondHasPassed)
     EXPECT_FALSE(hasChanged());
 }
 
-// Each engine system asks for changes in its updates, and these can run on different threads. Exactly one system must
-// learn of a change.
+// Each engine system asks in its updates whether the list has changed. The updates of several systems can run on
+// different threads. Exactly one system must learn of a change.
 TEST(DeviceList, ReportsAChangeToOnlyOneCaller)
 {
     ASSERT_EQ(ZIRK_OS_Init(), ZIRK_OK);

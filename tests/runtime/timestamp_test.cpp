@@ -27,7 +27,7 @@ struct CpuMeter : testing::Test
     }
 
     TimeStamp meter;
-    uint32_t now = UINT32_MAX - 1200; // microseconds; exceeds the range during each test, and continues at 0
+    uint32_t now = UINT32_MAX - 1200; // in microseconds; wraps around to 0 during the tests
 };
 
 TEST_F(CpuMeter, SettlesAtTheShareOfTimeThatIsBusy)

@@ -93,7 +93,7 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
                  ++i, frame = frame == kLoopEnd ? kLoopStart : frame + 1)
                 for (const int side : {0, 1})
                     expected.samples.push_back(format.signal.samples[size_t(2 * frame + side)]);
-            // Two decoders may round a value differently.
+            // The engine's decoder and that of decodeOgg() may round a value differently.
             const float allowedDifference = format.type == ZIRK_SOUND_TYPE_OGGVORBIS ? 1.0f / 32768 : 0;
             constexpr int kFadeInFrames = 64; // the engine fades in after a seek
             EXPECT_LE(difference(out.left(kFadeInFrames), expected.left(kFadeInFrames)), allowedDifference);
@@ -102,7 +102,7 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
         }
 }
 
-// A host can seek to any byte of the data. Most bytes are not at the start of a coded block.
+// A host can seek to any byte of the data, also to a byte in the middle of a coded block.
 TEST_F(FileFormats, SeekByBytesOfTheirData)
 {
     const Signal signal = roundTo16Bits(stereo(sine(440, 48000, 90000, 0.6f), sine(1000, 48000, 90000, 0.4f)));
@@ -190,7 +190,7 @@ TEST_F(FileFormats, ATagThatTheHostIgnoresIsSkipped)
 TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
 {
     constexpr int kFrames = 24000;
-    // Returns one channel for each of these speakers. Each speaker has a level of its own.
+    // Returns a signal with one channel for each of these speakers. Each speaker has a level of its own.
     const auto makeSpeakerSignal = [](const std::vector<int> &speakers)
     {
         Signal signal{{}, int(speakers.size())};
@@ -256,8 +256,8 @@ TEST_F(FileFormats, EachChannelPlaysOnItsOwnRawSpeaker)
     }
 }
 
-// If the loop is short, the engine decodes it once and copies it. Otherwise the decoder seeks back for each repetition.
-// Both must sound the same, and end after the same number of repetitions.
+// The engine decodes a short loop only once, and copies the samples for each repetition. In a longer loop, the decoder
+// seeks back each time. In both cases, streams and compressed samples must sound like an uncompressed sample.
 TEST_F(FileFormats, LoopOverAFewSamplesInEachMode)
 {
     for (const auto &[loopStart, loopEnd, loopCount] :

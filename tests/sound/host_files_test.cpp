@@ -10,8 +10,8 @@ using HostFilesTest = SoundTest;
 
 namespace
 {
-// File callbacks for a disk with one file. They note which files were opened and closed, and count the bytes that were
-// read.
+// File callbacks for a disk with one file. The callbacks record each time that a file is opened or closed, and count
+// the bytes that are read.
 struct HostDisk
 {
     static ZIRK_RESULT open(const char *name, unsigned *size, void **handle, void *user)
@@ -68,8 +68,8 @@ TEST_F(HostFilesTest, SoundsComeFromTheHostsFileSystem)
     EXPECT_EQ(HostDisk::calls, "open archive:drum; close; ");
     expectSamples(sound);
 
-    // If a sound has its own callbacks, the engine uses these instead of those of the system. With
-    // `ignoresetfilesystem`, the engine ignores both and reads from the real disk.
+    // If a sound has its own callbacks, the engine uses these instead of the system's callbacks. With
+    // `ignoresetfilesystem`, the engine uses no callbacks and reads from the real disk.
     auto exinfo = makeSoundInfo();
     exinfo.useropen = HostDisk::open;
     exinfo.userclose = HostDisk::close;
@@ -117,7 +117,7 @@ TEST_F(HostFilesTest, AHostCanWatchTheFileAccess)
     EXPECT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
 }
 
-// A game changes to the next pack of files while music still streams from the old one.
+// For example, a game sets the callbacks for its next archive of files while music still streams from the old archive.
 TEST_F(HostFilesTest, AnOpenFileKeepsTheCallbacksThatOpenedIt)
 {
     HostDisk::reset(makeWav(mono(ramp(30000)), 48000));

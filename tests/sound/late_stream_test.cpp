@@ -205,7 +205,8 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
 }
 
 // The stream plays noise, and a sample plays the same noise inverted. Nothing is heard while both are in sync. The
-// noise has three channels, so that a block that is read from the file may end within a frame.
+// noise has three channels, so a frame has 6 bytes. The data that is read from the file may therefore end in the middle
+// of a frame.
 TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
 {
     std::mt19937 random(1);
@@ -268,8 +269,8 @@ TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
     }
 }
 
-// Even a small read may take long. A decoder that needs a few bytes at a time must get them from a buffer, and not with
-// one read each.
+// Even a small read may take long. If a decoder needs only a few bytes at a time, it must get them from a buffer, and
+// not read from the file each time.
 TEST(LateStream, OpensWithFewReads)
 {
     std::mt19937 random(1);
@@ -285,7 +286,8 @@ TEST(LateStream, OpensWithFewReads)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// After its reads have failed for some time, the stream must refill its whole ring buffer, even if no memory is free.
+// The reads of a stream fail for some time, and then they work again. The stream must then refill its whole ring
+// buffer, even if no memory is free.
 TEST(LateStream, ResumesWithoutFreeMemory)
 {
     static std::atomic<bool> isOutOfMemory;
@@ -313,9 +315,10 @@ TEST(LateStream, ResumesWithoutFreeMemory)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
-// The start of the loop is not in the file's buffer when the stream jumps back. So the stream waits for its slow file
-// in each loop, until its ring buffer is empty. Then the stream must be silent, and afterwards it must continue in sync
-// with the sample. The other stream must play without a gap.
+// A healthy stream plays noise on the left, and a stream from a slow file plays noise on the right. A sample plays the
+// same noise inverted, so nothing is heard while all three are in sync. At the end of each loop, the slow stream must
+// read the start of the loop from its file again. Meanwhile its ring buffer becomes empty. The slow stream must then be
+// silent, and afterwards continue in sync. The healthy stream must play without a gap.
 TEST(LateStream, IsSilentWhileItWaitsForTheStartOfItsLoop)
 {
     std::mt19937 random(1);
@@ -372,8 +375,8 @@ TEST(LateStream, IsSilentWhileItWaitsForTheStartOfItsLoop)
         EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The file is asleep during the second half of the sound. The stream is silent meanwhile, but must end together with a
-// sample of the same length.
+// The file is asleep during the second half of the sound, so the stream becomes silent. But the stream must end
+// together with a sample of the same length.
 TEST(LateStream, EndsOnTime)
 {
     SleepyFile file(0.25f, 2);
@@ -403,7 +406,8 @@ TEST(LateStream, EndsOnTime)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// While the host reserves the disk with ZIRK_File_SetDiskBusy, streams from disk get no data.
+// While the host reserves the disk with ZIRK_File_SetDiskBusy, streams from disk get no data. A stream that the host
+// reads with its own callbacks must continue to play.
 TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
 {
     const std::string path = testing::TempDir() + "late.wav";
@@ -461,8 +465,8 @@ TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnotherSound)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The update thread of the event runtime seeks and stops the stream's channel. Both calls must return while the file is
-// still asleep.
+// The update thread of the event runtime calls setPosition() and then stop() for the stream's channel. Both calls must
+// return while the file is still asleep.
 TEST(LateStream, DoesNotBlockEventsThatSeekIt)
 {
     SleepyFile file(0.25f);
@@ -559,7 +563,7 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
     file.systemToQuery = engine.system();
     file.readMs = 20;
     int rereadCount = 0; // number of loop changes after which the file was read again
-    // The ring buffer already contains data from after the new loop end, and must be refilled.
+    // The ring buffer already contains data from behind the new end of the loop. So the stream must refill this buffer.
     for (unsigned int loopEnd = 18000; loopEnd > 8000 && rereadCount < 3; loopEnd -= 400)
     {
         file.wasRead = false;
@@ -638,7 +642,8 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// The second layer of the song is the first one inverted. Nothing is heard while both play in sync.
+// The song has two layers, which play at the same time. The second layer is the first layer inverted, so nothing is
+// heard while both play in sync.
 TEST(LateStream, LayersThatSeekTogetherStayInSync)
 {
     std::mt19937 random(1);

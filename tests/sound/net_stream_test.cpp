@@ -26,7 +26,7 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// Returns two seconds of stereo sound. The left and the right value together are different at each position.
+// Returns two seconds of stereo sound. No two frames have the same pair of a left and a right value.
 const Signal &song()
 {
     static const Signal signal = []
@@ -145,7 +145,8 @@ TEST_P(NetStream, EndsWithItsDataWhateverLengthTheHeaderStates)
     }
 }
 
-// The server can't send the start of the loop again, so the sound ends there. But its last samples must be heard.
+// The server can't send the start of the loop again, so the sound stops at the end of the loop. All samples up to this
+// end must be heard.
 TEST_P(NetStream, PlaysALoopOnceIfTheServerCannotSeek)
 {
     constexpr int kBlocks = 60;
@@ -272,8 +273,9 @@ TEST_P(NetStream, ASeekThatTheServerRefusesKeepsThePosition)
     }
 }
 
-// The frames of the song have different sizes. With the table of contents, the engine finds a position without loading
-// everything before it.
+// The MPEG frames of the song have different sizes, so the engine can't calculate where a position is in the file. But
+// the file contains a table of contents for this. With this table, the engine must find the position without loading
+// all data before it.
 TEST_P(NetStream, SeeksInALongSongWithItsTableOfContents)
 {
     constexpr int kRepeats = 3000; // 39 MB, so that data in socket buffers doesn't matter
@@ -305,8 +307,8 @@ TEST_P(NetStream, SeeksInALongSongWithItsTableOfContents)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The length of the song, and so the end of the loop, is unknown until the whole song is loaded. The song must start
-// before that.
+// The length of the song, and so the end of the loop, is unknown until the whole song is loaded. But the song must
+// already play while it is being loaded.
 TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
 {
     std::string song;
@@ -537,7 +539,7 @@ TEST(SlowServer, DelaysOnlyItsOwnSounds)
 }
 
 // The server sends the song too slowly, in parts. Whenever data is missing, the song must pause, and then continue
-// without a gap. A slow callback delays the decoding, and the mixer does not wait for it.
+// without a gap. The test also delays the decoder with a slow callback. The mixer does not wait for the decoder.
 TEST(SlowServer, LosesNoSound)
 {
     constexpr int kPeriod = 32000; // frames after which the signal repeats
@@ -642,8 +644,8 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// One stream seeks and waits for its server. The other stream must continue to play, and both can be released
-// immediately.
+// One stream seeks and waits for its server. The other stream must continue to play. The release of either stream must
+// not wait for the server.
 TEST(SlowServer, ASeekDoesNotBlockOtherStreams)
 {
     const std::string wav = makeWav(song(), kRate);
