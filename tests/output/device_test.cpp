@@ -734,7 +734,7 @@ TEST_F(SpatialDevice, CanHaveLongerBlocksThanTheMixer)
 }
 
 // A group that is attached to a port is not part of the main mix: the output plays it separately.
-TEST_F(SpatialDevice, PlaysTheMainMixAndPortsBesideObjects)
+TEST_F(SpatialDevice, PlaysTheMainMixAndPorts)
 {
     init();
     playLooped(stereo(constant(0.25f, 480), constant(0.0f, 480)));
