@@ -53,7 +53,7 @@ private:
 };
 
 // The constructor starts the server, and sets environment variables so that engines in this process find the server.
-// Create it before the engine.
+// Create the SoundServer before the engine.
 class SoundServer
 {
 public:

@@ -130,7 +130,7 @@ TEST(SoundServer, PlaysTenSecondsOfAToneWithoutAGap)
     Engine engine;
     engine.play(stereo(sine(1000, 48000, 48000, 0.5f), sine(400, 48000, 48000, 0.25f)));
     const Signal recorded = engine.listen(server, 10.5);
-    const int start = firstAudibleFrame(recorded.left()) + 480; // without the first 10 ms
+    const int start = firstAudibleFrame(recorded.left()) + 480; // skips the first 10 ms of the tone
     ASSERT_GT(recorded.frames(), start + 480000);
     const Samples left = recorded.left(start, start + 480000);
     const Samples right = recorded.right(start, start + 480000);

@@ -147,7 +147,7 @@ TEST(Fader, IsResetForItsNextChannel)
     rig.renderGains(2);
     EXPECT_EQ(rig.fader->init(), ZIRK_OK);
     EXPECT_EQ(rig.renderGains(), constant(1.0f, kBlock));
-    rig.fader->setMix(0.5f); // must take effect, though it is the value from before init()
+    rig.fader->setMix(0.5f); // must take effect, although the fader had the same value before init()
     EXPECT_EQ(rig.renderGains(2).back(), 0.5f);
 }
 

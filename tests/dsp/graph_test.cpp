@@ -116,7 +116,7 @@ TEST(Graph, ThePitchOfAUnitIsTheSpeedOfItsClockAndOfTheClocksBelow)
     EXPECT_EQ(head->mJob.mClock, 2 * kBlock * kSample);
     EXPECT_EQ(halfSpeed->mJob.mClock, kBlock * kSample);
     EXPECT_EQ(source->mJob.mClock, 4 * kBlock * kSample);
-    halfSpeed->setPitch(0.0f); // stops the clock of all units that feed it
+    halfSpeed->setPitch(0.0f); // also stops the clocks of all units that feed this unit
     const uint64_t stoppedClock = source->mJob.mClockNext;
     EXPECT_EQ(rig.render(head, 2).left(), silence(2 * kBlock));
     EXPECT_EQ(source->mJob.mClockNext, stoppedClock);
@@ -142,8 +142,8 @@ TEST(Graph, SendsDoNotMakeTheirSourceRun)
     head->addInput(sendReceiver);
     sendReceiver->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND);
     EXPECT_EQ(rig.render(head).left(), silence(kBlock));
-    // The source runs if another unit needs it. It runs before the unit that receives the send, so the send is heard in
-    // the same block.
+    // The source runs if another unit needs it. In each block, the source runs before the unit that receives the send,
+    // so the send is heard without a delay.
     head->addInput(effect);
     effect->addInput(source);
     const Samples out = rig.render(head).left();

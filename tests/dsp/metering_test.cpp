@@ -3,7 +3,7 @@
 #include "dsp/dsp_metering.h"
 #include "support/graph_rig.h"
 
-// Each channel has its own level. Some counts of channels and frames aren't multiples of the vector size.
+// Each channel has its own level. Some counts of channels and frames aren't multiples of the processor's vector size.
 TEST(Metering, MeasuresEachChannelSeparately)
 {
     constexpr int kFrames = 101;

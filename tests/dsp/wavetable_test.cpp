@@ -79,7 +79,7 @@ TEST(WaveTable, ASoundThatPlaysBackwardsEndsEvenIfItsFirstFrameIsTheLastOfABlock
     EXPECT_EQ(playback.play(64).front(), 63.0f);
     uint64_t position = 0;
     playback.unit->getPosition(&position);
-    EXPECT_EQ(position, 100 * kWholeFrame); // a sound that has ended is at its end, also if it has played backwards
+    EXPECT_EQ(position, 100 * kWholeFrame); // the length: an ended sound has this position, even if it played backwards
     playback.unit->setFrequency(float(playback.rig.mDSPSampleRate)); // a sound that has ended does not start again
     EXPECT_EQ(playback.play(64), silence(64));
 }
@@ -170,8 +170,8 @@ TEST(WaveTable, LoopsDoNotDriftAtAnyRate)
     EXPECT_NEAR(driftFrames, 0, 1e-4) << "after one second, which is 100 passes";
 }
 
-// Interpolation also reads frames before the start and after the end of a sound. There, it gets copies of the first and
-// the last frame, so that one sound can follow another without a gap.
+// Interpolation also reads frames before the start and after the end of a sound. Instead of these missing frames, it
+// gets copies of the first and the last frame, so that one sound can follow another without a gap.
 TEST(WaveTable, RepeatsItsFirstAndLastFramesForInterpolation)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})

@@ -188,7 +188,7 @@ TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
     EXPECT_EQ(overallGain(), 0) << "no listener has a weight";
 }
 
-// The remaining speakers must play the sound in the same way as for a 3D channel.
+// If a speaker is disabled, the other speakers must play the sound, with the same gains as for a 3D channel.
 TEST(PanUnit, DoesNotUseDisabledSpeakers)
 {
     const struct
@@ -211,7 +211,7 @@ TEST(PanUnit, DoesNotUseDisabledSpeakers)
         EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
         rig.renderGains();
         EXPECT_EQ(rig.system()->setSpeakerPosition(disabledSpeaker, 0, 1, false),
-                  ZIRK_OK); // the unit must notice this, although the source doesn't move
+                  ZIRK_OK); // the unit must notice the disabled speaker, although the source doesn't move
         rig.expectGains(expectedGains, std::to_string(mode).c_str());
     }
 }

@@ -329,7 +329,7 @@ TEST_P(EveryEffect, RecoversFromABlockWithNaNOrInfinity)
 TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
 {
     // These parameters jump to a new value, and may click. They change the kind of filter or the mode, or belong to
-    // simple units. zirk_units.h says so for most of them.
+    // simple units. For most of them, zirk_units.h warns of the click.
     static const std::pair<ZIRK_DSP_TYPE, int> kJumpingParameters[] = {
         {ZIRK_DSP_TYPE_ITLOWPASS, ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ},
         {ZIRK_DSP_TYPE_LOWPASS_SIMPLE, ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ},

@@ -222,7 +222,7 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
     for (size_t i = 0; i < std::size(transferFunctions); ++i)
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
-        const int band = i % 5; // one of the five bands, alone
+        const int band = i % 5; // one of the five bands; the others are off
         rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 0);
         rig->setParameterInt(band * 4 + ZIRK_DSP_MULTIBAND_EQ_A_FILTER, int(i) + 1);
         rig->setParameterFloat(band * 4 + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, kCentre);
