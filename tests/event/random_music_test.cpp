@@ -253,9 +253,9 @@ private:
         playLead(cursor, timeline.leadOut, true, mEnd);
     }
 
-    // Plays the lead-in or lead-out of a transition, which is `length` ticks long. If a second transition fires during
-    // this lead, the cursor jumps to the destination of the second one, and a new section begins there. A section that
-    // begins after `heardUntil` is not heard: by then, the first transition has reached its own destination.
+    // Plays `length` ticks: the lead-in or lead-out of a transition. If a second transition fires during this lead, the
+    // cursor jumps to the destination of the second one, and a new section begins there. A section that begins after
+    // `heardUntil` is not heard: by then, the first transition has reached its own destination.
     void playLead(TimelineCursor &cursor, long length, bool isLeadOut, long heardUntil)
     {
         const long leadEnd = cursor.time + length;
@@ -296,8 +296,8 @@ struct Composer
     }
     static double getEighthsPerBar(const Tempo &tempo) { return tempo.upper * 8.0 / tempo.lower; }
 
-    // Adds an instrument to the bank, and lists its notes in `sounds`. It plays one note, the same note twice, or a
-    // note in an inner event.
+    // Adds an instrument to the bank, and lists its notes in `sounds`. The instrument plays one note, the same note
+    // twice, or a note in an inner event.
     uint32_t addRandomInstrument(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
     {
         const int note = noteCount++,
@@ -335,8 +335,8 @@ struct Composer
         InstrumentItem item;
         if (!hasOnlyNotes && !clip.isTimeLocked && random.chance(30))
         {
-            // If the sound was quantised to a point after the next transition, it would be undefined whether the sound
-            // is heard. So such clips have no grid.
+            // The clip loses its grid if the sound would wait for a point after the next transition. It would be
+            // undefined whether such a sound is heard.
             clip.grid = {kEighths, random.between(1, 2)};
             const long point = nextGridPoint(song, clip.start, clip.grid);
             if (point + kShortestTicks >= end || nextGridPoint(song, clip.start, exitGrid) <= point)
@@ -493,7 +493,8 @@ Verdict checkRandomSong(int seed)
     const auto toTicks = [&](long frame) { return (frame * 48000 + piece.rate - 1) / piece.rate; };
     const auto toFrames = [&](long ticks) { return ticks * piece.rate / 48000; };
     Player player(song, kPlayedTicks,
-                  // Everything before this time is already scheduled when the host sets "Go".
+                  // Everything before this time is already scheduled when the host sets "Go". So the transitions that
+                  // wait for "Go" can't fire earlier.
                   toTicks(goFrame - long(blockLength) + std::max(toFrames(kLookaheadTicks), long(blockLength))));
     player.play();
     // If a transition fires between goTime and goNoteTime, the model can't tell when the note is heard.

@@ -160,7 +160,7 @@ std::string makeRandomCall(std::mt19937 &random, Host &host, Model &model)
         (busCallKind ? model.isBusMuted : model.isBusPaused)[bus] = isOn;
         model.isBusFadingOut |= busCallKind && isOn;
         EXPECT_EQ(busCallKind ? host.buses[bus]->setMute(isOn) : host.buses[bus]->setPaused(isOn), ZIRK_OK);
-        // An event that is unmuted while it fades out into a pause is heard in the rest of that fade.
+        // A muted event may be fading out into a pause. If its bus is unmuted now, the rest of this fade is heard.
         for (EventModel &event : model.events)
             event.samplesSinceHeard = busCallKind && !isOn
                                           ? std::min(event.samplesSinceHeard, event.samplesSinceRunning)

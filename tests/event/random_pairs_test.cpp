@@ -17,7 +17,7 @@ struct Variant
     const char *name;
     int idleBlocks = 0;       // how long the runtime is idle before the event starts
     bool isNested = false;    // the song plays as an inner event
-    bool isRestarted = false; // the event is started twice in the same frame
+    bool isRestarted = false; // the event is started twice in the same game frame
     bool hasExtraBus = false;
     // The host does not make the song jump. This is necessary with a large lookahead, because a jump would come too
     // late for the sounds that are already scheduled.
@@ -102,7 +102,7 @@ EventBank makeRandomBank(uint32_t seed, const Variant &variant)
     return bank;
 }
 
-// Returns the output from the first sound on.
+// Plays the song while the host makes random calls. Returns the output from the first sound on.
 Samples play(uint32_t seed, const Variant &variant)
 {
     EventRuntime runtime;

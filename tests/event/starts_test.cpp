@@ -279,7 +279,7 @@ TEST(Starts, ALoopIsHeardAfterTheEndTimeOfItsBusIsRemoved)
     EXPECT_EQ(instance->setCallback(countPlayedSounds, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
-    EXPECT_LE(soundsPlayed, 1); // not once for each update
+    EXPECT_LE(soundsPlayed, 1); // the runtime must not start the sound again in each update
     EXPECT_EQ(group->setDelay(0, 0), ZIRK_OK);
     EXPECT_GT(runtime.renderBlocks(20).left().back(), 0.05f);
 }

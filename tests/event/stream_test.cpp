@@ -22,7 +22,8 @@ public:
         EXPECT_EQ(system->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankOf(*this)), ZIRK_OK);
         mIsSlow = readMs > 0;
     }
-    // Streams read the file until they are closed. So the destructor makes all reads fast, and waits for the end.
+    // Streams read the file until they are closed. So the destructor makes all reads fast, and waits until every stream
+    // is closed.
     ~HostFile()
     {
         mIsSlow = false;
@@ -358,7 +359,7 @@ TEST(Stream, AnOfflineOutputWaitsForTheDisk)
 }
 
 // Four sections of music play one after another, each with its own level. The disk delivers no data until the third or
-// fourth section should play. The section after that must be heard on time. If the music jumps back to its start after
+// fourth section should play. The next section must then be heard on time. If the music jumps back to its start after
 // the fourth section, the next section is the first one.
 TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
 {

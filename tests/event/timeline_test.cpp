@@ -90,8 +90,8 @@ TEST(Timeline, InstrumentsEndWithTheirClipOrPlayToTheirEnd)
     EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 2400}, {4800, 14400}, {24000, 26400}}));
 }
 
-// The sound is longer than its clip. It must play to its end without a gap, and the next update pass must not start any
-// part of it again. A loop must finish the repetition in which the clip ends.
+// The sound is longer than its clip. The whole sound must be heard without a gap, and the next update pass must not
+// start any part of the sound again. A loop must finish the repetition in which the clip ends.
 TEST(Timeline, ASoundLongerThanItsClipPlaysOnlyOnce)
 {
     const struct
@@ -309,8 +309,8 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
     }
 }
 
-// Each bar of the music is an inner event, and three bars are repeated without end. The level must stay constant,
-// wherever the last bar ends between two update passes.
+// Each bar of the music is an inner event, and three bars are repeated without end. The level must stay constant, no
+// matter how long after an update pass the last bar ends.
 TEST(Timeline, NestedBarsLoopWithoutAClick)
 {
     constexpr uint32_t kBar = 9600, kBars = 3;
@@ -591,8 +591,8 @@ TEST(Timeline, ATransitionJumpsToItsMarkerEachTime)
     EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
 }
 
-// The sound in the inner event waits for the next eighth note of the outer event. The sound must also begin on time if
-// it waits longer than the mixer has run before.
+// The sound in the inner event waits for the next eighth note of the outer event. The sound must begin on time even if
+// this wait is longer than the time for which the mixer has run.
 TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 {
     constexpr uint32_t kEighthNoteUnit = 2;
@@ -873,8 +873,8 @@ TEST(Timeline, ALoopThatCanNotContinueAcrossAJumpFadesOut)
             largest = std::max(largest, heard[i - 1] - heard[i]);
         return largest;
     };
-    // The most that the level can fall from one sample to the next: a fade-out over 64 samples, times two because an
-    // attack can begin at the same time.
+    // A fade-out over 64 samples lowers the level by 1/64 with each sample. The limit is twice as much, because the
+    // next sound can change the level at the same time.
     const float largestAllowedFall = 0.5f * kSide / 32;
     EXPECT_LT(largestFall(LoopingEvent().play(8000, 0, 1, {.probability = 50})), largestAllowedFall);
     EXPECT_LT(largestFall(LoopingEvent().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})),
@@ -949,8 +949,8 @@ TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
     runtime.load(bank);
     start(runtime);
     const Samples heard = runtime.renderBlocks(60).left();
-    // The music reaches the marker 2400 ticks after the jump, because the lead-out is the last half of the transition.
-    // The chord is delayed by 4800 ticks.
+    // The music reaches the marker 2400 ticks after the jump, because the lead-out is the second half of the
+    // transition. The chord is delayed by 4800 ticks.
     const int begin = 9600 + 2400 + 4800;
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{begin, int(heard.size())}}));
     EXPECT_NEAR(heard[begin], 0.5f * kSide, 1e-4f);

@@ -927,8 +927,8 @@ TEST(Values, TheModulatorClockStaysPreciseForAMonth)
     }
 }
 
-// A runtime has a fixed seed, so the test gets the same random numbers each time. Even with perfect random numbers, one
-// seed in a hundred would exceed the limits below.
+// A runtime has a fixed seed, so the test gets the same random numbers each time. With other seeds, each of the two
+// limits below would fail once in a hundred times, even if the random numbers were perfect.
 TEST(Values, ARandomModulatorPicksANewUniformValueAtEachStart)
 {
     Drone drone;

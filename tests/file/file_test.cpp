@@ -341,8 +341,8 @@ TEST(File, ReadsAHostFileThatCannotSeek)
             ASSERT_EQ(file.open("stream", 0, 0, nullptr), ZIRK_OK);
             EXPECT_EQ(file.seek(5000, SEEK_FROM_START), ZIRK_ERR_SEEK_FAILED);
 
-            // A codec reads the header and returns to it. Then the switch to double buffering must keep the data that
-            // has been read, because the source can't seek.
+            // A codec reads the header and then seeks back to it. The switch to double buffering must keep the data
+            // that has been read, because the source can't seek.
             Bytes header(3000);
             ASSERT_EQ(file.read(header.data(), 1, 3000, nullptr), ZIRK_OK);
             ASSERT_EQ(file.seek(10, SEEK_FROM_START), ZIRK_OK);

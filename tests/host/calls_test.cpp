@@ -112,7 +112,7 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
     ZIRK::Channel *channel = nullptr;
     reports.clear();
     EXPECT_EQ(system->playSound(nullptr, nullptr, true, &channel), ZIRK_ERR_BAD_ARGUMENT);
-    ASSERT_EQ(reports.size(), 1u); // the call that fails inside the callback isn't reported
+    ASSERT_EQ(reports.size(), 1u); // the callback makes a call that fails, too, but that call isn't reported
     EXPECT_EQ(reports[0].result, ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(reports[0].instanceType, ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM);
     EXPECT_EQ(reports[0].instance, system);
