@@ -269,7 +269,8 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         std::vector<int> rows;
         int rowCount; // expected length of the song
     };
-    // A break continues at a row of the next order. Its parameter contains this row as two decimal digits.
+    // A break continues at a row of the next order. The parameter of the break contains the number of this row as two
+    // decimal digits: 0x12 is row 12.
     constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = commandNumber('B'), kS3MBreak = commandNumber('C');
     const Case cases[] = {
         {"from start to end", MOD, {0, 0}, {{}}, {0, 100}, 128},
@@ -393,8 +394,9 @@ TEST(Tracker, TheSongSoundsTheSameAfterASeek)
     }
 }
 
-// The first order sets a tempo that also applies to the other two. A seek to one of these must use this tempo, and
-// report the right position in time. The song ends with a jump back to the second order.
+// The first order sets a tempo that also applies to the other two orders. After a seek to one of the other orders, the
+// song must play with this tempo, and report the right position in time. The song ends with a jump back to the second
+// order.
 TEST(Tracker, ASeekToAnOrderUsesTheTempoOfThatOrder)
 {
     ModuleFile file;

@@ -79,7 +79,8 @@ TEST_F(Object3DTest, TheMostImportantVoicesPlayAsObjectsAndTheOthersOnTheSpeaker
     EXPECT_EQ(device.played.left(1024), constant(0.125f, 512));
     EXPECT_EQ(device.played.right(1024), silence(512));
 
-    // A voice that loses its object is first faded over to the speakers. Only then does the next voice get the object.
+    // When a voice loses its object, it first crossfades from the object to the speakers. Only then does the next voice
+    // get the object.
     voices[1].priority = 1.0f;
     update(2);
     EXPECT_EQ(prioritiesOfObjects(), (std::set<float>{0.5f, 0.9f}));
@@ -114,9 +115,9 @@ TEST_F(Object3DTest, AFinishedVoiceIsRemovedAfterItsLastBlock)
     EXPECT_TRUE(core->mObject3DList.isEmpty());
 }
 
-// The device reads three blocks at a time. In these blocks, one sound may end on the left, and the next one may start
-// on the right. Each block must be panned with its own matrix. When a sound ends without a fade-out, the mixer adds a
-// short one.
+// The device reads three blocks at a time. In these blocks, one sound may end on the left, and the next sound may start
+// on the right. So each block must be panned with its own matrix. When a sound ends without a fade-out, the mixer adds
+// a short fade-out.
 TEST_F(Object3DTest, EachBlockIsPannedSeparately)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;

@@ -123,7 +123,7 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
     GameLink link;
     Tool silentTool(link.port, link.update), deafTool(link.port, link.update), idleTool(link.port, link.update);
     silentTool.subscribe(MessageModule::kType, 1);
-    // When this packet has arrived, the request before it has arrived, too.
+    // The game gets this packet after the request. So when the packet has arrived, the game also knows the request.
     silentTool.send(MessageModule::kType, 1, "arrives");
     EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
     const int memoryBefore = memoryInUse();

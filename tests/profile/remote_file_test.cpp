@@ -34,8 +34,8 @@ std::string pathField(const std::string &path)
     return field;
 }
 
-// A tool with some files, given as names and contents. It notes which names the game has tried to open, and how many
-// bytes each read request has asked for.
+// A tool with some files, given as names and contents. The tool records which names the game has tried to open, and how
+// many bytes the game has requested in each read.
 struct FileTool : Tool
 {
     FileTool(ZIRK::System *system, const std::map<std::string, std::string> &files) : Tool(system), files(files)

@@ -212,7 +212,7 @@ TEST(MemPool, CountsExactlyWhileManyThreadsAllocate)
 {
     MemPool &pool = MemPool::global();
     const uint32_t bytesBefore = pool.currentBytes();
-    constexpr int kThreads = 80; // more threads than have a byte count of their own
+    constexpr int kThreads = 80; // more than 64, so that some threads must share one byte counter
     constexpr int kBlocksPerThread = 500;
     std::vector<void *> blocks(kThreads * kBlocksPerThread);
     const auto runOnManyThreads = [](auto work)

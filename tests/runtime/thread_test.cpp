@@ -177,8 +177,9 @@ TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
     EXPECT_EQ(loaderPolicy, SCHED_OTHER);
 }
 
-// Some hosts block a signal in their threads, and wait for it with sigwait or read it from a descriptor. If the
-// engine's threads did not block the signal, too, the system would deliver it to them.
+// Some hosts block a signal in their threads, and wait for this signal with sigwait or read it from a descriptor. The
+// engine's threads must block the signal, too. Otherwise the system would deliver the signal to one of them, and the
+// host would miss it.
 TEST(Thread, DoesNotTakeSignalsFromTheHost)
 {
     static sigset_t blockedSignals;

@@ -738,7 +738,8 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
     ASSERT_TRUE(waitUntil(areBothPlaying));
     for (const std::function<void()> &restart :
          {std::function<void()>(stopAndPlayBoth), std::function<void()>(seekBoth)})
-        // A layer waits for the other one for a limited time. If a busy machine needs longer, the test tries again.
+        // Each layer waits for the other layer, but only for a limited time. If a busy machine needs longer, the test
+        // tries again.
         for (uint32_t durationMs = UINT32_MAX; durationMs > 300;)
         {
             loudest = 0;
