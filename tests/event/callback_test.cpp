@@ -220,8 +220,8 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
 TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
 {
     constexpr float kLevel = 0.125f;
-    for (uint32_t position = 24000; position < 24512;
-         position += 40) // around the time up to which events are scheduled
+    // These positions lie around the time up to which the runtime schedules events.
+    for (uint32_t position = 24000; position < 24512; position += 40)
     {
         EventBank bank;
         EventItem guard{.number = 200, .maxInstances = 2, .stealingMode = 2}, camp{.number = 100},
@@ -247,7 +247,8 @@ TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
             EXPECT_EQ(each->start(), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(80).left();
         EXPECT_TRUE(restart.isDone);
-        EXPECT_NEAR(heard.back() / (kLevel * std::sqrt(0.5f)), 2, 0.01f) << position; // the limit: two guards
+        // The limit lets two guards play.
+        EXPECT_NEAR(heard.back() / (kLevel * std::sqrt(0.5f)), 2, 0.01f) << position;
     }
 }
 
@@ -391,7 +392,7 @@ TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     runtime.renderBlocks(10);
     EXPECT_GT(callbacksBefore, 20);
-    EXPECT_EQ(callbacksAfter, 1); // STOPPED itself
+    EXPECT_EQ(callbacksAfter, 1); // the STOPPED callback itself
 }
 
 // A host that tracks single sounds, for example for lip sync, must get a callback at the end of each sound.

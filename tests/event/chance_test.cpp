@@ -10,7 +10,8 @@ namespace
 {
 constexpr uint32_t kLoopTicks = 4800, kLoopStartLevel = 8; // length of the loop; level of the sound at the loop's start
 
-// The sounds have the levels 1, 2, 4 and so on (in sixteenths), so that the bits of their sum tell which of them play.
+// Makes an instrument that plays a constant sound. `level` is in sixteenths. The sounds of a test have the levels 1, 2,
+// 4 and so on, so that the bits of their sum tell which of them play.
 uint32_t sound(EventBank &bank, EventItem &event, uint32_t level, uint32_t length, float percent = 100)
 {
     return bank.instrument(bank.waveform(constant(float(level) / 16, length)), event, {.probability = percent});

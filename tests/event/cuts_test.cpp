@@ -76,8 +76,8 @@ struct PlayingEvent
                                         ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
                   ZIRK_OK);
     }
-    // An event callback. Gives the host's sound to a programmer instrument, and counts the sounds that the runtime
-    // returns.
+    // An event callback. Gives the host's sound to the instrument that asks for it, and counts the sounds that the
+    // runtime returns.
     static ZIRK_RESULT provideSound(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
@@ -203,7 +203,7 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
         bool hasSend = false;      // the inner event also sends to a return bus, before its fader
         int hangBlocks = 0;        // length of a hang of the game
         bool isInPlaylist = false; // the inner event is in a playlist whose volume changes all the time
-        float delayMs = 0;         // if not 0, a sound with this delay replaces the inner event; longer than the clip
+        float delayMs = 0;         // if not 0, a sound replaces the inner event, and its delay is longer than its clip
         bool hasRelease = false;   // the inner event's sound has a release, which still lasts when the clip ends
     } const cases[] = {{.what = "with a send", .hasSend = true},
                        {.what = "during a hang", .hangBlocks = 40},
@@ -289,7 +289,7 @@ TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
 TEST(Cuts, ASoundEndsInAShortFadeWhileItsVolumeFalls)
 {
     constexpr uint32_t kGainProperty = 4, kMultiplyCurves = 4, kFallTicks = 240; // the volume falls to 0 in this time
-    for (const uint32_t framesIntoBlock : {8, 32, 56}) // the sound ends so many frames after the start of a block
+    for (const uint32_t framesIntoBlock : {8, 32, 56}) // where the sound ends, counted from the start of a block
     {
         EventBank bank;
         EventItem event{.number = 100};

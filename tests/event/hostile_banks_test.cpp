@@ -152,7 +152,7 @@ struct BankWriter
     {
         const InstrumentItem item = randomInstrumentItem(instrumentNumber, isEntry);
         std::vector<uint32_t> entries(randomBelow(4));
-        for (uint32_t &entry : entries) // the second half of an event's instruments are entries
+        for (uint32_t &entry : entries) // the second half of an event's instruments are entries of playlists
             entry = event.number + 100 + kInstrumentCount / 2 + randomBelow(kInstrumentCount / 2);
         switch (randomBelow(10))
         {

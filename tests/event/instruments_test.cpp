@@ -562,7 +562,7 @@ TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// An offline output waits until the host's sound has arrived from its server.
+// An offline output does not play in real time. So it must wait until the host's sound has arrived from the server.
 TEST(Instruments, AnOfflineOutputWaitsForAHostSoundFromTheNetwork)
 {
     static std::string url;
@@ -761,8 +761,8 @@ TEST(Instruments, ACommandStopsAnotherEvent)
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
-// A command in a playlist or an inner event is scheduled ahead of time. It must still run at the same time as a command
-// on a track.
+// A command in a playlist or an inner event is scheduled ahead of time. Nevertheless, the command must run at the same
+// time as a command on a track.
 TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 {
     constexpr uint32_t kStartEvent = 4; // a command
@@ -1139,7 +1139,7 @@ TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
         }
 }
 
-// The left channel is the playlist. The right channel plays the same music as a single long sound, on a clip of its
+// The left channel plays the playlist. The right channel plays the same music as a single long sound, on a clip of its
 // own. The sustain point lies exactly where one entry ends and the next one begins.
 TEST(Instruments, APlaylistStaysInSyncWithAnotherSoundWhenASustainPointLiesBetweenItsEntries)
 {
@@ -1212,12 +1212,12 @@ TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
     }
 }
 
-// The second repetition of the outer playlist is scheduled together with the rest of the first repetition, and must
-// begin with the first entry again.
+// After the key-off, the runtime schedules the second repetition of the outer playlist together with the rest of the
+// first one. The second repetition must begin with the first entry of the inner playlist.
 TEST(Instruments, TheRepetitionAfterASustainPointStartsWithTheFirstPlaylistEntry)
 {
     Rig rig;
-    rig.event.schedulingMode = 1; // scheduled to the sample
+    rig.event.schedulingMode = 1; // sounds start on the exact sample
     const std::vector<uint32_t> entries = {rig.addBlip(0.1f), rig.addBlip(0.2f)};
     const uint32_t innerPlaylist = rig.bank.multi(entries, rig.event, 0, {.loopCount = 1, .isEntry = true});
     rig.event.timeLocked = {{rig.bank.multi({innerPlaylist}, rig.event, 0, {.loopCount = -1}), 0, 12200}};

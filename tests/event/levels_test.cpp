@@ -164,7 +164,8 @@ TEST(Levels, AVCAVolumeSetBeforeTheFirstEventAppliesToThisEvent)
     EXPECT_NEAR(tone.render(1).front(), 0.25f, 1e-4f);
 }
 
-// Without lookahead, every sound begins a little late, as it would after the game has hung.
+// Without lookahead, the runtime does not schedule sounds ahead of time. So every sound begins a little late, as it
+// would after the game has hung.
 TEST(Levels, ALatePlaylistHasItsVolumeFromItsFirstSample)
 {
     EventBank bank;

@@ -253,7 +253,7 @@ TEST(Limits, TheLevelOfAnEventExcludesABypassedSend)
 // heard.
 TEST(Limits, AQuietSoundReplacesALoudOneWithoutDelay)
 {
-    for (const bool isBusFull : {false, true}) // false: the host stops the loud hit
+    for (const bool isBusFull : {false, true}) // true: the bus stops the loud hit; false: the host stops it
     {
         EventBank bank;
         bank.inputBus(10, bank.groupBus("bus:/Drums", {.maxPolyphony = isBusFull ? 1 : 2, .stealingMode = kOldest}));
@@ -676,7 +676,7 @@ TEST(Limits, ALoopTakesNoChannelFromAMoreImportantSound)
 
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    // A sound has the priority 128 by default, which is more important than 200.
+    // By default, a sound has the priority 128. This is more important than the priority of the wind, 200.
     ZIRK::Sound *const importantSound = makeSound(engine, mono(constant(0, 4800)), ZIRK_LOOP_NORMAL);
     std::vector<ZIRK::Channel *> importantChannels(128);
     for (ZIRK::Channel *&channel : importantChannels)

@@ -59,8 +59,8 @@ struct Piece : EventBank
         click[0] = std::ldexp(1.0f, -(number + 1));
         return waveform(stereo(click, click), 1, rate);
     }
-    // Adds an instrument that plays a note. Returns the number of the instrument. It is heard only after the test has
-    // given it a clip or added it to a playlist.
+    // Adds an instrument that plays a note. Returns the number of the instrument. The note is heard only if the test
+    // gives the instrument a clip or adds it to a playlist.
     uint32_t note(int number, const InstrumentItem &item = {}) { return instrument(sound(number), event, item); }
     // Adds a note to the timeline: an instrument and its clip.
     void play(int number, uint32_t position, uint32_t length = 100)

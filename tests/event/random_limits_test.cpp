@@ -1,5 +1,6 @@
 // Events and buses limit how many instances may play at the same time. The host starts, stops and pauses instances at
-// random. A simple model in the test computes which instances must play, and which of them are virtual.
+// random. A simple model in the test computes which instances must play, and which of them are virtual (not heard,
+// because others are more important).
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -24,7 +25,7 @@ struct EventModel
     Limit limit;
     bool hasRelease;
     int cooldownFrames;
-    int lastStartFrame = -100; // at first long ago
+    int lastStartFrame = -100; // a frame of the game; at first long ago
 };
 
 // An instance, and the state that the model expects of it.
