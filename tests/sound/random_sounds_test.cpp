@@ -1,6 +1,6 @@
 // A host opens sounds of every format, from memory, files and servers. Some of these sources fail, end early, stall or
-// give a wrong size. Then the host makes random calls, also inside its callbacks. The engine's own checks find faults,
-// and so do the counts of its memory and of open files, and the sanitizers if the build has them.
+// give a wrong size. Then the host makes random calls, also inside its callbacks. Faults are found by the engine's own
+// checks, by the counts of allocated memory and of open files, and by the sanitizers if the build has them.
 #include "bank_writer/sample_bank.h"
 #include "support/flac_file.h"
 #include "support/http_server.h"
@@ -35,7 +35,7 @@ const std::vector<std::string> &soundFiles()
     {
         const Samples tone = sine(441, 44100, 60000, 0.5f), shortTone = sine(882, 44100, 700, 0.5f);
         std::vector<std::string> contents;
-        std::vector<BankSound> bankSounds[4]; // one list for each of kFormats
+        std::vector<BankSound> bankSounds[4]; // one list for each format in kFormats below
         for (const Signal &signal : {stereo(tone, tone), mono(shortTone)})
         {
             std::vector<int32_t> integerSamples;
@@ -150,7 +150,7 @@ ZIRK_RESULT seekInFile(void *handle, unsigned position, void *)
     return ZIRK_OK;
 }
 
-// Answers the engine's asynchronous reads later, on its own thread.
+// Answers the engine's asynchronous reads later, on a thread of the host.
 class SlowReader
 {
 public:
@@ -190,7 +190,7 @@ private:
         }
     }
 
-    std::mutex mMutex; // held while a request is answered, so that a cancel waits for it
+    std::mutex mMutex; // held while a request is answered, so that cancelRequest() waits for the answer
     std::condition_variable mHasWork;
     std::list<ZIRK_ASYNCREADINFO *> mRequests;
     bool mIsEnding = false;
@@ -263,7 +263,8 @@ public:
         }
     }
 
-    // The host can release all sounds, even while they open, seek or play. Then no file may be open any more.
+    // Releases all sounds, even if they are still opening, seeking or playing. Afterwards, the engine must have closed
+    // all files.
     void releaseSoundsAndCheckFiles()
     {
         while (!mSounds.empty())
@@ -302,7 +303,8 @@ private:
                                        ZIRK_TIMEUNIT_ORDER});
     }
 
-    // Adds a source with one of soundFiles(). Some files are cut off, and some have wrong bytes.
+    // Adds a source whose content is one of soundFiles(). Sometimes the content is cut off, or some of its bytes are
+    // wrong.
     Source &addRandomSource()
     {
         static int sourceCount = 0;
@@ -409,7 +411,8 @@ private:
 
     // --- Callbacks
 
-    // Callbacks on the engine's own threads must not use the host's random numbers.
+    // onRead, onSeek and onOpened may run on the engine's own threads. So they must not use `mRandom`, which belongs to
+    // the thread of the host.
     static ZIRK_RESULT onRead(ZIRK_SOUND *handle, void *data, unsigned size)
     {
         auto *const sound = reinterpret_cast<ZIRK::Sound *>(handle);
@@ -575,7 +578,7 @@ private:
             channelCalls[randomBelow(int(std::size(channelCalls)))](*this, *channel);
     }
 
-    static inline SoundHost *sHost = nullptr; // the host that exists, for onChannelCallback
+    static inline SoundHost *sHost = nullptr; // the host whose random calls onChannelCallback makes
 
     std::mt19937 mRandom;
     int mCallbackDepth = 0;     // how deep callbacks are nested

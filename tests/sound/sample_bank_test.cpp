@@ -19,7 +19,7 @@ Signal tones(int frames, float frequency)
 
 struct Banks : testing::Test
 {
-    // Opens a sample bank, or another sound file, from its bytes. They must exist as long as the sound.
+    // Opens a sample bank, or another sound file. `file` is its content, and must exist as long as the sound.
     ZIRK::Sound *openBank(const std::string &file, ZIRK_MODE mode, ZIRK_RESULT expectedResult = ZIRK_OK)
     {
         info.cbsize = sizeof(info);
@@ -97,10 +97,10 @@ TEST_F(Banks, PlayEachFormatInEachMode)
     }
 }
 
-// The loop starts and ends in the middle of blocks, although the decoder can only decode whole blocks.
+// The loop starts and ends in the middle of ADPCM blocks, although the decoder can only decode whole blocks.
 TEST_F(Banks, LoopAtTheExactSampleInEachMode)
 {
-    constexpr uint32_t kStart = 1100, kEnd = 2900; // kEnd is the last sample that is heard
+    constexpr uint32_t kStart = 1100, kEnd = 2900; // kEnd is the last sample of the loop
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000)};
     bank.sounds[0].chunks = {{3, bytesOf(kStart) + bytesOf(kEnd)}}; // type 3: loop points
@@ -120,7 +120,7 @@ TEST_F(Banks, LoopAtTheExactSampleInEachMode)
     }
 }
 
-// The short sound is much shorter than the ring buffer of a stream, but its channel must end as early as in other
+// In a stream, the ring buffer is much longer than the short sound. The channel must still end as early as in the other
 // modes.
 TEST_F(Banks, AShortSoundEndsOnTimeInEachMode)
 {
@@ -155,8 +155,8 @@ TEST_F(Banks, AnEmptySoundThatLoopsEnds)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
-// Compressed samples can't play backwards. So they ignore a bidirectional loop and play to their end, and virtual ones
-// must do the same.
+// Compressed samples can't play backwards. So they ignore a bidirectional loop and play to their end. A virtual channel
+// with a compressed sample must do the same.
 TEST_F(Banks, AVirtualCompressedSampleEndsAsSoonAsAnAudibleOne)
 {
     SampleBank bank{SampleBank::ZADPCM};
@@ -343,7 +343,7 @@ TEST_F(Banks, OnlyNativePCMCanStayInTheHostsMemory)
     openBank(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
 }
 
-// The order of the channels is stated either in the bank (a chunk of type 8 with the value 2) or by the host.
+// Either the bank states the order of the channels, in a chunk of type 8 with the value 2, or the host does.
 TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
 {
     const struct
@@ -382,7 +382,7 @@ TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
     }
 }
 
-// The blocks of this bank have 64 samples. The decoder must use this size even if it has last played a file with
+// The ADPCM blocks of this bank have 64 samples. The decoder must use this size even if it has last played a file with
 // another block size.
 TEST_F(Banks, LoopCompressedIMAAtTheExactSample)
 {

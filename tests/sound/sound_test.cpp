@@ -98,7 +98,8 @@ TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
 
 TEST_F(SoundTest, TakesItsNameFromATitleTag)
 {
-    // Returns a WAV file after an ID3v2.3 tag with this title. The first byte of `text` states the encoding.
+    // Returns an ID3v2.3 tag with a title, followed by a WAV file. The first byte of `text` states the encoding of the
+    // title, and the other bytes are the title.
     const auto makeFileWithTitle = [](const std::string &text)
     {
         const int tagBytes = 10 + int(text.size());
@@ -124,7 +125,7 @@ TEST_F(SoundTest, TakesItsNameFromATitleTag)
     }
 }
 
-// The title in the ID3v1 tag at the end of the file is cut off after 30 letters.
+// An ID3v1 tag, which is at the end of a file, only contains the first 30 letters of a title.
 TEST_F(SoundTest, PrefersTheTitleOfItsFormatToAnID3v1Tag)
 {
     const std::string title = "A title that is longer than thirty letters";
@@ -150,7 +151,8 @@ namespace counter
 ZIRK_CODEC_WAVEFORMAT format;
 unsigned samplesAvailable, position; // the sound's real length, and the next sample to read
 
-// `statedLength` is the sound's length as the codec states it. The data can be shorter: `availableLength`.
+// Registers the codec. `statedLength` is the length that the codec states, and `availableLength` is the number of
+// samples that the codec can really read.
 void registerCounterCodec(OfflineEngine &engine, unsigned statedLength, unsigned availableLength)
 {
     format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = statedLength};
@@ -177,7 +179,7 @@ void registerCounterCodec(OfflineEngine &engine, unsigned statedLength, unsigned
 }
 } // namespace counter
 
-// Without other callbacks, the codec can't seek. So the engine can only read the sound once, from start to end.
+// This codec has no callback for seeks. So the engine can only read the sound once, from start to end.
 TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
 {
     counter::registerCounterCodec(engine, 30000, 30000);
@@ -339,7 +341,8 @@ TEST_F(SoundTest, AStreamPlaysLikeASample)
     }
 }
 
-// An encoder that writes into a pipe can't go back to the header and store the length there.
+// Some FLAC files don't contain their length: an encoder that writes into a pipe can't go back to the header and store
+// the length there.
 TEST_F(SoundTest, LoopsAStreamOfUnknownLength)
 {
     std::vector<int32_t> samples(30000);
@@ -427,8 +430,8 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
 
 // --- Data, loops and sync points
 
-// Sounds that the engine creates for itself, such as the ring buffer of a stream, are not valid handles. Otherwise a
-// host that releases a sound twice could release such a sound, if it now has the memory of the old one.
+// Sounds that the engine creates for itself, such as the ring buffer of a stream, are not valid handles. Otherwise, a
+// host that releases a sound twice could release an internal sound that has got the same address in the meantime.
 TEST_F(SoundTest, AnInternalSoundIsNoValidHandle)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
@@ -579,7 +582,8 @@ TEST_F(SoundTest, ReadDataDuringAReleaseWorksOrIsRefused)
     const std::string wav = makeWav(mono(ramp(5000)), 48000);
     for (int round = 0; round < 50; ++round)
     {
-        ZIRK::Sound *sounds[20]; // created together, so that a new sound may get the memory of an old one
+        ZIRK::Sound
+            *sounds[20]; // all created before the first release, so that none gets the memory of a released sound
         for (ZIRK::Sound *&sound : sounds)
             sound = fromMemory(wav, ZIRK_CREATESTREAM);
         std::atomic<ZIRK::Sound *> soundToRead = sounds[0];

@@ -1,6 +1,6 @@
-// Tests of files with several sounds, the subsounds. The test has its own file format for them, and registers a codec
-// that reads it. Such a file contains "BANK", the number of sounds, the length of each sound in samples, and then the
-// 16-bit mono samples of one sound after the other.
+// Tests of subsounds: the sounds of a file that contains several sounds. The tests use a file format of their own, and
+// register a codec for it. A file in this format contains "BANK", the number of sounds, the length of each sound in
+// samples, and then the 16-bit mono samples of one sound after the other.
 #include "support/offline_engine.h"
 #include "support/wait_until.h"
 #include "system/systemi.h"
@@ -18,7 +18,7 @@ namespace
 constexpr unsigned kSoundLengths[] = {3000, 40, 5000};
 constexpr unsigned kBlockSamples = 100; // samples that the codec decodes at a time
 
-// Sound i has the samples i * 10000 + 1, + 2, ...
+// The samples of sound i are i * 10000 + 1, i * 10000 + 2 and so on.
 int16_t sampleOf(int subsound, unsigned position)
 {
     return int16_t(subsound * 10000 + int(position) + 1);
@@ -133,7 +133,7 @@ struct SubSounds : testing::Test
     {
         engine.play(sound);
         const Samples out = engine.renderBlocks(12).left();
-        // A sound that starts in the middle fades in. These samples are not compared.
+        // A sound that starts in the middle fades in. The samples of this fade are not compared.
         const unsigned comparedFrom = firstSample ? 64 : 0;
         const float gain = out[comparedFrom] / sampleOf(index, firstSample + comparedFrom);
         for (unsigned i = comparedFrom; i < out.size(); ++i)
@@ -185,7 +185,8 @@ TEST_F(SubSounds, AreSeparateSamplesWithOneParent)
     EXPECT_EQ(effectsGroup->release(), ZIRK_OK);
 }
 
-// All subsounds share one codec. After a read, the codec is at the position where that read has ended.
+// All subsounds share one codec. So before the engine reads a subsound, it must move the codec back to the position
+// where the last read of this subsound has ended.
 TEST_F(SubSounds, ReadDataReturnsTheirOwnDataInAnyOrder)
 {
     ZIRK::Sound *parent = createParent(ZIRK_OPENONLY);
@@ -375,7 +376,8 @@ TEST_F(SubSounds, CanBeSwitchedWhileARefillIsPending)
     ZIRK::Channel *channel = engine.play(sound);
     engine.renderBlocks(2);
 
-    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK); // so that the background thread can't finish `slowSound`
+    // While the disk is busy, the background thread waits in `slowSound`, and can't refill the ring buffer.
+    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
     ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_NONBLOCKING, nullptr, &slowSound), ZIRK_OK);
     EXPECT_EQ(channel->setLoopPoints(2000, ZIRK_TIMEUNIT_PCM, 2999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
@@ -418,7 +420,8 @@ TEST_F(SubSounds, OnlyTheirParentIsReportedAsCreated)
         EXPECT_EQ(static_cast<ZIRK::Sound *>(sound)->release(), ZIRK_OK);
 }
 
-// Each subsound starts at this position. If a subsound is shorter, the position wraps around at its end.
+// Each subsound starts at the position `info.initialseekposition`. If a subsound is shorter, the position wraps around
+// at its end.
 TEST_F(SubSounds, StreamFromTheInitialSeekPosition)
 {
     info.initialsubsound = 2;

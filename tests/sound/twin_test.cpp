@@ -1,5 +1,5 @@
-// A stream or compressed sample plays the same sound as a plain sample, and the host makes the same calls on both. They
-// must sound the same and have the same positions.
+// Two engines play the same sound: one engine plays a stream or a compressed sample, the other one a plain sample. The
+// host makes the same calls on both engines. Then both must sound the same and have the same positions.
 #include "bank_writer/sample_bank.h"
 #include "codec/mpeg_files.h"
 #include "sound/soundi.h"
@@ -18,10 +18,10 @@
 
 namespace
 {
-// An engine that plays one of the two sounds.
+// One of the two engines, with the sound that it plays.
 struct Twin
 {
-    // Opens the file whose bytes these are, and plays its first sound.
+    // Opens a file with the content `fileBytes`, and plays the sound, or its first subsound if it has subsounds.
     Twin(const std::string &fileBytes, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO info = {}, ZIRK_INITFLAGS flags = 0)
         : engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags}}
     {
@@ -164,7 +164,7 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
     {
         SCOPED_TRACE(seed);
         RandomHost host(seed);
-        // The ring buffer of a stream can contain the whole of a short sound, but not of a long one.
+        // Half of the sounds are short, so that the ring buffer of a stream may contain the whole sound.
         const unsigned length = 300 + host.randomBelow(host.randomBelow(2) ? 2000 : 60000);
         const Samples frames = count(int(length));
         const std::string file(reinterpret_cast<const char *>(frames.data()), frames.size() * sizeof(float));
