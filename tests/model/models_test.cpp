@@ -15,7 +15,7 @@
 
 namespace
 {
-constexpr float kNoValue = 3.4028235e38f; // as a parameter's initial value: the minimum
+constexpr float kNoValue = 3.4028235e38f; // a parameter with this initial value starts at its minimum
 
 std::string writeModel(ModelBase &model, uint32_t version)
 {
@@ -44,7 +44,7 @@ template <class Model> Owned<Model> roundTrip(const std::string &bytes, uint32_t
     return model;
 }
 
-// Where the output of a bus or an instrument goes. The last value is unused.
+// The bytes that say where the output of a bus or an instrument goes. The last value (-1) is unused.
 std::string routingBytes(uint32_t bus, uint32_t speakerMode = 3)
 {
     return element(id(bus), speakerMode, -1);
@@ -100,7 +100,7 @@ TEST(Models, EventsOfOldBanksGetDefaultsForNewerFields)
 {
     const auto fieldsOfAllVersions = [](bool isLimitHard, const std::string &rest)
     { return bytes(id(1), id(0), id(2), id(3), id(4), 5u, 64u, isLimitHard, 0u, array({}), rest); };
-    // Old versions store an array here that no longer exists.
+    // An array that only old versions store.
     const std::string unusedArray = array({"abc", "de"}, false);
     Owned<EventModel> event;
     ASSERT_EQ(read(chunk("EVNT", fieldsOfAllVersions(false, unusedArray), array({}), array({}), 50.0f), 48, event),
@@ -173,7 +173,7 @@ TEST(Models, ReadTheClipsMarkersAndTransitionsOfATimeline)
 
 TEST(Models, ConvertTheConditionsAndFlagsOfOldTransitions)
 {
-    // All its parameters have the value `value`.
+    // An event whose parameters all have the value `value`.
     struct Event : EvaluatorInput
     {
         bool isStopping() const override { return false; }
@@ -281,7 +281,7 @@ TEST(Models, ConvertTheSpawnCountOfOldEndlessScatterers)
                                     chunk("INST", id(1), 0.0f, 0.0f, 0, 0u, 0.0f, 0.0f, 0.0f, 0.0f, 0u, 0, id(0), 0.0f,
                                           0.0f, 5, routingBytes(8), 2u, 0u, 0.0f, 0.0f, 0u) +
                                     kNoProperties;
-    // A count of 33 means that the scatterer never ends. Older versions stored 0 or INT32_MAX for that.
+    // A count of 33 means that the scatterer never ends. For such a scatterer, older versions stored 0 or INT32_MAX.
     for (const auto &[version, stored, expected] :
          {std::tuple{137, 0, 33}, {138, 0, 0}, {141, INT32_MAX, 33}, {142, INT32_MAX, INT32_MAX}})
     {
@@ -340,7 +340,7 @@ TEST(Models, ReadTheParametersOfEachKindOfEffect)
     float value = 0;
     EXPECT_TRUE(effect->getPropertyInfo(1000, value));
     EXPECT_EQ(value, 0.5f);
-    EXPECT_FALSE(effect->getPropertyInfo(1001, value)); // only floats are properties
+    EXPECT_FALSE(effect->getPropertyInfo(1001, value)); // only parameters with a float value are properties
     EXPECT_EQ(effect->mParameters[1].mInt, 7);
     EXPECT_EQ(std::string(static_cast<char *>(effect->mParameters[3].mData.data()), 5), "bytes");
 
@@ -389,7 +389,7 @@ TEST(Models, ReadTheFieldsOfEachKindOfModulator)
     const auto envelope =
         readModulator(0, bytes(0.1f, 1.0f, 0.5f, 10.0f, 20.0f, 30.0f, 40.0f, 0.0f, 1.0f, -1.0f, 0.2f));
     EXPECT_EQ(propertyOf(*envelope, 19), 1.0f);
-    EXPECT_EQ(propertyOf(*envelope, 15), 0.0f); // also the peak level, but for a modulated property without a mapping
+    EXPECT_EQ(propertyOf(*envelope, 15), 0.0f); // the peak level on the slider scale, which this envelope does not use
     EXPECT_EQ(propertyOf(*envelope, 21), 0.2f);
     EXPECT_EQ(propertyOf(*envelope, 26), 40.0f);
     EXPECT_TRUE(std::isnan(propertyOf(*envelope, 22)));

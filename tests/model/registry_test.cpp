@@ -89,9 +89,12 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     }
 
     ModelRegistry registry;
-    std::string
-        reportedModels; // numbers of the models in the order in which they were registered; unloaded ones negative
-    std::string dependencies; // banks on which an event depends, because they have its samples; removed ones negative
+    // The numbers of the models, in the order in which they were registered. An unloaded model adds its negative
+    // number.
+    std::string reportedModels;
+    // The numbers of the banks that contain samples of an event, so that the event depends on them. When the event no
+    // longer depends on a bank, the negative number is added.
+    std::string dependencies;
     int duplicateCount = 0;
     uint32_t refusedModel = 0; // registering the model with this number fails
     std::multimap<uint32_t, Sample *> samples;
@@ -109,7 +112,8 @@ template <class Model> Model *addModel(BankModels &bank, uint32_t number)
 // Adds clips of these instruments to a timeline. `timelineNumber` is the model number of the timeline.
 void addToTimeline(TimelineModel &timeline, uint32_t timelineNumber, std::vector<uint32_t> instruments)
 {
-    // A TimelineModel can only get its clips from a bank. So write the bytes of a timeline, and read them.
+    // A TimelineModel can only get its clips from a bank. So this function writes the bytes of a timeline, and reads
+    // them.
     std::vector<std::string> clips;
     for (uint32_t each : instruments)
         clips.push_back(bytes(id(each), 0u, 1u));
@@ -217,8 +221,8 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
 
     EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loadedWaveforms(), "");
-    // The host may unload the data in a callback, while the call that loads them is still queued. Then the unload is
-    // counted first, and the load must load nothing.
+    // The host may unload the data in a callback, while the call that loads them is still queued. In this case, the
+    // unload is counted first, and the later call must load nothing.
     EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loadedWaveforms(), "");

@@ -1,5 +1,5 @@
-// Live update from the side of the authoring tool: the tool connects to a game and changes a bank while the game plays
-// an event of it.
+// Live update from the side of the authoring tool: the tool connects to a game, and changes a bank while the game plays
+// an event of this bank.
 #include "support/event_runtime.h"
 #include "support/log_capture.h"
 #include "support/tool.h"
@@ -54,8 +54,8 @@ struct Game
     const std::function<void()> update = [this] { runtime.renderBlocks(1); };
 };
 
-// Makes the packet in which a tool says its version, and the master bus of its project. The game compares both with its
-// own.
+// Makes the packet in which a tool sends its version, and the ID of its project's master bus. The game compares these
+// two values with its own version and master bus.
 std::string makeIntroduction(uint32_t version, uint32_t masterBus)
 {
     return bytesOf(3u, 2u, uint8_t(0), version, id(masterBus), id(0));
@@ -89,7 +89,7 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     EXPECT_EQ(answer.at<uint8_t>(20), 0);   // 0: accepted
     EXPECT_EQ(answer.at<uint32_t>(21), kVersion);
     EXPECT_EQ(answer.at<uint32_t>(25), EventBank::kMasterBus);
-    // The game sends hashes of the models in its banks. They show the tool which models it must send.
+    // The game sends hashes of the models in its banks. From these hashes, the tool knows which models it must send.
     const ToolPacket hashes = tool.next(kLiveUpdate, kFromGame);
     EXPECT_EQ(hashes.bytes.substr(12), bytesOf(0u, id(0), 1u, id(100), 0xABCDu));
     EXPECT_EQ(gConnectedTools, 1);
@@ -129,7 +129,7 @@ TEST(LiveUpdateLink, IgnoresChangesFromToolsWithAnotherVersionOrGameAndFromASeco
     firstTool.send(kLiveUpdate, kIntroduction, makeIntroduction(0x00020200, EventBank::kMasterBus), 3);
     // The byte at 20 is 1 if the game refuses the tool.
     EXPECT_EQ(firstTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
-    sendIntroduction(firstTool, 77); // 77: the master bus of another game
+    sendIntroduction(firstTool, 77); // 77: another master bus; the game accepts the tool, but ignores its changes
     EXPECT_EQ(firstTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 0);
     sendIntroduction(secondTool); // refused, because a game accepts only one tool at a time
     EXPECT_EQ(secondTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
@@ -153,7 +153,7 @@ TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)
     };
     for (const std::string &payload : invalidCommands)
     {
-        Game game; // A new game for each case: until a tool has left, the next one is refused.
+        Game game; // Each case has a new game, because a game refuses a tool until the previous one has left.
         Tool tool(game.setup.profilePort, game.update);
         sendIntroduction(tool);
         tool.next(kLiveUpdate, kIntroduction);

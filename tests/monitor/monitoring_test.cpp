@@ -34,19 +34,20 @@ struct PacketReader
         offset += sizeof value;
         return value;
     }
-    // A number has 15 bits. If bit 15 is set, a second word with the higher bits follows.
+    // Reads a number of 15 bits. If bit 15 is set, a second word with higher bits follows.
     uint32_t compact()
     {
         const uint32_t low = get<uint16_t>();
         return low & 0x8000 ? (low & 0x7FFF) | uint32_t(get<uint16_t>()) << 15 : low;
     }
-    // The same format for signed numbers.
+    // Reads a signed number in the same format.
     int compactSigned()
     {
         const uint16_t low = get<uint16_t>();
         return low & 0x8000 ? int((low & 0x7FFF) | uint32_t(get<uint16_t>()) << 15) : int(int16_t(low << 1)) >> 1;
     }
-    // Each byte has 7 bits of the number, the lowest ones first. If bit 7 is set, another byte follows.
+    // Reads a number of any length. Each byte has 7 bits of the number, the lowest ones first. If bit 7 is set, another
+    // byte follows.
     uint32_t varint()
     {
         uint32_t value = 0;
@@ -324,7 +325,8 @@ TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
         for (const auto &[bus, meters] : Meters::read(tool.next(kMonitoring, METERS)))
             if (meters.effects.size() == 4)
                 track = meters;
-        // The loudness is measured over 400 ms, and levels are only measured after the tool has selected the effect.
+        // Both values come late: the loudness is measured over 400 ms, and the levels only after the tool has selected
+        // the effect.
         return !track.loudness.empty() && track.loudness.at(1)[0] > -6.2f && !track.effects[2].peak.empty();
     };
     ASSERT_TRUE(waitUntil(hasAllMeasurements));
@@ -404,7 +406,7 @@ TEST(Monitoring, NamesChannelsByTheirEvents)
     monitored.tool.subscribe(kGroups);
     const ToolPacket packet = monitored.tool.next(kGroups);
     ASSERT_EQ((packet.bytes.size() - 12) % 296, 0u);
-    // Each group has 296 bytes: its ID, the ID of its parent, and at 36 its name.
+    // Each group has 296 bytes: its ID, the ID of its parent group, and from byte 36 on its name.
     std::map<std::string, uint64_t> groupIds, parentIds;
     for (size_t at = 12; at < packet.bytes.size(); at += 296)
     {

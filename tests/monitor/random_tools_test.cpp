@@ -54,7 +54,7 @@ private:
             byte = char(mRandom());
         return all;
     }
-    // Prefers small numbers, because a message with small numbers is more often valid.
+    // Returns a random number, usually a small one, because a message with small numbers is more often valid.
     uint32_t randomNumber()
     {
         constexpr uint32_t kEdges[] = {0, 1, 12, 0x8000, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};

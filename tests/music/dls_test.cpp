@@ -1,4 +1,4 @@
-// DLS banks: their waves as subsounds, and the instruments that MIDI songs play them with.
+// DLS banks: their waves as subsounds, and the instruments with which MIDI songs play these waves.
 #include "codec/codec_test_support.h"
 #include "music/codec_dls.h"
 #include "support/dls_file.h"

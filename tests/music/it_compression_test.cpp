@@ -1,5 +1,5 @@
 // The sample compression of IT modules. The test has its own packer, which follows the format's rules and changes the
-// bit width wherever another width is possible.
+// bit width often and at random.
 #include "music/it_compression.h"
 
 #include <algorithm>
@@ -43,7 +43,8 @@ template <class Sample> struct Packer
     BitWriter out;
     int width = kFullWidth;
 
-    // Whether `value` fits into `bits` bits in two's complement and isn't one of the codes that change the width.
+    // Returns whether `value` fits into `bits` bits in two's complement, and isn't one of the codes that change the
+    // width.
     bool fits(int value, int bits) const
     {
         if (bits == kFullWidth)
@@ -56,8 +57,8 @@ template <class Sample> struct Packer
         return bits < 7 ? code != 1u << (bits - 1)
                         : int(code) <= lastCodeBelowWidthCodes || int(code) > lastCodeBelowWidthCodes + kBits;
     }
-    // Writes the code that changes the width. It has three forms: for the full width, for widths below 7, and for those
-    // between.
+    // Writes the code that changes the width. The form of this code depends on the current width: the full width, a
+    // width below 7, or a width between them.
     void changeWidth(int newWidth)
     {
         // The current width has no number, so larger widths have a number that is lower by 1.
@@ -107,7 +108,7 @@ std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength
     return packed;
 }
 
-// Compresses two channels of random samples. Expects the same samples when they are decompressed.
+// Compresses two channels of random samples, decompresses them, and expects the same samples.
 template <class Sample> void expectRoundTrip(size_t blockLength, bool usesSecondDifferences)
 {
     std::mt19937 random(7);

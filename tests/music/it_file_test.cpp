@@ -23,8 +23,8 @@ ZIRK_RESULT open(const std::string &bytes)
     LogCapture hiddenLog;
     return OpenCodec(bytes, CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).result;
 }
-// Returns the first frames of the song, in stereo. By default, they are enough to get beyond the ramp at the start of
-// the note.
+// Returns the first frames of the song, in stereo. The default number of frames is enough to get beyond the ramp at the
+// start of the note.
 std::vector<float> play(const ITFile &file, uint32_t frames = 200)
 {
     OpenCodec song(file.bytes(), CodecIT::getDescription());
@@ -38,8 +38,8 @@ std::string chunk(const char *id, const std::string &body)
 {
     return id + ITFile::dword(uint32_t(body.size())) + body;
 }
-// The settings of a plugin slot. `inputRouting`: 1 if the plugin processes the whole mix, 2 if it is bypassed.
-// `outputRouting`: the slot that gets the output, or 0 for the mix.
+// Returns the settings of a plugin slot. `inputRouting`: 1 if the plugin processes the whole mix, 2 if the plugin is
+// bypassed. `outputRouting`: the slot that gets the output, or 0 for the mix.
 std::string pluginSettings(const std::string &library, const std::vector<float> &parameters, int inputRouting = 0,
                            int outputRouting = 0)
 {
@@ -94,7 +94,7 @@ TEST(ITFiles, UnusualFilesOpenAndInvalidOnesAreRefused)
     EXPECT_EQ(open(file.bytes()), ZIRK_OK);
 
     file = makeSongWithOneNote();
-    // In the list of orders, 255 ends the song, and 254 is skipped.
+    // The orders are the list of patterns that the song plays. In this list, 255 ends the song, and 254 is skipped.
     file.orders = {255, 255};
     OpenCodec silentSong(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH);
     EXPECT_EQ(silentSong.result, ZIRK_OK);
@@ -104,7 +104,7 @@ TEST(ITFiles, UnusualFilesOpenAndInvalidOnesAreRefused)
     EXPECT_EQ(OpenCodec(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).format.lengthpcm, 64u * 6 * 960);
 }
 
-// The file is cut off at many positions. If the rest still opens, it must also play.
+// The test cuts the end off the file, each time at another position. If such a file opens, it must also play.
 TEST(ITFiles, TruncatedFilesPlayOrAreRefused)
 {
     ITFile file = makeSongWithOneNote({.frames = std::vector<int16_t>(40, 100), .packed = std::string(60, '\x77')});

@@ -169,7 +169,7 @@ TEST(ITPlayer, CommandsChangeThePitch)
         {{"C-5 1 117", ". . 107"}, {0.5, 1, 1.5, 2, 2.5, 3, 2.5, 2, 1.5, 1, 0.5, 0}},
         // H is a vibrato: speed 8, depth 8.
         {{"C-5 1 . H88"}, {0, 22 / 64., 30 / 64., -22 / 64., 0, -22 / 64.}},
-        // The last number switches the flag 8 off.
+        // In the following cases, the last number switches the flag 8 off.
         {{"C-5 1"}, {0, 0}, 0},
         {{"C-5 1 . F10", "C-6 1"},
          {0, semitonesOfPeriod(1712 - 64), semitonesOfPeriod(1712 - 128), semitonesOfPeriod(1712 - 192)},
@@ -225,7 +225,7 @@ TEST(ITPlayer, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 }
 
 // In the first row, a command moves the pitch or the pan away from the value of the note, and the short sample ends.
-// The second note uses the same voice. It must not begin with the moved pitch or pan.
+// The second note uses the same voice, but must not begin with the moved pitch or pan.
 TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
 {
     ITFile::Sample shortSample = risingSample();
@@ -265,8 +265,7 @@ TEST(ITPlayer, PlaysTheRowsInTheOrderOfTheSong)
         {{0, 1, 2}, {{0, ". . . C01 | . . . B02"}}, {0, 20, 21, 22}},
         // The order 255 is the end of the first song. The command B02 jumps to a second song after it.
         {{0, 255, 1, 2, 255}, {{0, ". . . B02"}, {2, ". . . C00"}}, {0, 20, 21, 22, 30}},
-        // SE repeats the row, S6 makes it longer by some ticks, and A sets the number of ticks for all rows that
-        // follow.
+        // SE repeats its row, S6 makes its row longer by some ticks, and A sets the number of ticks from its row on.
         {{0}, {{0, ". . . SE2"}}, {0, 0, 0, 1, 2}},
         {{0}, {{0, ". . . S63"}}, {0, 0, 0, 0, 1, 2}},
         {{0}, {{0, ". . . A03"}}, {0, 0, 0, 1, 1, 1, 2, 2, 2}},
@@ -350,9 +349,9 @@ TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
         {{.newNote = CONTINUE}, "D-5 1 0", {64, 64, 64}},
         {{.newNote = NOTE_OFF, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
         {{.newNote = FADE, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
-        // The instrument can end an old note that is a duplicate of the new one. `duplicate` tells what both must have
-        // in common: 1 the note, 2 the sample, 3 the instrument. `duplicateAction` is 0 to cut the old note, 1 to
-        // release it, and 2 to fade it out.
+        // The instrument can end an old note that is a duplicate of the new one. `duplicate` tells what the two notes
+        // must have in common: 1 the key, 2 the sample, 3 the instrument. `duplicateAction` is 0 to cut the old note, 1
+        // to release it, and 2 to fade it out.
         {{.newNote = CONTINUE, .duplicate = 1}, "D-5 1 0", {64, 64, 64}},
         {{.newNote = CONTINUE, .duplicate = 1}, "C-5 1 0", {0, 0, 0}},
         {{.newNote = CONTINUE, .duplicate = 2, .duplicateAction = 2, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
@@ -377,7 +376,7 @@ TEST(ITPlayer, ACommandEndsBackgroundNotes)
     EXPECT_EQ(song.playTicks(8), (std::vector<int>{64, 64, 64, 64, 64, 64, 0, 0}));
 }
 
-// The first note continues in the background when the second one starts. The note cut ends only the second one.
+// The first note continues in the background when the second one starts. "^^^" cuts only the second note.
 TEST(ITPlayer, ANoteCutDoesNotEndBackgroundNotes)
 {
     Song song(songWithInstruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", "^^^", "", ""}));

@@ -76,7 +76,7 @@ public:
     }
 
     OfflineEngine engine;
-    ZIRK_CREATESOUNDEXINFO info = {}; // used by open(): the path of the bank, and what a test adds
+    ZIRK_CREATESOUNDEXINFO info = {}; // used by open(): the path of the bank, and settings that a test adds
 
 private:
     const std::string mBankPath;
@@ -195,8 +195,8 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
     }
 }
 
-// The player knows 128 different times. It uses 1225.16 ms for one second, and 5103.77 ms for four seconds. The
-// time of a decay or a release is the time in which the level would fall by 96 dB.
+// The player supports only 128 different times. So it uses 1225.16 ms for one second, and 5103.77 ms for four seconds.
+// The time of a decay or a release is the time in which the level would fall by 96 dB.
 TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)
 {
     DlsFile bank = bankWithWave(constantWave());
@@ -336,8 +336,8 @@ TEST(Midi, ANewNoteStealsTheQuietestNote)
     EXPECT_NEAR(levelInStep(out, 60), levelOf(127) + levelOf(90), 1e-4);
 }
 
-// Four quiet notes play. Then four loud notes start, which are still quieter because of their slow attack. The loud
-// notes must replace the quiet ones, and not each other.
+// Four quiet notes play. Then four loud notes start. At first, these are even quieter, because their attack is slow.
+// The loud notes must replace the quiet ones, and not each other.
 TEST(Midi, ANoteIsNotStolenDuringItsAttack)
 {
     DlsFile bank = bankWithWave(constantWave(0.1f));
@@ -555,7 +555,7 @@ TEST(Midi, ADamagedSongIsRefusedOrPlayedAsFarAsPossible)
         if (sound)
             sound->release();
     }
-    unsetenv("windir"); // Without `dlsname`, the engine looks for a bank in this folder.
+    unsetenv("windir"); // Without `dlsname`, the engine looks for a bank in the folder that this variable names.
     midi.info.dlsname = nullptr;
     ZIRK::Sound *sound = nullptr;
     EXPECT_EQ(midi.open(song, ZIRK_CREATESAMPLE, &sound), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);

@@ -15,12 +15,12 @@
 
 namespace
 {
-// The player handles events at the start of each step. A ramp then leads to the new gains.
+// The player handles events at the start of each step. From there, a ramp leads to the new gains.
 constexpr int kStepFrames = 512, kRampFrames = 64;
 constexpr int kTickFrames = 48;    // a tick is a millisecond
 constexpr int kSongTicks = 3000;   // length of a song
 constexpr int kPeriodFrames = 200; // of the sine that all notes play
-// The time that the player uses for a release of one second. It knows 128 different times.
+// The player supports only 128 different release times. A release of one second takes this time.
 constexpr double kReleaseMs = 1225.159;
 
 // The numbers of the controllers in MIDI files.
@@ -52,7 +52,7 @@ struct Note
     bool isKeyUp = false;        // its key has been released
     bool isOver = false;         // it has faded out
     double releaseMs = -1;       // ms since the release began; -1 while the note is held
-    double phase = 0, pitch = 1; // in periods of the sine; relative to the sine's own pitch
+    double phase = 0, pitch = 1; // `phase`: in periods of the sine; `pitch`: relative to the sine's own pitch
     // Current gains and the gains at the end of the ramp, for left and right. -1: the note is new, and its first step
     // sets the gain without a ramp.
     double gains[2] = {-1, -1}, targets[2] = {};

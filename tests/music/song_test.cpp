@@ -87,7 +87,7 @@ TEST(Song, LoopsOnTheExactFrame)
     engine.play(sound);
     const Signal out = engine.renderBlocks(4 * int(kPatternFrames) / 512);
     EXPECT_NE(out.left(0, 512), silence(512));
-    constexpr int kFadeFrames = 64; // The notes from before the loop fade out over so many frames.
+    constexpr int kFadeFrames = 64; // Notes that still sound when the song jumps back fade out during these frames.
     EXPECT_EQ(out.left(int(2 * kPatternFrames) + kFadeFrames, int(3 * kPatternFrames)),
               out.left(kFadeFrames, int(kPatternFrames)));
     sound->release();
@@ -121,7 +121,7 @@ TEST(Song, AppliesTheSpeedVolumesAndSeeksOfTheHost)
     }
     EXPECT_EQ(sound->setMusicSpeed(std::numeric_limits<float>::quiet_NaN()), ZIRK_ERR_BAD_FLOAT);
 
-    // All channels of the song are muted, and must stay so when the position changes. Samples that were decoded with
+    // All channels of the song are muted, and must stay muted when the position changes. Samples that were decoded with
     // the old volumes must not be heard.
     ZIRK::Channel *const channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setPosition(1, ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
@@ -174,7 +174,7 @@ ModuleSample squareWave(int loopFrames = 16)
     return sample;
 }
 
-// The average of the absolute values of `frames` frames.
+// Returns the average of the absolute values of `frames` frames.
 double averageLevel(const Signal &out, int firstFrame, int frames)
 {
     double sum = 0;
@@ -197,8 +197,8 @@ int blocksIn(double seconds)
 }
 } // namespace
 
-// Only the second half of the song is looped. At its start, notes and volumes from the first half still last. Each
-// round of the loop must begin with the same notes and volumes.
+// Only the second half of the song is looped. When the second half begins, notes and volumes from the first half still
+// last. Each round of the loop must begin with the same notes and volumes.
 TEST(Song, SoundsTheSameInEachRoundOfALoop)
 {
     for (const ModuleFormat format : {MOD, S3M, XM})
@@ -302,8 +302,8 @@ TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
     }
 }
 
-// At the start, the engine has already decoded some frames ahead at the old speed. The new speed must not make the song
-// skip the note, which plays in the second half of the song.
+// The song has only one note, which lasts for its whole second half. The host doubles the speed soon after the start,
+// when the engine has already decoded some frames at the old speed. The song must still play the whole note.
 TEST(Song, PlaysAllNotesWhenItsSpeedRisesAtTheStart)
 {
     ModuleFile file;
@@ -370,8 +370,8 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
     sound->release();
 }
 
-// The loop begins and ends exactly at a beat. It must still do so after the speed has changed, in one step or in many
-// small ones.
+// The loop begins and ends exactly at a beat. This must still be true after the host has changed the speed, in one step
+// or in many small ones.
 TEST(Song, LoopsBetweenTheSameNotesAtAnySpeed)
 {
     constexpr int kBeatRows = 8; // a note for half of these rows, then silence
@@ -451,8 +451,8 @@ TEST(Song, KeepsItsNotesWhileItIsVirtual)
     }
 }
 
-// A file of a few bytes can describe hours of music. The engine must open such a file as a stream. As a sample, it must
-// refuse the file before it allocates memory for all the frames.
+// A file of a few bytes can describe hours of music. The engine must open such a file as a stream. If the host wants a
+// sample, the engine must refuse the file before it allocates memory for all the frames.
 TEST(Song, ALongSongOpensOnlyAsAStream)
 {
     ModuleFile file;
