@@ -582,8 +582,8 @@ TEST_F(SoundTest, ReadDataDuringAReleaseWorksOrIsRefused)
     const std::string wav = makeWav(mono(ramp(5000)), 48000);
     for (int round = 0; round < 50; ++round)
     {
-        ZIRK::Sound
-            *sounds[20]; // all created before the first release, so that none gets the memory of a released sound
+        // All are created before the first release, so that none gets the memory of a released sound.
+        ZIRK::Sound *sounds[20];
         for (ZIRK::Sound *&sound : sounds)
             sound = fromMemory(wav, ZIRK_CREATESTREAM);
         std::atomic<ZIRK::Sound *> soundToRead = sounds[0];

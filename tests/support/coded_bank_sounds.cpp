@@ -32,9 +32,9 @@ struct AdpcmGroup
 };
 } // namespace
 
-// Each block contains 256 samples of one channel, in 8 groups. First come the predictor and the shift of each group
-// with 4 bits each, then the two samples before the block, and then the codes. The encoder tries all predictors and
-// shifts.
+// Encodes the signal as ADPCM, in blocks of 256 samples of one channel. A block consists of 8 groups, and stores first
+// the predictor and the shift of each group with 4 bits each, then the two samples before the block, and then the
+// codes. For each group, the encoder tries all predictors and shifts.
 BankSound zadpcmBankSound(const Signal &signal, int rate)
 {
     constexpr int kFirstCoefficients[] = {0, 60, 122, 115, 98};
@@ -87,7 +87,7 @@ BankSound zadpcmBankSound(const Signal &signal, int rate)
 BankSound vorbisBankSound(const Signal &signal, int rate, float quality)
 {
     constexpr int kSetupChunk = 11; // type of the chunk that tells the decoder which Vorbis setup it needs
-    // For rates below 32000 Hz the encoder would use other block sizes, so it gets 44100 instead.
+    // Below 32000 Hz, the encoder would use other block sizes. So it encodes as if the rate were 44100 Hz.
     const BankVorbis encoded = encodeBankVorbis(signal.samples, signal.channels, rate < 32000 ? 44100 : rate, quality);
     BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
     sound.data = encoded.data();

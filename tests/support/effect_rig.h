@@ -25,8 +25,8 @@ public:
     ZIRK::DSP *operator->() const { return mUnit; }
     OfflineEngine &engine() { return mEngine; }
 
-    // Starts a signal on a new channel, and moves the unit there. The unit is reset, but keeps its parameters. Call
-    // render() to hear the signal.
+    // Starts a signal on a new channel, and moves the unit into the chain of this channel. The unit is reset, but keeps
+    // its parameters. Call render() to hear the signal.
     void play(const Signal &signal)
     {
         if (mChannel)
@@ -35,7 +35,8 @@ public:
         EXPECT_EQ(mChannel->addDSP(0, mUnit), ZIRK_OK);
         EXPECT_EQ(mChannel->setPaused(false), ZIRK_OK);
     }
-    // Continues the playback by one block for each 512 of these frames, also if the blocks have another length.
+    // Renders `frames` / 512 blocks, rounded up. If the mixer's blocks don't have 512 frames, the result is longer or
+    // shorter than `frames`.
     Signal render(int frames) { return mEngine.renderBlocks((frames + 511) / 512); }
 
     // Plays the whole signal, and returns what is heard.

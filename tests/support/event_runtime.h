@@ -19,14 +19,14 @@ public:
 
     // Loads the bank from memory. Returns null if that fails.
     ZIRK::Quorin::Bank *load(const EventBank &bank, ZIRK_RESULT expectedResult = ZIRK_OK);
-    // Returns the event with this model number in an EventBank that was loaded.
+    // Returns an event of a loaded bank. `number` is the number of the event's model in the EventBank.
     ZIRK::Quorin::EventDescription *event(uint32_t number);
     // Creates an instance of the event with this model number.
     ZIRK::Quorin::EventInstance *create(uint32_t number);
 
     // Calls System::update once for each block, and returns what was mixed.
     Signal renderBlocks(int count);
-    // Returns everything that was mixed since the last renderBlocks() began, but skips the first `skippedSamples`
+    // Returns everything that was mixed since the start of the last renderBlocks(), without the first `skippedSamples`
     // values. May be called while another thread is mixing.
     Samples rendered(size_t skippedSamples = 0);
 

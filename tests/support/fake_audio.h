@@ -63,8 +63,8 @@ public:
         }
     }
 
-    // Lets all open devices play or record `frames` frames. An output waits until the engine has filled its buffer
-    // again.
+    // Lets all open devices play or record `frames` frames. For each device that plays, waits until the engine has
+    // filled the buffer of the device again.
     void run(int frames)
     {
         for (FakeDevice *device : mPluggedDevices)
@@ -85,7 +85,8 @@ public:
             else if (device->stream)
             {
                 Samples &played = device->signal.samples;
-                played.resize(size_t(frames) * size_t(device->signal.channels)); // only the last frames are kept
+                // `signal` only keeps the frames of this call.
+                played.resize(size_t(frames) * size_t(device->signal.channels));
                 played.resize(device->stream->ring.read(played.data(), uint32_t(frames)) * device->signal.channels);
                 device->stream->framesMoved.signal();
             }
@@ -155,7 +156,7 @@ private:
             device->request = request;
             if (device->openResult != ZIRK_OK)
                 return device->openResult;
-            if (device->stream) // like hardware without a sound server
+            if (device->stream) // hardware without a sound server can only be opened once
                 return ZIRK_ERR_DEVICE_IN_USE;
             auto *stream = make<Stream>(this, device).release();
             stream->format = device->format;

@@ -45,8 +45,8 @@ public:
         mDSPLevelsPool.close();
     }
 
-    // Makes an active unit. The description must outlive the rig. `type` is a ZIRK_DSP_TYPE; 0 is the type of host
-    // units.
+    // Makes an active unit. The description must outlive the rig. `type` is a ZIRK_DSP_TYPE, or 0 for a unit of the
+    // host.
     DSPI *unit(const ZIRK_DSP_DESCRIPTION *description, int type = 0)
     {
         DSPI *made = make<DSPI>().release();

@@ -13,8 +13,8 @@
 #include <thread>
 #include <unistd.h>
 
-// File callbacks that read from a string. The user data is the address of a pointer to that string. When the runtime
-// copies the user data, it copies the pointer, which works as well.
+// File callbacks that read from a string. The user data is the address of a pointer to that string. If the runtime
+// copies the user data, the copy is a pointer to the same string.
 struct HostFile
 {
     static inline std::atomic<int> openCount = 0;            // number of files that are open now

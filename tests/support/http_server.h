@@ -37,7 +37,8 @@ using HttpAnswer = std::function<void(HttpConnection &)>;
 class HttpServer
 {
 public:
-    // Each connection gets the next answer. All connections after the last answer get the last answer, too.
+    // The first connection gets the first answer, the second connection the second answer, and so on. If there are more
+    // connections than answers, the other connections get the last answer.
     explicit HttpServer(std::vector<HttpAnswer> answers);
     explicit HttpServer(HttpAnswer answer) : HttpServer(std::vector{std::move(answer)}) {}
     ~HttpServer();
@@ -65,7 +66,8 @@ private:
     std::thread mThread;
 };
 
-// Returns an answer that sends a whole response. Each header must end in "\r\n". The length of the body is not added.
+// Returns an answer that sends a whole response. Each header must end in "\r\n". No header with the length of the body
+// is added.
 HttpAnswer respond(const std::string &status, const std::string &headers = "", const std::string &body = "");
 // Returns an answer that sends a file: all of it, or the part from the position that the client requests.
 HttpAnswer serveFile(const std::string &bytes);

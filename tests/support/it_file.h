@@ -43,7 +43,7 @@ struct ITFile
         // When an older note counts as a duplicate of the new one (0: never), and what happens to the older note.
         int duplicate = 0, duplicateAction = 0;
         int fadeout = 0; // decrease of the volume per tick while a note fades out
-        // Change of the pan per semitone, in eighths, and the note at which it is 0.
+        // Change of the pan per semitone, in eighths, and the note at which this change is 0.
         int panSeparation = 0, panCentre = 60;
         int globalVolume = 128;
         int pan = 128;                 // 0 to 64; 128: the instrument has no pan

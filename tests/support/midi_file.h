@@ -13,7 +13,8 @@
 class MidiTrack
 {
 public:
-    // The bytes are those of the file: a status byte and its data. The other functions make such events.
+    // Adds an event. `bytes` are stored in the file: a status byte and its data. The functions below make the bytes for
+    // common events.
     MidiTrack &event(int tick, std::initializer_list<int> bytes)
     {
         return event(tick, std::string(bytes.begin(), bytes.end()));

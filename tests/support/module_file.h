@@ -14,8 +14,8 @@
 constexpr int kMiddleC = 49;
 constexpr int kModuleKeyOff = 97; // instead of a note: releases the playing note
 
-// One cell of a pattern. Effects and volumes are the numbers that the format stores. S3M stores effect A as 1, B as 2
-// ...
+// One cell of a pattern. Effects and volumes are the numbers that the format stores. In S3M, effect A is 1, effect B is
+// 2, and so on.
 struct ModuleCell
 {
     int row = 0;
@@ -33,8 +33,8 @@ struct ModuleSample
     int loopStart = 0;
     int loopLength = 0;
     int volume = 64;
-    // The following fields are only stored in XM modules.
-    // Ticks and volumes (0 to 64). A note stays at the second point until its release.
+    // Only XM modules store the fields below. The envelope of the volume consists of ticks and volumes (0 to 64). A
+    // note stays at the second point until its release.
     std::vector<std::pair<int, int>> envelope = {};
     int fadeout = 0; // how fast a note fades out after its release: within 32768 / `fadeout` ticks
 };
@@ -42,7 +42,7 @@ struct ModuleSample
 struct ModuleFile
 {
     int channels = 4;
-    int speed = 6;                 // MOD files do not store it: always 6
+    int speed = 6;                 // MOD files don't store the speed, and always play at 6
     int rows = 64;                 // rows in each pattern, only for XM
     std::vector<int> orders = {0}; // the patterns in the order in which the song plays them
     std::vector<std::vector<ModuleCell>> patterns = {{}};

@@ -1,5 +1,5 @@
-// Duration and seeds of stress tests. Tests with threads or random input take one or two seconds. In the environment,
-// ZIRK_STRESS_SECONDS lets them run longer, and ZIRK_STRESS_SEED sets their first seed.
+// Duration and seeds of stress tests. Tests with threads or random input take one or two seconds. Two environment
+// variables change this: ZIRK_STRESS_SECONDS lets the tests run longer, and ZIRK_STRESS_SEED sets their first seed.
 #pragma once
 #include <chrono>
 #include <cstdlib>
