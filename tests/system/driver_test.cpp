@@ -50,7 +50,7 @@ ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int length, Z
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
                  ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
 {
-    state->plugindata = gOutput.state = state; // not reset by close()
+    state->plugindata = gOutput.state = state; // gOutput.state stays set after close()
     ++gOutput.openCount;
     if (gOutput.initResult != ZIRK_OK)
         return gOutput.initResult;
@@ -129,7 +129,8 @@ protected:
     unsigned int mOutputHandle = 0;
 };
 
-// For example, a restart fails because a headset is being plugged in, or a console wakes up before its audio device.
+// The restart of an output may fail, for example while a headset is being plugged in, or because a console wakes up
+// before its audio device. Later updates must then try the restart again.
 TEST_F(Driver, AnOutputThatFailedToRestartIsTriedAgain)
 {
     const LogCapture log;
@@ -210,7 +211,7 @@ TEST_F(Driver, InitRefusesInvalidValuesOfTheOutputAndCanBeRepeated)
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 }
 
-// The only callback that an output plugin needs is `init`.
+// An output plugin needs no callback but `init`. So the engine must also accept an output that can't list its drivers.
 TEST_F(Driver, AnOutputWithoutAListOfDriversCanReplaceThePlayingOutput)
 {
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -270,7 +271,7 @@ TEST_F(Driver, ADeviceThatFailsToStopIsReplaced)
     EXPECT_EQ(gOutput.playingDriver, -1);
 }
 
-// For example, the output writes a file, and the disk is full.
+// An output may fail in each update, for example because it writes a file and the disk is full.
 TEST_F(Driver, UpdateStillFreesUnitsWhenTheOutputFails)
 {
     const LogCapture quiet;
@@ -294,7 +295,7 @@ TEST_F(Driver, UpdateStillFreesUnitsWhenTheOutputFails)
     ASSERT_EQ(unit->release(), ZIRK_OK);
     int inputs = 0;
     ASSERT_EQ(master->getDSP(0, &unit), ZIRK_OK);
-    ASSERT_EQ(unit->getNumInputs(&inputs), ZIRK_OK); // this waits until the unit has left the graph
+    ASSERT_EQ(unit->getNumInputs(&inputs), ZIRK_OK); // getNumInputs waits until the unit has left the graph
     EXPECT_EQ(mSystem->update(), ZIRK_ERR_DRIVER_FAILED);
     EXPECT_TRUE(isFreed);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -312,7 +313,7 @@ TEST_F(Driver, ARegisteredOutputIsStillChosenAfterClose)
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
         EXPECT_EQ(mSystem->getSoftwareFormat(nullptr, &mode, nullptr), ZIRK_OK);
         EXPECT_EQ(mode, gOutput.mode);
-        ZIRK_DSP_DESCRIPTION unit = {}; // all other plugins must be registered again after close
+        ZIRK_DSP_DESCRIPTION unit = {}; // close() removes this plugin, but keeps the registered output
         unit.sdkversion = ZIRK_DSP_SDK_VERSION;
         snprintf(unit.name, sizeof unit.name, "Host's unit");
         EXPECT_EQ(mSystem->registerDSP(&unit, nullptr), ZIRK_OK);
@@ -454,7 +455,7 @@ TEST_F(Driver, ASoundThatDoesNotMoveUsesTheDefaultSpeakersAfterARestart)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// A mixer with six channels at 48 kHz on a stereo device at 44.1 kHz.
+// Here, a mixer with six channels at 48 kHz plays on a stereo device at 44.1 kHz.
 TEST(DriverFormat, TheMixIsConvertedToTheRateAndSpeakersOfTheDevice)
 {
     OfflineEngine engine(

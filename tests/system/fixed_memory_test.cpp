@@ -4,7 +4,8 @@
 
 #include <gtest/gtest.h>
 
-// Games on consoles do this. The engine takes all its memory from the block, and gives it back when it is released.
+// Games on consoles give the engine a fixed block of memory. The engine must take all its memory from this block. After
+// the engine is released, no memory of the block may be in use.
 TEST(FixedMemory, AnEngineWorksInAFixedBlockOfMemory)
 {
     constexpr int kSize = 16 << 20;

@@ -170,8 +170,8 @@ TEST(SystemLife, AFileThatCannotBeWrittenIsTheOnlyLoggedError)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// One thread closes its system again and again, while others call that system and read the memory statistics of the
-// process.
+// One thread closes its system again and again, while other threads call that system and read the memory statistics of
+// the process.
 TEST(SystemLife, ASystemMayCloseWhileOtherThreadsCallIt)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
@@ -370,7 +370,8 @@ TEST(Memory, RefusesInvalidBlocksAndIncompleteCallbacks)
 }
 } // namespace
 
-// A thread that holds the DSP lock would wait for ever if it stopped the mixer.
+// To change the output, a thread must wait until the mixer has stopped, and the mixer may be waiting for the DSP lock.
+// So a thread that holds this lock would wait forever.
 TEST(SystemLife, TheOutputCannotBeChangedByAThreadThatLocksTheMixer)
 {
     ZIRK::System *system = createSystem();

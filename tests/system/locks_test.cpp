@@ -41,7 +41,8 @@ TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
 
     ASSERT_EQ(system->enterUserCallback(false), ZIRK_OK);
     EXPECT_EQ(engine->update(), ZIRK_OK);
-    // A user callback inside another one is an error, and must leave the lock unchanged.
+    // A user callback inside another one is an error. The refused call must not enter the API lock: otherwise the other
+    // thread below would wait forever.
     EXPECT_EQ(system->enterUserCallback(false), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
     EXPECT_EQ(callOnAnotherThread(
@@ -54,7 +55,7 @@ TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
               ZIRK_OK);
 }
 
-// An offline render updates without a pause, and holds the lock nearly all the time.
+// An offline render calls System::update without a pause, and so holds the API lock nearly all the time.
 TEST(SystemLocks, FileCallbacksGetTheLockDuringContinuousUpdates)
 {
     OfflineEngine engine;
@@ -179,7 +180,8 @@ ZIRK::Sound *openInBackground(ZIRK::System *system)
     return sound;
 }
 
-// At this moment, the background thread that has opened the sound may not have called `nonblockcallback` yet.
+// When a sound has just opened, the background thread that has opened it may not have called the sound's
+// `nonblockcallback` yet.
 TEST(SystemLocks, ACallbackMayReleaseASoundThatHasJustOpened)
 {
     static int releasedCount;

@@ -81,7 +81,7 @@ public:
     }
 
 private:
-    // Fewer voices than sounds, so that channels become virtual and real again.
+    // The engine has fewer voices than the scene has sounds. So channels become virtual, and real again.
     OfflineEngine mEngine{{.softwareChannels = 5}};
     ZIRK::ChannelGroup *mGroups[4] = {};
     ZIRK::DSP *mEffects[4] = {};
@@ -186,7 +186,7 @@ TEST(Mixing, MovesASoundWithoutStepsInItsLevel)
         const Signal block = engine.renderBlocks(1);
         out.samples.insert(out.samples.end(), block.samples.begin(), block.samples.end());
     }
-    const float gain = 1.0f / 3; // rolloff at that distance
+    const float gain = 1.0f / 3; // rolloff at a distance of 3
     for (const Samples &side : {out.left(), out.right()})
         for (size_t i = 1; i < side.size(); ++i)
             // Each move turns the sound by 0.1 radians around the listener. This changes a gain by less than a tenth of

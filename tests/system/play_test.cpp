@@ -62,6 +62,8 @@ TEST(Playing, ASilentChannelIsStolenBeforeAFaintOne)
     EXPECT_FALSE(isPlaying(silent));
 }
 
+// A full sound group mutes or steals the sound with the lowest audibility. So a new sound must not keep the audibility
+// of the sound that its channel played before.
 TEST(Playing, AReusedChannelTakesTheAudibilityOfItsNewSound)
 {
     OfflineEngine engine({.maxChannels = 1});
@@ -71,7 +73,6 @@ TEST(Playing, AReusedChannelTakesTheAudibilityOfItsNewSound)
     engine.renderBlocks(1);
     EXPECT_EQ(quiet->stop(), ZIRK_OK);
     float audibility = 0;
-    // A full sound group mutes or steals the sound with the lowest audibility.
     EXPECT_EQ(engine.play(sound)->getAudibility(&audibility), ZIRK_OK);
     EXPECT_EQ(audibility, 1);
 }
@@ -112,8 +113,8 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
     }
 }
 
-// The end callback of a stolen channel may start another sound. This sound may get the channel that the engine wanted
-// to use for the new sound.
+// The end callback of a stolen channel may start another sound. That sound may get the stolen channel. The engine must
+// then steal the channel once more, for the sound that the host has started.
 ZIRK::Sound *gNextSound;
 ZIRK::System *gSystem;
 int gEndCount;
@@ -224,7 +225,8 @@ TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, kBlockFrames));
 }
 
-// One channel plays and another one waits for its start. Changes of the sound group must reach both, in any order.
+// One channel plays and another one waits for its start. Changes of the sound group must reach both channels, also if
+// the group changes before the second channel exists.
 TEST(Playing, SoundGroupChangesReachPlayingAndWaitingChannels)
 {
     using GroupChange = void (*)(ZIRK::SoundGroup *);

@@ -1,7 +1,7 @@
 // Four threads of a host make random calls, also in their callbacks. Meanwhile another thread calls System::update, the
 // mixer runs in its own thread, and devices are unplugged and plugged in again. The test does not check the output.
-// Faults are found by the engine's own checks, by its count of allocated memory and, where they are built in, by the
-// sanitizers. After a deadlock, the test never ends.
+// Faults are found by the engine's own checks, by the count of allocated memory, and by the sanitizers if the build has
+// them. After a deadlock, the test never ends.
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
@@ -26,8 +26,8 @@ constexpr int kThreads = 4;
 template <class T> class SharedObject
 {
 public:
-    // Converts to a pointer to the object, which no thread can release as long as the Use exists. The pointer is null
-    // if the object does not exist, or if another thread is in useAlone().
+    // As long as a Use exists, no thread can release the object. A Use converts to a pointer to the object. The pointer
+    // is null if the object does not exist, or if another thread is in useAlone().
     class Use
     {
     public:
@@ -81,7 +81,7 @@ struct SharedState
     FakeDevice *microphone =
         &audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.1f, 10))});
     ZIRK::System *system = nullptr;
-    const Samples samples = sine(440, 48000, 50000, 0.1f); // streams read them while they play
+    const Samples samples = sine(440, 48000, 50000, 0.1f); // streams read these samples while they play
     SharedObject<ZIRK::Sound> sounds[8];
     SharedObject<ZIRK::ChannelGroup> groups[6];
     SharedObject<ZIRK::DSP> units[12];
@@ -264,7 +264,8 @@ private:
         makeCallsInCallback();
         return 1 / (1 + distance);
     }
-    // Is called when a sound has been opened, with ZIRK_NONBLOCKING on a thread of the engine.
+    // The engine calls this function when a sound has opened. If the sound has the mode ZIRK_NONBLOCKING, the call
+    // comes from a thread of the engine.
     static ZIRK_RESULT onOpen(ZIRK_SOUND *sound, ZIRK_RESULT)
     {
         ZIRK_SOUND_TYPE type = ZIRK_SOUND_TYPE_UNKNOWN;
@@ -539,7 +540,7 @@ TEST(RandomThreads, FourHostThreadsMayRunInParallelWithUpdatesAndTheMixer)
                     --runningHostThreads;
                 });
         {
-            // Callbacks in this thread make random calls, too.
+            // With a HostThread object, the callbacks in this thread make random calls, too.
             HostThread hostThread(shared, unsigned(seed * (kThreads + 1) + kThreads));
             while (runningHostThreads)
             {

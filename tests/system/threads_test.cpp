@@ -38,7 +38,7 @@ void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::at
     {
         const Signal signal = mono(sine(200.0f + random() % 800, 48000, 2000 + random() % 20000, 0.1f));
         const ZIRK_MODE mode = random() % 4 ? ZIRK_DEFAULT : ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL;
-        // Streams read the signal while they play.
+        // Streams read the signal while they play. So `signal` must exist as long as the sound.
         ZIRK::Sound *sound = makeSound(system, signal, mode, 24000 + int(random() % 48000));
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::DSP *effect = nullptr;

@@ -77,7 +77,8 @@ TEST_F(UnitServices, PanOverTheSystemsSpeakers)
         << "rows would overlap";
     EXPECT_EQ(pan->sumMonoMatrix(state, ZIRK_SPEAKERMODE(77), matrix[0], 0, 1), ZIRK_ERR_BAD_ARGUMENT);
 
-    // The scale applies to the distance beyond the minimum: 1 + 2 * (3 - 1) = 5 is halfway between 1 and 9.
+    // The rolloff scale only applies to the part of the distance beyond the minimum: 1 + 2 * (3 - 1) = 5 is halfway
+    // between 1 and 9.
     engine->set3DSettings(1, 1, 2);
     float gain = 0;
     EXPECT_EQ(pan->getRolloffGain(state, ZIRK_DSP_PAN_3D_ROLLOFF_LINEAR, &gain, 3, 1, 9), ZIRK_OK);
