@@ -106,7 +106,7 @@ TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
 
 // The library must export exactly the C functions in tests/data/exports.txt. Other names could clash with names of the
 // host, or prevent the library from being unloaded. Add each new function to this file, because the other tests call
-// the functions of the file.
+// all functions that this file lists.
 TEST(Exports, OnlyTheListedFunctionsAreExported)
 {
     Dl_info library;

@@ -70,7 +70,7 @@ TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
         bank.parameter({.name = number == 1 ? "Power" : "POWER", .maximum = float(number), .flags = 1});
         bank.add(song);
         std::string file = bank.bytes();
-        if (number == 2) // EventBank gives its buses the same IDs in all banks, so this bank needs others
+        if (number == 2) // EventBank gives its buses the same IDs in all banks, so this bank gets other IDs
             for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
                 for (size_t at = 0; (at = file.find(id(bus), at)) != std::string::npos;)
                     file.replace(at, id(bus).size(), id(8000 + bus));
@@ -139,8 +139,8 @@ TEST(Banks, SamplesOfASharedEventCanBeLoadedWhileOneOfItsBanksIsUnloaded)
 }
 
 // While a bank is being unloaded, a callback requests a sound that only this bank contains. The loading thread is still
-// busy with the sounds of another bank. If this thread began to load the requested sound during the unload, it and the
-// unloading thread would wait for each other forever.
+// busy with the sounds of another bank. If the loading thread began to load the requested sound during the unload, this
+// thread and the unloading thread would wait for each other forever.
 TEST(Banks, ABankCanBeUnloadedWhileItsSoundsWaitToBeLoaded)
 {
     constexpr uint32_t kUnsharedEvent = 200;
@@ -285,9 +285,8 @@ TEST(Banks, AnEventFindsItsSoundsInAnyLoadedBank)
     // The keys are the letters of the steps below.
     const std::map<char, std::string> bankBytes = {
         {'e', eventBank.bytes()}, {'s', soundBank.bytes()}, {'b', completeBank.bytes()}};
-    // Each letter is a bank (e: event, s: sound, b: both). The step loads the bank, or unloads it if it is already
-    // loaded.
-    // `loadWay` says how HostBank loads the banks: 0 from files, 1 from memory that the runtime copies.
+    // Each letter is a bank (e: event, s: sound, b: both). Each step loads its bank, or unloads the bank if it is
+    // already loaded. `loadWay` says how HostBank loads the banks: 0 from files, 1 from memory that the runtime copies.
     for (const auto &[loadWay, steps] : {std::pair{1u, "sebe"}, {0u, "esbsbs"}})
     {
         SCOPED_TRACE(steps);

@@ -510,7 +510,7 @@ TEST(UnloadedBank, AStreamThatIsStillSeekingContinuesFromAnotherBank)
     }
 }
 
-// A callback unloads a bank in the same frame in which the host has requested to load it. The host must still get the
+// The host requests to load a bank, and a callback unloads this bank in the same frame. The host must still get the
 // callback for the unload, because only this callback allows the host to free the bank's memory.
 TEST(UnloadedBank, TheUnloadIsReportedEvenIfTheLoadNeverBegan)
 {

@@ -136,7 +136,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
                                     bytes(-20.0f, 0.0f, 0.0f, seconds, 0.0f, 0.0f, 0.0f, attackShape, 0.0f, 0.0f));
              rig.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
              rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kTone, 48000)), rig.event)}};
-             return 20 * std::log10(rig.gainAt(12288 + 512)); // half of the attack; one block later, the level is heard
+             return 20 * std::log10(rig.gainAt(12288 + 512)); // half of the attack, heard one block (512) later
          },
          -10, -20 + 20 / (1 + 32.333336f)},
         {"endless playlists were cut off at the end of their clip", 88,

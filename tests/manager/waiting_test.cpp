@@ -93,7 +93,7 @@ TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
         return HostFile::open(name, size, handle, data);
     };
 
-    // The test needs an offline output, because the mixer does not wait for streams with any other output.
+    // The test needs an offline output, because the mixer waits for streams only with such an output.
     Quorin::System *runtime = nullptr;
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(Quorin::System::create(&runtime), ZIRK_OK);

@@ -375,7 +375,7 @@ TEST(Models, ReadTheFieldsOfEachKindOfModulator)
         BankReader file(item);
         Owned<ModulatorModel> model = ModulatorModel::read(file.stream);
         EXPECT_TRUE(model) << kind;
-        if (kind != 1) // a random modulator always has its owner's time base, so it is not written back as it was read
+        if (kind != 1) // 1: a random modulator, which always gets its owner's time base; so the written bytes differ
         {
             EXPECT_EQ(writeModel(*model, kNewestVersion), item) << kind;
         }

@@ -23,7 +23,7 @@ enum Subtype : uint8_t
 };
 constexpr uint32_t kEvent = 100, kParameter = 200; // model numbers
 
-// Reads the values of a packet one after another. By default, it begins after the header, which has 12 bytes.
+// Reads the values of a packet one after another. By default, the reader begins after the header, which has 12 bytes.
 struct PacketReader
 {
     explicit PacketReader(const ToolPacket &packet, size_t offset = 12) : packet(packet), offset(offset) {}

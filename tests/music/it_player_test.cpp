@@ -5,7 +5,7 @@
 // A row such as "C-5 1 40 D04" contains a note, the number of its sample or instrument, the volume column, and a
 // command (here D) with a parameter of two hexadecimal digits. A dot is an empty field, "===" releases a note, and
 // "^^^" cuts it. In the volume column, 0 to 64 set the volume and 128 to 192 the pan; the other numbers are commands. A
-// parameter of 0 repeats the last parameter of the same command.
+// parameter of 0 repeats the previous parameter of the same command.
 #include "codec/codec_test_support.h"
 #include "music/codec_it.h"
 #include "support/it_file.h"
@@ -59,8 +59,7 @@ public:
         const double left = lastTwoFrames[2], right = lastTwoFrames[3], squaredLevel = left * left + right * right;
         TickMeasurement measured;
         measured.volume =
-            // The first factor 2 is there because the sample is at half of full scale, the second one because a voice
-            // has the gain 0.5.
+            // The sample is at half of full scale, and a voice has the gain 0.5. The two factors of 2 undo this.
             int(std::lround(std::sqrt(squaredLevel) * 2 * 2 * 64));
         measured.pan =
             squaredLevel > 0 ? int(std::lround((right * right - left * left) / squaredLevel * 31.5 + 31.5)) : 0;
@@ -263,7 +262,8 @@ TEST(ITPlayer, PlaysTheRowsInTheOrderOfTheSong)
         // Both commands in one row, on two channels: C sets the row only if B comes first.
         {{0, 1, 2}, {{0, ". . . B02 | . . . C01"}}, {0, 21, 22}},
         {{0, 1, 2}, {{0, ". . . C01 | . . . B02"}}, {0, 20, 21, 22}},
-        // The order 255 is the end of the first song. The command B02 jumps to a second song after it.
+        // The order 255 is the end of the first song. The command B02 jumps to a second song, which begins after this
+        // order.
         {{0, 255, 1, 2, 255}, {{0, ". . . B02"}, {2, ". . . C00"}}, {0, 20, 21, 22, 30}},
         // SE repeats its row, S6 makes its row longer by some ticks, and A sets the number of ticks from its row on.
         {{0}, {{0, ". . . SE2"}}, {0, 0, 0, 1, 2}},
@@ -427,7 +427,8 @@ TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
     }
 }
 
-// In the second tick, the pan envelope is at the left, and the pitch envelope is 24 half semitones higher.
+// From the second tick on, the pan envelope is at the left, and the pitch envelope raises the pitch by 24 half
+// semitones.
 TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)
 {
     ITFile file = songWithInstruments({{.panEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, -32}}},

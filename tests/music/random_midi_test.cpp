@@ -207,7 +207,8 @@ TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
                 EXPECT_EQ(sound->setMusicChannelVolume(channel, volume), ZIRK_OK);
                 model.volumes[channel] = volume;
             }
-            // Near the start of the song, a higher speed would make the position of the model negative.
+            // The speed doesn't change near the start of the song, because the position of the model could become
+            // negative there.
             else if (action == 1 && model.position() > 4 * kStepFrames)
             {
                 EXPECT_EQ(sound->setMusicSpeed(speed), ZIRK_OK);
