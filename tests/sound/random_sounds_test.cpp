@@ -69,7 +69,7 @@ enum Behavior
     ENDS_EARLY,
     FAILS,
     STALLS,
-    WRONG_SIZE, // a file seems twice as long as it is; a server behaves as a radio station instead
+    WRONG_SIZE, // a file seems twice as long as it is; a server states no size, like a radio station
     NUM_BEHAVIORS
 };
 
@@ -582,7 +582,7 @@ private:
 
     std::mt19937 mRandom;
     int mCallbackDepth = 0;     // how deep callbacks are nested
-    std::list<Source> mSources; // declared before mEngine, which may read them until its destructor has ended
+    std::list<Source> mSources; // must outlive mEngine, whose threads may read the sources
     HttpServer mServer{answerRequest};
     OfflineEngine mEngine;
     std::vector<ZIRK::Sound *> mSounds;

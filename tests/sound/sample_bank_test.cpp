@@ -194,7 +194,8 @@ TEST_F(Banks, SyncPointsAreReported)
     static std::vector<int> reportedPoints;
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000), zadpcmBankSound(tones(4000, 300), 48000)};
-    // Chunks of type 5 contain the positions of sync points, in any order. The one at 3000 is not reached in this test.
+    // Chunks of type 5 contain the positions of sync points, in any order. The sync point at 3000 is not reached in
+    // this test.
     bank.sounds[0].chunks = {{5, bytesOf(100) + bytesOf(900)}};
     bank.sounds[1].chunks = {{5, bytesOf(800) + bytesOf(3000) + bytesOf(200)}};
     const std::string file = bank.bytes();

@@ -601,7 +601,7 @@ TEST_F(SoundTest, ReadDataDuringAReleaseWorksOrIsRefused)
         for (ZIRK::Sound *sound : sounds)
         {
             soundToRead = sound;
-            for (int spin = 0; spin < round * 200; ++spin) // waits a little longer in each round
+            for (int spin = 0; spin < round * 200; ++spin) // so that each round releases at a later moment of the read
                 asm volatile("");
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }

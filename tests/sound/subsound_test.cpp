@@ -233,7 +233,7 @@ TEST_F(SubSounds, OnlyThoseInTheInclusionListAreLoaded)
     info.inclusionlist = inclusionList;
     info.inclusionlistnum = 2;
     EXPECT_EQ(listLoadedSubSounds(), "0-2");
-    // To load a single subsound, the host can store its index in the pointer itself, as index * 2 + 1.
+    // To load a single subsound, the host can pass the number index * 2 + 1 instead of a pointer to a list.
     info.inclusionlist = reinterpret_cast<int *>(uintptr_t(1 << 1 | 1));
     info.inclusionlistnum = 0;
     EXPECT_EQ(listLoadedSubSounds(), "-1-");

@@ -74,8 +74,8 @@ public:
                 play(*device, frames);
     }
 
-    // Like run(), but does not wait for the engine. A thread that calls this regularly serves as the clock of the
-    // devices.
+    // Like run(), but does not wait for the engine. A thread that calls runFreely() regularly serves as the clock of
+    // the devices.
     void runFreely(int frames)
     {
         std::lock_guard lock(mMutex);

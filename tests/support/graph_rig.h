@@ -119,7 +119,7 @@ public:
 
     DSPJobList mJobs; // the units that the mixer runs for a block, in their order
 
-    // The functions that units expect from an engine. Those that no unit of these tests needs do nothing or fail.
+    // The functions that units expect from an engine. Functions that the tested units don't need do nothing, or fail.
     ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE, const Pan **) override { return ZIRK_ERR_NOT_BUILT; }
     ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *, DSPI **unit, bool) override
     {

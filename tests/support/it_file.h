@@ -185,7 +185,8 @@ private:
         const std::string names = "C-C#D-D#E-F-F#G-G#A-A#B-";
         return int(names.find(text.substr(0, 2))) / 2 + 12 * (text[2] - '0');
     }
-    // Packs a row: for each channel that isn't empty its number, a mask of the fields that follow, and these fields.
+    // Packs a row. For each channel that isn't empty, the result contains the number of the channel, a mask that tells
+    // which fields follow, and these fields.
     static std::string packedRow(const std::string &row)
     {
         std::string packed, cell;

@@ -25,7 +25,7 @@ struct EngineSetup
     int resamplerMethod = 2;    // of ZIRK_ADVANCEDSETTINGS
     int convolutionThreads = 0; // 0: the default
     int profilePort = 0;        // 0: the default
-    bool isRealTime = false;    // true: the mixer does not wait for its helper threads, as with a real device
+    bool isRealTime = false;    // true: as with a real device, the mixer does not wait for its helper threads
     // By default, update() reads the streams, so the result doesn't depend on the speed of another thread.
     ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE;
 };

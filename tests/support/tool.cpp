@@ -105,7 +105,7 @@ void Tool::receive()
         mIsClosedByGame = count == 0;
         mPartialPacket.append(bytes, size_t(count));
     }
-    mIsClosedByGame |= errno == ECONNRESET; // the reason why recv() has failed
+    mIsClosedByGame |= errno == ECONNRESET; // errno still tells why recv() has failed
     for (uint32_t size; mPartialPacket.size() >= 12; mPartialPacket.erase(0, size))
     {
         memcpy(&size, mPartialPacket.data(), sizeof size);

@@ -68,7 +68,7 @@ public:
     // Waits for a packet of this kind and returns it. Packets of other kinds are kept. The test fails if no packet
     // comes.
     ToolPacket next(uint8_t type, uint8_t subtype = 255);
-    // Has a packet of this kind already arrived?
+    // Returns whether a packet of this kind has already arrived.
     bool has(uint8_t type, uint8_t subtype = 255);
     void dropAll(); // discards all packets that have arrived
     // Waits until the game has closed the connection.

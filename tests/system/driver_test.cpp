@@ -480,7 +480,7 @@ TEST_F(Driver, AnUnknownOutputIsRefusedAndThePreviousOutputContinues)
     EXPECT_EQ(mSystem->setOutputByPlugin(9999), ZIRK_ERR_PLUGIN_UNAVAILABLE);
     EXPECT_EQ(gOutput.playingDriver, 0);
     EXPECT_EQ(gOutput.initCount, 1);
-    // This output already plays, so it must not start again.
+    // The output `mOutputHandle` already plays, so it must not start again.
     EXPECT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK);
     EXPECT_EQ(gOutput.initCount, 1);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);

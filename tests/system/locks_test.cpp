@@ -113,7 +113,7 @@ ZIRK_RESULT lockMixerBriefly(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, voi
 }
 
 // One thread locks the mixer and changes a channel, while the main thread is in an update. The two threads must not
-// wait for each other forever. In an update, the main thread either mixes itself, or tries to lock the mixer.
+// wait for each other forever. During the update, the main thread also locks the mixer, in lockMixerBriefly().
 TEST(SystemLocks, AThreadThatLocksTheMixerMayCallDuringAnUpdate)
 {
     for (const bool isRealTime : {false, true})

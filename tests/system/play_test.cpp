@@ -113,8 +113,8 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
     }
 }
 
-// The end callback of a stolen channel may start another sound. That sound may get the stolen channel. The engine must
-// then steal the channel once more, for the sound that the host has started.
+// A new sound steals a channel, and the end callback of this channel plays another sound, which may get the stolen
+// channel. Then the engine must steal the channel once more for the new sound.
 ZIRK::Sound *gNextSound;
 ZIRK::System *gSystem;
 int gEndCount;
