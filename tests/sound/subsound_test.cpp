@@ -283,7 +283,7 @@ TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
     }
 }
 
-TEST_F(SubSounds, HaveTheirDataSyncPointsAndGroupInAStreamWithOpenOnly)
+TEST_F(SubSounds, HaveTheirOwnDataGroupAndSyncPointsInAnOpenOnlyStream)
 {
     ZIRK::SoundGroup *musicGroup = nullptr;
     ASSERT_EQ(engine->createSoundGroup("music", &musicGroup), ZIRK_OK);
