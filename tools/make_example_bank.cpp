@@ -1,4 +1,4 @@
-// Writes the bank that examples/events.cpp plays, with sounds that it computes itself.
+// Writes the bank that examples/events.cpp plays. All sounds of the bank are synthesised here.
 //
 //     make_example_bank FILE
 #include "bank_writer/event_bank.h"
@@ -83,7 +83,7 @@ Signal makeChordSound()
     return stereo(stereoSides[0], stereoSides[1]);
 }
 
-// Two short whistles, each falling.
+// Two short whistles. The pitch of each whistle falls.
 Samples makeBirdSound()
 {
     Samples sound(kRate / 4);
@@ -124,7 +124,7 @@ void addChimes(EventBank &bank, uint32_t bus)
     bank.names["event:/Chimes"] = chimes.number;
 }
 
-// A wind that blows until it is stopped. "Storm", 0 to 1, makes it louder and higher.
+// A wind that blows until the host stops the event. The parameter "Storm", 0 to 1, makes the wind louder and higher.
 void addWind(EventBank &bank, uint32_t bus)
 {
     EventItem wind{.number = 200, .inputBus = bus};
@@ -139,11 +139,13 @@ void addWind(EventBank &bank, uint32_t bus)
     bank.names["event:/Wind"] = wind.number;
 }
 
-// A chord that plays until it is stopped. "Tension", 0 to 1, opens its low-pass filter.
+// A chord that plays until the host stops the event. The parameter "Tension", 0 to 1, raises the cutoff of a low-pass
+// filter.
 void addPad(EventBank &bank, uint32_t bus)
 {
     EventItem pad{.number = 400, .inputBus = bus};
-    constexpr uint32_t kLowpass = 3, kCutoff = 1000; // the type of the effect, and the index of its first parameter
+    // kLowpass is a type of effects. Property 1000 is the first parameter of an effect.
+    constexpr uint32_t kLowpass = 3, kCutoff = 1000;
     const uint32_t filter = bank.next();
     const uint32_t cutoffCurve = bank.curve(filter, kCutoff, {{0, 300}, {1, 8000, 0.5f}});
     // With method 5, the curve sets the cutoff frequency instead of adding to it.
@@ -167,7 +169,7 @@ void addBell(EventBank &bank, uint32_t bus)
     bank.names["event:/Bell"] = bell.number;
 }
 
-// A snapshot that turns the bus "World" down while it plays.
+// A snapshot that makes the bus "World" softer while the snapshot plays.
 void addCalm(EventBank &bank, uint32_t worldBus)
 {
     constexpr uint32_t kVolume = 0, kHostMayStart = 1, kDoesNotEnd = 2;
@@ -181,7 +183,8 @@ void addCalm(EventBank &bank, uint32_t worldBus)
 void addBird(EventBank &bank, uint32_t bus)
 {
     EventItem bird{.number = 700, .inputBus = bus};
-    constexpr uint32_t kPan = 27, kPosition = 1001; // the type of the effect, and the index of its second parameter
+    // kPan is a type of effects. Property 1001 is the second parameter of an effect.
+    constexpr uint32_t kPan = 27, kPosition = 1001;
     constexpr int kStereo = 1;
     const uint32_t panner = bank.next();
     bank.effect(
@@ -193,8 +196,8 @@ void addBird(EventBank &bank, uint32_t bus)
     bank.names["event:/Bird"] = bird.number;
 }
 
-// Music with calls of birds at random intervals. When "Danger" reaches 0.5, the music changes to its second part on the
-// next beat; below 0.5 it returns to the first part.
+// Music with calls of birds at random intervals. When the parameter "Danger" reaches 0.5, the music changes to its
+// second part on the next beat. When "Danger" falls below 0.5, the music returns to the first part.
 void addJourney(EventBank &bank, uint32_t bus)
 {
     EventItem journey{.number = 800, .inputBus = bus};
@@ -231,7 +234,7 @@ void addJourney(EventBank &bank, uint32_t bus)
                               .quantizationUnit = kEighths,
                               .quantizationCount = 2};
     };
-    // The last two transitions repeat each part when the playhead reaches its end.
+    // The last two transitions make the two parts loop: from the end of a part, the playhead jumps back to its start.
     journey.transitions = {makeTransitionOnBeat(wildMarker, kCalmStart, kCalmEnd, 0.5f, 1),
                            makeTransitionOnBeat(calmMarker, kWildStart, kWildEnd, 0, 0.499f),
                            {bank.next(), calmMarker, kCalmEnd, kCalmEnd},
@@ -273,7 +276,8 @@ int main(int argc, char **argv)
         bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {parameterBytes(2500.0f)}, {.wetLevel = 0})}});
     const uint32_t musicBus = bank.groupBus("bus:/Music", {.effects = {bank.send(hallBus, -9)}, .vcas = {allVca}});
     const uint32_t worldBus = bank.groupBus(
-        "bus:/World", {.vcas = {allVca}, .properties = {{.index = 0, .type = 1}}}); // addCalm() changes the volume
+        "bus:/World",
+        {.vcas = {allVca}, .properties = {{.index = 0, .type = 1}}}); // so that addCalm() can change the volume
     constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
     bank.inputBus(kMusicInput, musicBus);
     bank.inputBus(kWorldInput, worldBus);

@@ -32,7 +32,8 @@ TEST(Update, CallbacksComeBeforeAndAfterEachUpdateAndBlock)
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
-// Without a stream thread, System::update reads the streams. A long stream must play in full.
+// Without a stream thread, System::update reads the streams. This stream is longer than its buffer, and must play in
+// full.
 TEST(Update, RefillsStreamsWithoutAStreamThread)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE});
@@ -44,8 +45,8 @@ TEST(Update, RefillsStreamsWithoutAStreamThread)
     EXPECT_EQ(peak(out.left(int(samples.size()))), 0.0f);
 }
 
-// The stream thread refills the streams while the test renders blocks, and reading sometimes takes longer. The streams
-// play so fast that each block uses most of the data that they have ready.
+// The stream thread refills the streams while the test renders blocks. Some reads are slow, and the streams play so
+// fast that each block uses most of the data that has been read ahead.
 TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
 {
     constexpr int kStreams = 8, kPlaybackSpeed = 8, kBlocks = 50;
@@ -77,8 +78,8 @@ TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
         EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// If an output mixes in System::update, a fade measures time in mixed blocks, otherwise with the system's clock. A
-// change from one kind of output to the other must not make the fade jump.
+// Some outputs mix in System::update. With them, fades measure time in mixed blocks; with all other outputs, they use
+// the clock of the operating system. A change from one kind of output to the other must not make a fade jump.
 TEST(Update, FadesKeepTheirSpeedWhenTheOutputChanges)
 {
     OfflineEngine engine;
@@ -99,8 +100,8 @@ TEST(Update, FadesKeepTheirSpeedWhenTheOutputChanges)
     }
 }
 
-// The end callback of one channel stops the next channel and releases the group of that channel. The running
-// System::update has not reached either of them yet.
+// The test sets this callback for the first of three channels. When the first channel ends, the callback stops the
+// second channel and releases the second channel's group. The running System::update has not updated this channel yet.
 ZIRK::ChannelGroup *gGroupToRelease;
 ZIRK::Channel *gChannelToStop;
 ZIRK_RESULT stopNextChannelAndReleaseGroup(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,

@@ -55,7 +55,7 @@ struct BankBytes
             (version >= 98 ? chunk("REFI", liveUpdateArrays(refreshed)) : "") + (version >= 120 ? chunk("PLAT") : "");
         const size_t locationsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
         const size_t bodySize = 4 + body.size() + 8 + locationsSize + tables.size();
-        // The headers of the file, the version ("FMT "), the body ("PROJ") and the header of "SND " precede the sounds.
+        // Before the sounds, the file contains its own header, the chunks "FMT " and "PROJ", and the header of "SND ".
         size_t soundDataPosition = 12 + 16 + 8 + bodySize + 8;
         std::vector<std::string> sampleBankLocations;
         std::string soundData;
@@ -73,21 +73,23 @@ struct BankBytes
     }
 
     uint32_t version = kNewestVersion;
-    uint32_t compatVersion = 0; // the oldest version whose runtimes can read the file; 0: the same as `version`
+    uint32_t compatVersion = 0; // version of the oldest runtime that can read the file; 0: the same as `version`
     uint32_t bankID = 1;
     uint32_t flags = 0;                                         // kHasHashes and kHasLiveUpdate
     std::map<std::string, std::vector<std::string>> lists = {}; // the bytes of the models in each list of kLists
     std::vector<std::string> sampleBanks = {};                  // the bytes of each sample bank
-    std::string paths = "";      // the bytes of the chunk with all paths; only used if `names` is empty
-    Paths names = {};            // the paths and numbers of models; bytes() writes them into that chunk
+    std::string paths = "";      // a finished path tree, as bytes; only written if `names` is empty
+    Paths names = {};            // the numbers of models by their paths; bytes() makes the path tree from them
     std::string soundTable = ""; // the sounds that the host finds by a key, as bytes
-    // Chunks for live updates, as bytes: hashes of models, the IDs of deleted models, of muted and unmuted buses, and
-    // of playing objects to change. `hashes` needs the flag kHasHashes, the others need kHasLiveUpdate.
+    // The data of the chunks for live updates, as bytes: the hashes of models (`hashes`), and the IDs of deleted models
+    // (`deleted`), of muted and unmuted buses (`muted`), and of playing objects that the live update changes
+    // (`refreshed`). `hashes` needs the flag kHasHashes, the other three need kHasLiveUpdate.
     static constexpr uint32_t kHasHashes = 0x4, kHasLiveUpdate = 0x8;
     std::string hashes = "", deleted = "", muted = "", refreshed = "";
 
 private:
-    // In a bank for live updates, these chunks contain at least an empty array.
+    // Returns the data of one chunk for live updates: `arrays`, or an empty array if a bank with the flag
+    // kHasLiveUpdate has no data for the chunk.
     std::string liveUpdateArrays(const std::string &arrays) const
     {
         return flags & kHasLiveUpdate && arrays.empty() ? ::bytes(0u) : arrays;

@@ -9,7 +9,7 @@
 
 constexpr uint32_t kNewestVersion = 146; // of bank files
 
-// The bytes of one field: a string stays unchanged, and a number becomes its bytes in the byte order of this machine.
+// Returns the bytes of one field: a string unchanged, and a number in the byte order of this machine.
 inline std::string field(const std::string &bytes)
 {
     return bytes;
@@ -25,8 +25,8 @@ template <class... T> std::string bytes(const T &...parts)
     return (std::string() + ... + field(parts));
 }
 
-// Both functions return the ID of model `number`: its first field is the number, the others are 0. id() returns the ID
-// as bytes of a file.
+// Both functions return the ID of the model with this number. The first field of the ID is the number, and all other
+// fields are 0. id() returns the ID as bytes, guid() as a structure.
 inline std::string id(uint32_t number)
 {
     return bytesOf(number) + std::string(12, '\0');
@@ -53,8 +53,9 @@ template <class... T> std::string element(const T &...parts)
     const std::string data = bytes(parts...);
     return bytesOf(uint16_t(data.size())) + data;
 }
-// An array begins with twice the number of its elements. If all elements have the same size (`isShared`), 1 is added to
-// this number, and the size is written once, before the first element. Otherwise each element begins with its own size.
+// An array begins with a 16-bit number: twice the number of its elements, plus 1 if all elements share one size
+// (`isShared`). A shared size is written once, before the first element. Otherwise each element begins with its own
+// size.
 inline std::string array(const std::vector<std::string> &elements, bool isShared = true)
 {
     std::string all = bytesOf(uint16_t(elements.size() * 2 + (isShared && !elements.empty())));

@@ -7,7 +7,8 @@
 //     bank.names["event:/Bell"] = bell.number;
 //
 // Functions refer to models by numbers: a model's number is the first field of its ID. Most functions add a model and
-// return its number. items.h has the settings of each model.
+// return its number. items.h explains the settings of each model. bytes.h explains the functions that build the parts
+// of the file: chunk(), list(), array(), element() and text().
 //
 // A bank can have an older version of the format. since(70, x) writes the field x only from version 70 on, and
 // before(70, x) only before version 70.
@@ -19,7 +20,7 @@
 
 struct EventBank : BankBytes
 {
-    static constexpr uint32_t kMasterBus = 2, kInputBus = 3;
+    static constexpr uint32_t kMasterBus = 2, kInputBus = 3; // the numbers of two buses that each EventBank contains
 
     // `fileVersion` is 69 or later. Before 130 there are no transitions.
     explicit EventBank(uint32_t fileVersion = kNewestVersion)
@@ -31,14 +32,15 @@ struct EventBank : BankBytes
         names["bus:/"] = kMasterBus;
     }
 
-    // Models that are added after this call get numbers that are calculated from `name`. Banks share a model if it has
-    // the same number in all of them. So add shared models after section() with the same name and in the same order in
-    // each bank, and all other models after section() with a name that no other bank uses.
+    // Starts a new range of numbers for the models that are added from now on. Each name has its own range. Two banks
+    // share a model if the model has the same number in both banks. So call section() with the same name in both banks,
+    // and then add the shared models in the same order. Before you add other models, call section() with a name that no
+    // other bank uses.
     void section(const std::string &name) { mNextNumber = (1 + uint32_t(keyOf(name) % 0xFFFE)) << 16; }
 
     // --- Sounds.
-    // Adds a sound for instrument(). `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is
-    // loaded, 2 streams it.
+    // Adds a sound for instrument(). `mode`: 0 loads the compressed sound into memory, 1 decodes the whole sound when
+    // it is loaded, 2 streams the sound from the file.
     uint32_t waveform(const Signal &signal, uint32_t mode = 1, int rate = 48000)
     {
         const uint32_t number = next();
@@ -55,14 +57,17 @@ struct EventBank : BankBytes
         lists["LWVS"].push_back(chunk("LWAV", id(number), text(path), mode, 0u));
         return number;
     }
-    // Adds a sound without a waveform. The host finds the sound by `key` and plays it in a programmer instrument.
+    // Adds a sound for the host, without a waveform. The host finds the sound by `key`, and can play it in an
+    // instrument that was added with programmer().
     void sound(const std::string &key, const Signal &signal, int rate = 48000)
     {
         mSoundsByKey[keyOf(key)] = addSound(signal, rate);
     }
 
-    // --- Instruments. Each function adds an instrument to an event and returns its number. The instrument plays when a
-    // clip (TriggerItem), a playlist, a parameter or EventItem::instruments refers to that number.
+    // --- Instruments. Each function adds an instrument to an event, and returns the instrument's number. Something
+    // must start the instrument: use this number in a clip (TriggerItem), a playlist, a parameter or
+    // EventItem::instruments.
+    //
     // Plays a sound. `waveform` is a result of waveform() or looseWaveform().
     uint32_t instrument(uint32_t waveform, const EventItem &event, const InstrumentItem &item = {})
     {
@@ -102,14 +107,15 @@ struct EventBank : BankBytes
     {
         return scatterer(entries, ScattererItem{interval, interval, count}, event, item);
     }
-    // Plays a sound that the host provides in a callback, which gets `name`.
+    // A programmer instrument: when it starts, a callback of the host gets `name` and returns the sound to play.
     uint32_t programmer(const std::string &name, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
             "PRIS", "PRIT", [&](uint32_t number) { return chunk("PRIB", id(number), text(name)); }, event, item);
     }
-    // Plays another event. `parameterValues` sets parameters of that event; value n is property 1000 + n of the
-    // instrument. `intensity` is in percent, and only counts if that event is a snapshot.
+    // Plays another event, `innerEvent`. `intensity` is in percent, and only used if the inner event is a snapshot.
+    // `parameterValues` sets parameters of the inner event. Curves and modulators can change these values: for them,
+    // value n is property 1000 + n of the instrument.
     uint32_t nested(uint32_t innerEvent, const EventItem &event, const InstrumentItem &item = {}, float intensity = 100,
                     const std::vector<std::pair<uint32_t, float>> &parameterValues = {})
     {
@@ -127,14 +133,15 @@ struct EventBank : BankBytes
         return add(
             "EFIS", "EFIT", [&](uint32_t number) { return chunk("EFIB", id(number), id(effect)); }, event, item);
     }
-    // Plays nothing for a certain time, in a playlist.
+    // Plays nothing for this time: a pause between other entries of a playlist.
     uint32_t silence(float milliseconds, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
             "SLNS", "SLNI", [&](uint32_t number) { return chunk("SLNB", id(number), milliseconds); }, event, item);
     }
-    // Gives a command. `action`: 0 stops the event `target` with a fade-out, 1 stops it immediately, 2 sets a parameter
-    // to `value`, 3 adds `value` to a parameter, 4 starts the event.
+    // Makes no sound, but gives a command. `target` is the number of an event or of a parameter. `action`: 0 stops all
+    // instances of the event with a fade-out, 1 stops them immediately, 2 sets the parameter to `value`, 3 adds `value`
+    // to the parameter, 4 starts the event.
     uint32_t command(uint32_t action, uint32_t target, float value, const EventItem &event,
                      const InstrumentItem &item = {})
     {
@@ -144,13 +151,14 @@ struct EventBank : BankBytes
     }
 
     // --- Values.
-    // Adds a parameter, and its parameter layout in one event. Returns the number of the layout, for
-    // EventItem::parameters. `controllers` are results of curve(). `instruments` are those whose conditions depend on
-    // the parameter. `range` is only used before version 130.
+    // Adds a parameter, and a parameter layout, which lists what the parameter changes in one event. Returns the number
+    // of the layout, for EventItem::parameters. `controllers` are results of curve(). `instruments` are the instruments
+    // whose conditions depend on the parameter. Files before version 130 have no such conditions: there, these
+    // instruments play while the parameter is in `range`.
     uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &controllers = {},
                        const std::vector<uint32_t> &instruments = {}, const RangeItem &range = {})
     {
-        constexpr uint32_t kGlobal = 1, kLockedWhileActive = 2, kSeparateSpeeds = 4;
+        constexpr uint32_t kGlobal = 1, kLockedWhileActive = 2, kSeparateSpeeds = 4; // see ParameterModel::Flag
         const uint32_t number = numberOf(item);
         std::vector<std::string> labels;
         for (const std::string &label : item.labels)
@@ -165,7 +173,8 @@ struct EventBank : BankBytes
                  properties(item.properties)));
         return use(number, controllers, instruments, range);
     }
-    // Adds the layout of an existing parameter in another event.
+    // Adds a parameter layout for an existing parameter, which then also controls another event. Returns the number of
+    // the layout.
     uint32_t use(uint32_t parameter, const std::vector<uint32_t> &controllers, const std::vector<uint32_t> &instruments,
                  const RangeItem &range = {})
     {
@@ -181,7 +190,7 @@ struct EventBank : BankBytes
         return layout;
     }
     uint32_t parameterOf(uint32_t layout) const { return mParametersByLayout.at(layout); }
-    // Returns a condition that is true while the parameter is in this range.
+    // Returns a condition that is true while the parameter is between `minimum` and `maximum`.
     static std::string within(uint32_t parameter, float minimum, float maximum)
     {
         constexpr uint32_t kParameter = 0x11, kInRange = 0x5020;
@@ -189,8 +198,8 @@ struct EventBank : BankBytes
         return ::bytes(uint32_t(program.size()), program);
     }
 
-    // Adds a curve by which a parameter or the timeline controls a property of the model `target`. Returns the number
-    // of the controller.
+    // Adds a curve by which a parameter, or the timeline if `isTimeline` is true, controls a property of the model
+    // `target`. Also adds a controller, which connects the curve to the property, and returns the controller's number.
     uint32_t curve(uint32_t target, uint32_t property, const std::vector<CurvePointItem> &points,
                    bool isTimeline = false)
     {
@@ -199,7 +208,7 @@ struct EventBank : BankBytes
             chunk("CTRL", id(controller), id(target), before(90, id(0)), id(curveNumber), property));
         return controller;
     }
-    // Adds a curve without a controller, for transitions.
+    // Adds a curve without a controller, for the fades and automations of a TransitionTimelineItem.
     uint32_t shape(const std::vector<CurvePointItem> &points, bool isTimeline = false)
     {
         std::vector<std::string> storedPoints;
@@ -221,10 +230,12 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // Modulators change a property of the model `target` while it plays. Amounts and levels are in the unit of the
-    // property, or positions of its slider if it has a mapping. Times are in milliseconds, before version 117 in
-    // seconds. `kindFields` contains the fields that only this kind of modulator has, in the layout of the file's
-    // version.
+    // Adds a modulator, which changes a property of the model `target` while this model plays. The functions after this
+    // one add one kind of modulator each. Amounts and levels are in the unit of the property. If the property has a
+    // mapping, they are positions of its slider instead. Times are in milliseconds, before version 117 in seconds.
+    //
+    // `kind` is a ModulatorModel::Kind. `kindFields` contains the fields that only this kind of modulator has, in the
+    // layout of the file's version.
     uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &kindFields,
                        const ModulatorItem &item = {})
     {
@@ -235,43 +246,45 @@ struct EventBank : BankBytes
                                                     properties(item.properties)));
         return number;
     }
-    // The levels are in the order in which the envelope reaches them: from `initial` to `peak`, then `sustain`, then
-    // `final`.
+    // Adds an envelope. It starts at the level `initial`, rises or falls to `peak`, then to `sustain`, and after the
+    // release to `final`.
     uint32_t envelope(uint32_t target, uint32_t property, float initial, float peak, float sustain, float attack,
                       float hold, float decay, float release, float final)
     {
         return modulator(target, property, 0,
                          ::bytes(initial, peak, sustain, attack, hold, decay, release, 0.0f, 0.0f, 0.0f, final));
     }
-    // Changes the property by a random value, which is chosen each time the target starts. `amount` is the size of the
-    // range.
+    // Changes the property by a random value, which is chosen each time the target starts. `amount` is the difference
+    // between the highest and the lowest possible value.
     uint32_t random(uint32_t target, uint32_t property, float amount)
     {
         return modulator(target, property, 1, ::bytes(amount));
     }
-    // Follows the level of a side chain. The modulator has no effect at `minimum` dB, and its full effect at `maximum`
-    // dB.
+    // Changes the property by up to `amount`, depending on the level of a side chain. The modulator has no effect at
+    // `minimum` dB, and its full effect at `maximum` dB.
     uint32_t follower(uint32_t target, uint32_t property, float amount, float minimum, float maximum, float attack,
                       float release, bool usesRMS = false)
     {
         return modulator(target, property, 2, ::bytes(amount, minimum, maximum, attack, release, usesRMS));
     }
-    // `shape`: 0 sine, 1 square, 2 triangle, 3 and 4 rising and falling saw, 5 noise, 6 smooth noise. `rate` is in Hz.
-    // With 1 in `flags`, `rate` is the length of a cycle in beats. `phase` is in degrees. `offset`, in percent: at -100
-    // the oscillator swings below the value of the property, at 0 around this value, at 100 above it.
+    // Adds a low-frequency oscillator. `shape`: 0 sine, 1 square, 2 triangle, 3 rising saw, 4 falling saw, 5 noise, 6
+    // smooth noise. `rate` is in Hz; if `flags` is 1, `rate` is the length of a cycle in beats. `phase` is in degrees.
+    // `offset` is in percent: at -100 the oscillator swings below the value of the property, at 0 around this value, at
+    // 100 above this value.
     uint32_t oscillator(uint32_t target, uint32_t property, uint32_t shape, float rate, float amount, float phase = 0,
                         float offset = 0, uint32_t flags = 0)
     {
         return modulator(target, property, 3, ::bytes(shape, flags, rate, amount, phase, offset));
     }
-    // Limits how fast a parameter changes, per second.
+    // Limits how fast the value of a parameter rises (`speedUp`) and falls (`speedDown`). Both are changes per second.
     uint32_t seek(uint32_t parameter, float speedUp, float speedDown)
     {
         constexpr uint32_t kValue = 2, kSeparateSpeeds = 1;
         return modulator(parameter, kValue, 4, ::bytes(kSeparateSpeeds, speedUp, speedDown));
     }
-    // Follows a spectral side chain. `analysis`: 0 follows the level, and `minimum` and `maximum` are in dB; 1 follows
-    // the spectral centroid, and they are in Hz.
+    // Like follower(), but for a spectral side chain. `analysis`: 0 follows the level, with `minimum` and `maximum` in
+    // dB; 1 follows the spectral centroid, with `minimum` and `maximum` in Hz. `mapping` is the scale of the measured
+    // values, or 0.
     uint32_t spectralFollower(uint32_t target, uint32_t property, float amount, uint32_t analysis, float minimum,
                               float maximum, float attack, float release, uint32_t mapping = 0)
     {
@@ -305,14 +318,15 @@ struct EventBank : BankBytes
     {
         return groupBus(path, BusItem{.output = output, .volume = volume, .effects = effects, .vcas = vcas});
     }
-    // A bus that receives sends.
+    // Adds a return bus, which mixes the signals that send() effects of other buses send to it.
     uint32_t returnBus(const std::string &path, const BusItem &item)
     {
         const uint32_t number = names[path] = numberOf(item);
         lists["RBSS"].push_back(busItem("RBUS", "RBSB", number, item, true));
         return number;
     }
-    // `type` is a ZIRK_PORT_TYPE.
+    // Adds a bus that plays on a port of the output device, such as the speaker in a game controller. `type` is a
+    // ZIRK_PORT_TYPE.
     uint32_t outputPort(const std::string &path, uint32_t type, const BusItem &item = {.output = 0})
     {
         const uint32_t number = names[path] = numberOf(item);
@@ -328,8 +342,8 @@ struct EventBank : BankBytes
         event.tracks.push_back(number);
         return number;
     }
-    // Adds a VCA: a fader for buses and other VCAs. First add the VCAs in `controlledBy`, then this one, then the buses
-    // that list this VCA in BusItem::vcas.
+    // Adds a VCA: a fader that controls buses and other VCAs. `controlledBy` are VCAs that control the new VCA, and
+    // must exist already. Add the buses that the new VCA controls afterwards, with its number in BusItem::vcas.
     uint32_t vca(const std::string &path, const std::vector<uint32_t> &controlledBy = {})
     {
         const uint32_t number = next();
@@ -385,7 +399,7 @@ struct EventBank : BankBytes
             unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
-    // Sends a copy of its bus's signal to a return bus. `level` is in dB.
+    // Sends a copy of the bus's signal to a return bus. `level` is in dB.
     uint32_t send(uint32_t returnBus, float level, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
@@ -396,7 +410,7 @@ struct EventBank : BankBytes
             effectEnd(item)));
         return number;
     }
-    // Sends the signal of its bus to the side-chain inputs of other effects, and to modulators.
+    // Sends a copy of the bus's signal to the side-chain inputs of other effects, and to modulators. `level` is in dB.
     uint32_t sideChain(const std::vector<uint32_t> &effects, const std::vector<uint32_t> &modulators, float level = 0,
                        const EffectItem &item = {})
     {
@@ -407,8 +421,8 @@ struct EventBank : BankBytes
         lists["SCFX"].push_back(version < 136 ? body : list("SCFF", body, effectEnd(item)));
         return number;
     }
-    // Analyses the spectrum of its bus between `minimumHz` and `maximumHz`, for modulators. `settings`: the number of
-    // the channel to analyse, or 0x100 for a mono mix of all channels.
+    // Analyses the spectrum of the bus's signal between `minimumHz` and `maximumHz`, for modulators. `settings` is the
+    // number of the signal's channel to analyse, or 0x100 for a mono mix of all channels.
     uint32_t spectralSideChain(const std::vector<uint32_t> &modulators, float minimumHz, float maximumHz,
                                uint32_t settings, float level = 0, const EffectItem &item = {})
     {
@@ -419,9 +433,10 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // A snapshot can change a property only if the `properties` of the target contain an entry for this property. The
-    // entry needs no curves or modulators: for the volume of a bus, {.index = 0, .type = 1} is enough. An event with
-    // these settings applies the snapshot as long as the event plays:
+    // Adds a snapshot, which changes properties of other models. A snapshot can change a property only if the model's
+    // `properties` contain a PropertyItem for this property. The PropertyItem needs no curves or modulators: for the
+    // volume of a bus, {.index = 0, .type = 1} is enough. A snapshot needs an event. If the event has these settings,
+    // the snapshot is active while the event plays:
     //
     //     {.flags = 3, .inputBus = 0, .snapshot = bank.snapshot(...)}
     uint32_t snapshot(const SnapshotItem &item)
@@ -437,7 +452,7 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // Adds an event with its master track and its timeline. Add its instruments and parameters first.
+    // Adds an event with its master track and its timeline. Add the event's instruments and parameters first.
     void add(const EventItem &event)
     {
         std::vector<std::string> layouts, publicIds, numbers, texts;
@@ -470,8 +485,8 @@ struct EventBank : BankBytes
         addTimeline(event);
     }
 
-    // Returns the bank with its VCAs. A VCA lists the buses that it controls, so VCAs are written after all buses have
-    // been added.
+    // Returns a copy of the bank that also contains the VCAs and the table of sounds with keys. A VCA lists the buses
+    // that it controls. So VCAs can only be written when all buses have been added.
     BankBytes complete() const
     {
         BankBytes bank = *this;
@@ -507,10 +522,10 @@ private:
 
     // Returns the hash of a text.
     static uint64_t keyOf(const std::string &text);
-    // The table of sounds that the host finds by a key.
+    // Returns the table of the sounds that the host finds by a key.
     std::string keyTable() const
     {
-        constexpr uint32_t kDecodedWhenLoaded = 2;
+        constexpr uint32_t kDecodedWhenLoaded = 2; // a SoundTable::Mode; waveform() has other numbers for its `mode`
         std::string keys, soundIndices;
         for (const auto &[key, soundIndex] : mSoundsByKey)
         {
@@ -529,7 +544,8 @@ private:
     }
 
     template <class Item> uint32_t numberOf(const Item &item) { return item.number ? item.number : next(); }
-    // Where a model sends its sound: the bus, the speaker mode (0: the mixer's), and an unused number.
+    // Returns the bytes that say where a model sends its sound: the bus, the speaker mode (0: the mixer's), and an
+    // unused number.
     static std::string routing(uint32_t bus) { return element(id(bus), 0u, -1); }
     static std::vector<std::string> ids(const std::vector<uint32_t> &numbers)
     {
@@ -559,7 +575,7 @@ private:
                           speakerModesOf(item.effects), speakerModesOf(item.postEffects), -1, portType),
                     properties(item.properties));
     }
-    // The chunk with the parameters of a unit.
+    // Returns the chunk with the parameters of an effect's unit.
     static std::string unitParameters(const std::vector<std::string> &parameters, const EffectItem &item)
     {
         std::string all;
@@ -567,13 +583,13 @@ private:
             all += parameter;
         return chunk("PMEF", uint32_t(parameters.size()), all, item.hasSideChain);
     }
-    // The chunks that all kinds of effects have at their end.
+    // Returns the chunks that all kinds of effects have at their end.
     std::string effectEnd(const EffectItem &item) const
     {
         return since(146, chunk("EFFB", item.flags, item.mix, item.wetLevel, item.dryLevel, item.inputLevel)) +
                properties(item.properties);
     }
-    // The list of curves and modulators that a model has at its end.
+    // Returns the list with which each model ends: the properties that curves or modulators change.
     static std::string properties(const std::vector<PropertyItem> &items)
     {
         if (items.empty())
@@ -613,7 +629,7 @@ private:
         return number;
     }
 
-    // The clips of a timeline.
+    // Returns the clips of a timeline, as an array.
     static std::string clips(const std::vector<TriggerItem> &items)
     {
         std::vector<std::string> all;
@@ -660,12 +676,12 @@ private:
     }
 
     SampleBank mSampleBank{SampleBank::PCM16};
-    std::map<uint64_t, uint32_t> mSoundsByKey;                   // subsounds by the keys of their sounds
+    std::map<uint64_t, uint32_t> mSoundsByKey; // for the hash of each key: the index of the sound in mSampleBank
     std::map<uint32_t, std::vector<uint32_t>> mControlledStrips; // the buses and VCAs that each VCA controls
     std::map<uint32_t, std::vector<uint32_t>> mControllingVcas;  // the VCAs that control each VCA
     std::map<uint32_t, uint32_t> mParametersByLayout;            // the parameter of each parameter layout
-    std::map<uint32_t, uint32_t> mEffectSpeakerModes; // the speaker mode of the sound that reaches each effect
-    std::map<uint32_t, float> mWeights;               // the weights of instruments in playlists
-    std::map<uint32_t, uint32_t> mLoadingModes;       // the `mode` of each waveform
+    std::map<uint32_t, uint32_t> mEffectSpeakerModes;            // the speaker mode in which each effect works
+    std::map<uint32_t, float> mWeights;                          // the weights of instruments in playlists
+    std::map<uint32_t, uint32_t> mLoadingModes;                  // the loading mode of each waveform: see waveform()
     uint32_t mNextNumber = 10000;
 };

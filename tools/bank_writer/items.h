@@ -3,17 +3,19 @@
 // lengths are in ticks of 48 kHz, volumes in decibels, pitches in semitones. Modes and units are the numbers that banks
 // store:
 //
-//   stealingMode      what happens at a limit: 0 refuses the new instance, 1 makes the least audible ones virtual,
-//                     2, 3 and 4 stop the oldest, the quietest or the furthest one
-//   maxPolyphony      how many may play at the same time: event instances on a bus, instances of an instrument in one
-//                     event instance, or sounds of a scatterer
-//   schedulingMode    when a sound starts: 0 immediately, 1 a block or two later on the exact sample, 2 later still, so
-//                     that streams can load; 3 and 4 are like 1 and 0, but nothing is scheduled ahead
-//   playMode          of a playlist: 0 in order, from the first entry at each start; 1 random; 2 random, but never the
-//                     same entry twice in a row; 3 in order, with one position for all instances of the event; 4 in
-//                     order, continued at the next start
-//   quantizationUnit  the musical grid on which something may start: 0 no grid, 1 bars, 2 eighth notes; also gridUnit
-//   quantizationCount how many of these units lie between two points of the grid; also gridCount
+//   maxPolyphony      the maximum number that may play at the same time: of event instances on a bus, of instances of
+//                     an instrument in one event instance, or of sounds of a scatterer
+//   stealingMode      what happens when an instance starts and the maximum is already playing: 0 refuses the new
+//                     instance, 1 makes the least audible instances virtual, 2 stops the oldest instance, 3 the
+//                     quietest, 4 the furthest; instruments and scatterers only use 0 and 2, buses all except 1
+//   schedulingMode    when a sound starts: 0 immediately, 1 one or two mixer blocks later, on the exact sample, 2 even
+//                     later, so that streams can load; 3 is like 1, and 4 like 0, but nothing is scheduled ahead
+//   playMode          the order of a playlist: 0 from the first entry on at each start; 1 random; 2 random, but never
+//                     the same entry twice in a row; 3 in order, with one position for all instances of the event; 4
+//                     in order, and each start continues where the previous one has ended
+//   quantizationUnit  an instrument or a transition starts only at the points of a musical grid, which is counted in
+//                     these units: 0 no grid, 1 bars, 2 eighth notes; gridUnit is the same for a scatterer's sounds
+//   quantizationCount the number of units from one point of the grid to the next; gridCount for a scatterer's sounds
 //   conditions        a result of EventBank::within; bytes(0u) means that there are no conditions
 #pragma once
 #include "bank_writer/bytes.h"
@@ -44,7 +46,7 @@ struct BusItem
     std::vector<uint32_t> vcas = {};                      // the VCAs that control the bus
     int maxPolyphony = INT_MAX;
     uint32_t stealingMode = 0;
-    uint32_t speakerMode = 0; // 0: the mixer's
+    uint32_t speakerMode = 0; // a ZIRK_SPEAKERMODE; 0: the mixer's
     std::vector<PropertyItem> properties = {};
     uint32_t number = 0;
 };
@@ -55,10 +57,10 @@ struct EffectItem
     uint32_t flags = 0;
     float mix = 100; // percent of the processed signal
     float wetLevel = 0, dryLevel = -80, inputLevel = 0;
-    bool hasSideChain = false; // side chains are connected to the effect's unit
+    bool hasSideChain = false; // true if an EventBank::sideChain sends its signal to this effect
     std::vector<PropertyItem> properties = {};
     uint32_t number = 0;
-    uint32_t speakerMode = 0; // of the sound that reaches the effect; 0: the mixer's
+    uint32_t speakerMode = 0; // a ZIRK_SPEAKERMODE, in which the effect works; 0: the mixer's
 };
 
 struct SnapshotItem
@@ -74,7 +76,7 @@ struct SnapshotItem
     bool scalesVolumes = false; // true: entries for volumes are multiplied with the volume instead of replacing it
     uint32_t blendMethod = 5;   // 5: the value of the last snapshot counts
     float intensity = 100;      // percent
-    std::vector<PropertyItem> properties = {}; // entry n is property 1000 + n
+    std::vector<PropertyItem> properties = {}; // the value of entry n is property 1000 + n
 };
 
 // --- Timelines.
@@ -159,19 +161,21 @@ struct EventItem
     std::vector<uint32_t> effects = {};
     int maxInstances = 32;
     uint32_t stealingMode = 1;
-    uint32_t flags = 1;    // 1: the host may start the event; 2: the event plays on after the end of its timeline
-    float cooldown = 0;    // minimum time between two starts, in seconds
-    uint32_t inputBus = 3; // EventBank::kInputBus
-    uint32_t snapshot = 0; // active while the event plays
+    // 1: the host may start the event; 2: after the end of its timeline, the event continues until it is stopped.
+    uint32_t flags = 1;
+    float cooldown = 0;                     // minimum time between two starts, in seconds
+    uint32_t inputBus = 3;                  // EventBank::kInputBus
+    uint32_t snapshot = 0;                  // active while the event plays
     std::vector<uint32_t> tracks = {};      // see EventBank::track
-    std::vector<uint32_t> instruments = {}; // these start with the event, at any position of its timeline
+    std::vector<uint32_t> instruments = {}; // not on the timeline: these instruments start together with the event
     // Named values that the host can read (EventDescription::getUserProperty).
     std::vector<std::pair<std::string, float>> userNumbers = {};
     std::vector<std::pair<std::string, std::string>> userTexts = {};
     uint32_t priority = 128; // 0 is the most important, 256 the least
     uint32_t schedulingMode = 0;
-    float dopplerScale = 0;                          // percent
-    float minimumDistance = 1, maximumDistance = 20; // a panner makes the event softer between these distances
+    float dopplerScale = 0; // percent
+    // The distances that EventDescription::getMinMaxDistance returns. EventBank::panner has its own distances.
+    float minimumDistance = 1, maximumDistance = 20;
     std::vector<PropertyItem> properties = {};
 
     uint32_t timeline() const { return number + 1; }
@@ -182,16 +186,17 @@ struct InstrumentItem
 {
     float volume = 0;
     float pitch = 0;
-    int loopCount = 0;       // how often the sound is repeated; -1: without end
-    uint32_t flags = 0;      // 1: when stopped, the instrument ends immediately, without its release
-    float probability = 100; // percent
-    uint32_t startOffset = 0;
-    bool isEntry = false; // an entry of a playlist plays on the track of that playlist
+    int loopCount = 0;        // how often the sound is repeated; -1: without end
+    uint32_t flags = 0;       // 1: when stopped, the instrument ends immediately, without its release
+    float probability = 100;  // percent
+    uint32_t startOffset = 0; // where in its sound the instrument begins
+    bool isEntry = false;     // true for an entry of a playlist, which plays on the playlist's track
     std::string conditions = ::bytes(0u);
     std::vector<PropertyItem> properties = {};
-    float weight = 1;                         // how often a random playlist chooses the instrument, relative to others
-    uint32_t track = 0;                       // 0: the master track
-    float distance = 0;                       // from the event; if not 0, the instrument has a 3D position of its own
+    float weight = 1;   // how often a random playlist chooses the instrument, relative to others
+    uint32_t track = 0; // 0: the master track
+    // Distance between the instrument and its event in the 3D world. 0: the instrument plays at the event's position.
+    float distance = 0;
     float minimumDelay = 0, maximumDelay = 0; // ms; the instrument starts after a random delay between these two
     uint32_t quantizationUnit = 0;
     int quantizationCount = 0;
@@ -199,7 +204,7 @@ struct InstrumentItem
     // pitchAtMinimum if it is the parameter's minimum.
     uint32_t pitchParameter = 0;
     float pitchReference = 1, pitchAtMinimum = 0;
-    float startOffsetMs = 0, startOffsetPercent = 0; // are added to startOffset
+    float startOffsetMs = 0, startOffsetPercent = 0; // added to startOffset; percent of the sound's length
     int maxPolyphony = INT_MAX;
     uint32_t stealingMode = 0;
     uint32_t number = 0;
@@ -229,17 +234,18 @@ struct ParameterItem
 {
     std::string name;
     float minimum = 0, maximum = 1;
-    float value = 3.4028235e38f;          // the default value; FLT_MAX stands for the minimum
+    float value = 3.4028235e38f;          // the default value; with FLT_MAX, the default is `minimum`
     uint32_t kind = 0;                    // a ZIRK_QUORIN_PARAMETER_TYPE; 0: the host sets the value
     uint32_t flags = 0;                   // see ParameterModel::Flag
     std::vector<std::string> labels = {}; // names for the values 0, 1, 2 ...
     std::vector<PropertyItem> properties = {};
     float velocity = 0; // how much the value rises per second without a call of the host
     uint32_t number = 0;
-    float seekSpeed = 0, seekSpeedDown = 0; // the largest change per second; only before version 143
+    // Only for files before version 143: the largest change per second, and the same for falling values.
+    float seekSpeed = 0, seekSpeedDown = 0;
 };
 
-// The range of a parameter in which instruments play. Only before version 130.
+// Only for files before version 130: instruments play while the value of a parameter is in this range.
 struct RangeItem
 {
     float start = 0, end = 1;

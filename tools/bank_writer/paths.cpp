@@ -6,7 +6,7 @@
 
 namespace
 {
-// Stands for the parent of the root, and for the position of the text of a node without text.
+// Stored instead of an index or a position that doesn't exist: the root has no parent, and some nodes have no text.
 constexpr uint32_t kNoIndex = 0xFFFFFF;
 
 // A path of the bank, and the number of its model.
@@ -16,8 +16,8 @@ struct PathEntry
     uint32_t number;
 };
 
-// A node of the tree. Its text is the part that the paths through the node have in common, after the text of its
-// parents.
+// A node of the tree. All paths through a node begin with the same characters. The node's text is the part of these
+// characters that its parents don't already contain.
 struct Node
 {
     size_t firstEntry, endEntry; // the paths through this node are the entries from firstEntry up to endEntry - 1
@@ -62,7 +62,8 @@ std::string pathTree(const Paths &paths)
     for (size_t nodeIndex = 0; nodeIndex < nodes.size(); ++nodeIndex)
     {
         const Node node = nodes[nodeIndex];
-        // Each path ends in a leaf of its own. If a longer path begins with the whole path, this leaf has no text.
+        // Each path ends in a leaf of its own. If the path is also the beginning of a longer path, its leaf has no
+        // text.
         const bool isLeaf = node.endEntry - node.firstEntry == 1 &&
                             node.pathLength == entries[node.firstEntry].path.size() && nodeIndex > 0;
         if (isLeaf)
@@ -79,7 +80,7 @@ std::string pathTree(const Paths &paths)
         {
             const std::string &path = entries[groupStart].lowerCasePath;
             size_t groupEnd = groupStart + 1, commonLength = path.size();
-            // Paths with the same next character share a child. Its text is as long as these paths are equal.
+            // Paths with the same next character share a child node. The child's text ends where these paths differ.
             const auto nextCharacter = [&](size_t entry)
             { return entries[entry].lowerCasePath.c_str()[node.pathLength]; };
             for (; groupEnd < node.endEntry && nextCharacter(groupEnd) == nextCharacter(groupStart); ++groupEnd)

@@ -12,7 +12,8 @@ std::string SampleBank::bytes() const
 {
     constexpr int kChannelChunk = 14;
     constexpr int kFrequencyChunk = 2;
-    // A sample header contains the indices of these frequencies and channel counts. All others are stored in chunks.
+    // The header of a sound stores its frequency and channel count as indices into these two lists. A value that isn't
+    // in its list is stored in a chunk of the sound.
     const std::vector<int> codedFrequencies = {4000,  8000,  11000, 12000, 16000, 22050,
                                                24000, 32000, 44100, 48000, 96000};
     const std::vector<int> codedChannelCounts = {1, 2, 6, 8};

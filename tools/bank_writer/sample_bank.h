@@ -57,7 +57,7 @@ template <class T> std::string bytesOf(T value)
 int16_t sample16(float value);
 
 BankSound pcmBankSound(const Signal &signal, int rate);
-// The next two functions are in tests/support/coded_bank_sounds.cpp, because only tests have the encoders. `quality` is
-// 0 to 1.
+// The next two functions need encoders, which only the tests contain. So they are defined in
+// tests/support/coded_bank_sounds.cpp. `quality` is 0 to 1.
 BankSound zadpcmBankSound(const Signal &signal, int rate);
 BankSound vorbisBankSound(const Signal &signal, int rate, float quality);

@@ -11,7 +11,8 @@ struct Signal
     int channels = 2;
 
     int frames() const { return int(samples.size()) / channels; }
-    // Returns the samples of one channel from frame `first` up to frame `end` - 1. -1 stands for the end of the signal.
+    // Returns the samples of one channel from frame `first` up to frame `end` - 1, or up to the last frame if `end` is
+    // -1.
     Samples channel(int index, int first = 0, int end = -1) const
     {
         Samples out;
@@ -70,7 +71,8 @@ inline Signal stereo(const Samples &left, const Samples &right)
     return out;
 }
 
-// Returns the largest difference between samples at the same position. Infinite if the lengths differ.
+// Returns the largest difference between a sample of `a` and the sample of `b` at the same position. Returns infinity
+// if `a` and `b` have different lengths.
 inline float difference(const Samples &a, const Samples &b)
 {
     if (a.size() != b.size())

@@ -1,6 +1,6 @@
-// Encodes sounds as Vorbis with libvorbisenc, in the form that sample banks store, and decodes them with libvorbis. The
-// engine contains a table of Vorbis setups. This table is made with the same encoder, so that the engine knows all
-// setups that the encoder uses.
+// Encodes sounds as Vorbis with libvorbisenc, in the form that sample banks store, and decodes them with libvorbis. A
+// sample bank does not contain the setups that a Vorbis decoder needs. So the engine has a table of all setups that
+// libvorbisenc makes; generate.cpp writes this table.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -29,9 +29,9 @@ struct BankVorbis
 // Returns the hash with which the sounds of sample banks refer to a setup.
 uint32_t hashOfSetup(const std::string &setup);
 
-// Returns the setup header that the encoder makes. `quality` is 0 to 1. `rate` must be at least 32000 Hz, because the
-// encoder uses other block sizes below, which the engine can't decode. Encode a sound with a lower rate as if it had
-// 44100 Hz, and store its real rate in the bank.
+// Returns the setup header that the encoder makes. `quality` is 0 to 1. `rate` must be at least 32000 Hz: for lower
+// rates, the encoder uses block sizes that the engine can't decode. Encode a sound with a lower rate as if it had 44100
+// Hz, and store its real rate in the bank.
 std::string vorbisSetup(int channels, int rate, float quality);
 
 // `samples` are interleaved.

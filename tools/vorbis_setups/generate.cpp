@@ -1,6 +1,6 @@
 // Writes core_api/src/codec/vorbis_setups.cpp, which contains every setup that libvorbisenc makes for sample banks. The
-// script tools/vorbis_setups/run builds and runs this program. Most setups differ from another setup in only a few
-// neighbouring bytes (the patch), so only these bytes are stored.
+// script tools/vorbis_setups/run builds and runs this program. Many setups are the same as another setup except for a
+// few neighbouring bytes (the patch). For such a setup, only the patch is stored.
 #include "bank_vorbis.h"
 
 #include <algorithm>
