@@ -246,7 +246,7 @@ void addJourney(EventBank &bank, uint32_t bus)
     bank.names["event:/Journey"] = journey.number;
 }
 
-// A footstep. Each start of the event plays a different sound.
+// A footstep. Each start of the event plays another sound than the previous start.
 void addStep(EventBank &bank, uint32_t bus)
 {
     EventItem step{.number = 300, .inputBus = bus};

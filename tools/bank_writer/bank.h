@@ -75,7 +75,7 @@ struct BankBytes
     uint32_t version = kNewestVersion;
     uint32_t compatVersion = 0; // version of the oldest runtime that can read the file; 0: the same as `version`
     uint32_t bankID = 1;
-    uint32_t flags = 0;                                         // kHasHashes and kHasLiveUpdate
+    uint32_t flags = 0;                                         // a set of kHasHashes and kHasLiveUpdate
     std::map<std::string, std::vector<std::string>> lists = {}; // the bytes of the models in each list of kLists
     std::vector<std::string> sampleBanks = {};                  // the bytes of each sample bank
     std::string paths = "";      // a finished path tree, as bytes; only written if `names` is empty

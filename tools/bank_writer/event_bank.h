@@ -22,7 +22,7 @@ struct EventBank : BankBytes
 {
     static constexpr uint32_t kMasterBus = 2, kInputBus = 3; // the numbers of two buses that each EventBank contains
 
-    // `fileVersion` is 69 or later. Before 130 there are no transitions.
+    // `fileVersion` is 69 or later. Transitions need version 130 or later.
     explicit EventBank(uint32_t fileVersion = kNewestVersion)
     {
         version = fileVersion;

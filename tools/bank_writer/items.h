@@ -28,7 +28,7 @@ struct PropertyItem
 {
     uint32_t index;
     std::vector<uint32_t> curves = {}, modulators = {};
-    // How the values of several curves are combined: 2 as a sum, 4 as a product, 5 the last one counts.
+    // How the values of several curves are combined: 2 is their sum, 4 their product, 5 the value of the last curve.
     uint32_t method = 2;
     uint32_t type = 0;    // 1 if the property is a level in decibels, otherwise 0
     uint32_t mapping = 0; // converts slider positions to values of the property; see EventBank::mapping
@@ -200,8 +200,8 @@ struct InstrumentItem
     float minimumDelay = 0, maximumDelay = 0; // ms; the instrument starts after a random delay between these two
     uint32_t quantizationUnit = 0;
     int quantizationCount = 0;
-    // The value of this parameter changes the playback speed. The speed is 1 if the value is pitchReference, and
-    // pitchAtMinimum if it is the parameter's minimum.
+    // The value of this parameter changes the playback speed. If the value is pitchReference, the speed is 1. If the
+    // value is the parameter's minimum, the speed is pitchAtMinimum.
     uint32_t pitchParameter = 0;
     float pitchReference = 1, pitchAtMinimum = 0;
     float startOffsetMs = 0, startOffsetPercent = 0; // added to startOffset; percent of the sound's length
@@ -210,7 +210,7 @@ struct InstrumentItem
     uint32_t number = 0;
 };
 
-// When a scatterer starts its sounds.
+// How many sounds a scatterer starts, and at which times.
 struct ScattererItem
 {
     float minimumInterval, maximumInterval; // seconds; the next sound starts after a random time between these two

@@ -97,7 +97,7 @@ std::string BankVorbis::codecData(int frequency, int length) const
     for (const std::string &packet : packets)
     {
         const long packetBlockSize = decoder.blockSize(packet);
-        // Each block overlaps the block before it. So a new packet completes only a quarter of both lengths.
+        // Each block overlaps the block before it. So a packet completes a quarter of both blocks' total length.
         packetEntry.position += uint32_t(previousBlockSize ? (previousBlockSize + packetBlockSize) / 4 : 0);
         previousBlockSize = packetBlockSize;
         for (; packetEntry.position > second * uint32_t(frequency) && second * uint32_t(frequency) < uint32_t(length);
