@@ -353,7 +353,7 @@ TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
     EXPECT_NEAR(bins[kBin] - bins[kBin + 1], 7.41 / 90 * 255, 1);
     EXPECT_NEAR(spectrum.centroidHz, kToneHz, spectrum.binHz);
 
-    EXPECT_EQ(track.responses.at(2), (std::vector<float>{1, 1, 1})) << "the equaliser changes no band";
+    EXPECT_EQ(track.responses.at(2), (std::vector<float>{1, 1, 1})) << "the compressor changes no band";
 }
 
 TEST(Monitoring, SendsTheOutput)

@@ -716,9 +716,18 @@ TEST_P(NetStream, StopsReadingFromAServerThatNeverSendsASound)
         LogCapture quiet;
         const int memoryBefore = memoryInUse();
         ZIRK::Sound *sound = nullptr;
-        ZIRK_RESULT result =
-            engine->createSound(server.url("/").c_str(), ZIRK_CREATESTREAM | ZIRK_MPEG_SEARCH, nullptr, &sound);
+        ZIRK_RESULT result = engine->createSound(server.url("/").c_str(),
+                                                 ZIRK_CREATESTREAM | ZIRK_MPEG_SEARCH | GetParam(), nullptr, &sound);
+        for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+             GetParam() && state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_ERROR;)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        }
         EXPECT_NE(result, ZIRK_OK);
+        EXPECT_EQ(sound != nullptr, GetParam() != 0);
+        if (sound)
+            EXPECT_EQ(sound->release(), ZIRK_OK);
         EXPECT_LT(sentBytes, size_t(64) << 20);
         EXPECT_LT(memoryInUse() - memoryBefore, 1 << 20);
     }
