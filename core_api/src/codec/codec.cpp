@@ -1,3 +1,8 @@
+// Two ideas are needed to read this file:
+// - Some codecs can only decode whole blocks. They decode a block into the staging buffer, from which read() copies as
+//   many frames as the caller wants.
+// - The codec of a container, which is a file with several subsounds, does not decode. It has a second codec, mDecoder,
+//   which bind() attaches to the current subsound.
 #include "codec/codec.h"
 #include "core/systemcore.h"
 #include "file/file.h"
@@ -35,6 +40,7 @@ ZIRK_RESULT Codec::create(const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCo
     return ZIRK_OK;
 }
 
+// Frees what is only needed to decode. The codec itself remains, with its tags and formats.
 void Codec::releaseBuffers()
 {
     if (mDecoder)
@@ -107,6 +113,7 @@ void Codec::logWrongId(const char *codec, const char *id, const char *idSuffix, 
              toPrintable(0), toPrintable(1), toPrintable(2), toPrintable(3));
 }
 
+// Allocates the memory in which a decoder keeps its state. bind() passes this memory to the decoder.
 ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
 {
     if (!bytes)
@@ -115,6 +122,7 @@ ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
     return mContext ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
+// Allocates the staging buffer for blocks of `samples` frames, unless the present buffer is large enough.
 ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format)
 {
     const uint64_t bytes = uint64_t(samples) * uint32_t(channels) * std::max(bytesPerSample(format), 1u);
@@ -124,7 +132,7 @@ ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FO
         ZIRK_REQUIRE(mStaging, ZIRK_ERR_NO_MEMORY);
         mStagingBytes = bytes;
     }
-    mStagingLength = samples;
+    mStagingBlockFrames = samples;
     clearStaging();
     return ZIRK_OK;
 }
@@ -145,32 +153,34 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     while (totalRead < samples && result == ZIRK_OK)
     {
         if (mFile)
-            // Tells the file that the next step of the decoder begins. In an endless source, reads fail when one step
-            // reads too many bytes without a result.
+            // A radio station may send data that can't be decoded, and never end. So in a file that can't seek, reads
+            // fail after kMaxUnplayableBytes. This call starts to count these bytes again, because the codec now
+            // decodes the next frames.
             mFile->extendUnplayableLimit();
         const uint32_t framesLeft = samples - totalRead;
         uint8_t *const destination = out ? out + uint64_t(totalRead) * frameBytes : nullptr;
         uint32_t framesRead = 0;
-        if (mStaging && (framesLeft < mStagingLength || mStagingRead < mStagingValid || !out))
+        if (mStaging && (framesLeft < mStagingBlockFrames || mStagingReadFrames < mStagingDecodedFrames || !out))
         {
-            if (mStagingRead == mStagingValid)
+            if (mStagingReadFrames == mStagingDecodedFrames)
             {
                 clearStaging();
-                result = mDescription.read(this, mStaging.get(), mStagingLength, &mStagingValid);
-                mStagingValid = std::min(mStagingValid, mStagingLength);
+                result = mDescription.read(this, mStaging.get(), mStagingBlockFrames, &mStagingDecodedFrames);
+                mStagingDecodedFrames = std::min(mStagingDecodedFrames, mStagingBlockFrames);
             }
-            framesRead = std::min(framesLeft, mStagingValid - mStagingRead);
+            framesRead = std::min(framesLeft, mStagingDecodedFrames - mStagingReadFrames);
             if (destination)
-                std::memcpy(destination, mStaging.get() + uint64_t(mStagingRead) * frameBytes,
+                std::memcpy(destination, mStaging.get() + uint64_t(mStagingReadFrames) * frameBytes,
                             uint64_t(framesRead) * frameBytes);
-            mStagingRead += framesRead;
+            mStagingReadFrames += framesRead;
             // The last block may still have frames: return ZIRK_ERR_FILE_EOF only after all of them were read.
             if (result == ZIRK_ERR_FILE_EOF && framesRead)
                 result = ZIRK_OK;
         }
         else
         {
-            const uint32_t framesToRead = mStaging ? framesLeft / mStagingLength * mStagingLength : framesLeft;
+            const uint32_t framesToRead =
+                mStaging ? framesLeft / mStagingBlockFrames * mStagingBlockFrames : framesLeft;
             result = mDescription.read(this, destination, framesToRead, &framesRead);
             framesRead = std::min(framesRead, framesToRead);
         }
@@ -235,8 +245,8 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
     ZIRK_TRY(getWaveFormat(numsubsounds ? subsound : 0, &format));
     if (mDecoder && subsound != mSubSoundIndex)
     {
-        // There is no current subsound until the decoder is bound again. Otherwise codec and decoder could have
-        // different formats after a failure.
+        // Detaches mDecoder from the old subsound, and attaches it to the new one. Until this has succeeded, there is
+        // no current subsound. Otherwise this codec and mDecoder could have different formats after a failure.
         mSubSoundIndex = -1;
         ZIRK_TRY(mDecoder->unbind());
         *mDecoder->waveformat = format;
@@ -304,6 +314,7 @@ ZIRK_RESULT Codec::reset()
     return mDescription.reset ? mDescription.reset(this) : ZIRK_OK;
 }
 
+// Attaches this codec, as a decoder, to a subsound of `source`.
 ZIRK_RESULT Codec::bind(Codec *source, int channels, int frequency, int subsound)
 {
     if (!mDescription.bind)
@@ -332,6 +343,7 @@ ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *dat
     return mTags->addTag(type, name, data, length, dataType, isUnique);
 }
 
+// Moves the tags that the file has received, such as the song titles of a radio station, to the tags of this codec.
 ZIRK_RESULT Codec::getMetadataFromFile()
 {
     Metadata *receivedTags = nullptr;

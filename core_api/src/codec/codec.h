@@ -17,10 +17,11 @@ class File;
 class SystemCore;
 class Codec;
 
-// The kinds of decoders that play compressed samples. There is a pool of decoders for each kind.
+// What a decoder can decode. Samples that stay compressed in memory are decoded while they play, by decoders from a
+// pool. There is a pool for each kind.
 enum CodecKind : uint32_t
 {
-    CODEC_KIND_PCM = 0,
+    CODEC_KIND_PCM = 0,   // uncompressed samples
     CODEC_KIND_ADPCM = 1, // IMA ADPCM, which the WAV codec decodes
     CODEC_KIND_MPEG = 2,
     CODEC_KIND_VORBIS = 4, // Vorbis as sample banks store it
@@ -82,8 +83,10 @@ public:
         BANK_DATA = 0x2,              // the data come from a sample bank
         MPEG_VERIFY_NEXT_FRAME = 0x4, // accept the next MPEG frame only if another frame follows it
         IN_MEMORY = 0x8,              // open() has loaded all data: a stream no longer needs the file
-        POOLED = 0x100, // a decoder from a pool: plays samples from memory, where 8-bit PCM is already signed
-        BOUND = 0x200   // the decoder is attached to a subsound: see bind()
+        // This is a decoder from a pool. It plays samples that are in memory. Their 8-bit PCM was already converted to
+        // signed values.
+        POOLED = 0x100,
+        BOUND = 0x200 // the decoder is attached to a subsound: see bind()
     };
 
     Codec() : ZIRK_CODEC_STATE() {}
@@ -134,7 +137,7 @@ public:
     ZIRK_RESULT allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format);
 
     // Drops the rest of the block in the staging buffer.
-    void clearStaging() { mStagingRead = mStagingValid = 0; }
+    void clearStaging() { mStagingReadFrames = mStagingDecodedFrames = 0; }
     bool decodesInBlocks() const { return mStaging != nullptr; }
 
     bool has(Flag flag) const { return mFlags & flag; }
@@ -156,9 +159,9 @@ private:
     bool mHasBeenRead = false;      // true after the first read()
     AlignedArray<uint8_t> mStaging; // one decoded block
     uint64_t mStagingBytes = 0;
-    uint32_t mStagingLength = 0; // capacity of mStaging; in frames, like the next two
-    uint32_t mStagingRead = 0;   // how much of the decoded block was already read
-    uint32_t mStagingValid = 0;  // length of the decoded block
+    uint32_t mStagingBlockFrames = 0;   // capacity of mStaging; in frames, like the next two
+    uint32_t mStagingReadFrames = 0;    // how much of the decoded block was already read
+    uint32_t mStagingDecodedFrames = 0; // length of the decoded block
 };
 
 // The functions of the engine that codecs may call: see codec_services.cpp.

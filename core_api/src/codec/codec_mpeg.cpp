@@ -1,3 +1,10 @@
+// Four ideas are needed to read this file:
+// - A frame has one or two channels. A sound with more channels is stored as pairs of channels: first a frame of each
+//   pair, then the next frame of each pair. The last pair has only one channel if their number is odd.
+// - The data of a frame may begin in the frames before it: in the bit reservoir. So a seek starts to read some frames
+//   before its target.
+// - The seek table contains the position of each 16th frame. It is built from the headers of the frames.
+// - In a sample bank, there is padding after a frame. Its stored bytes are those of the frame and of this padding.
 #include "codec/codec_mpeg.h"
 #include "codec/bytes.h"
 #include "codec/mpeg_decoder.h"
@@ -10,7 +17,8 @@
 constexpr uint32_t kLongestFrameSamples = 1152; // samples of the longest frame, in each channel
 // A file with more data before its first frame can only be opened with ZIRK_MPEG_SEARCH.
 constexpr uint32_t kMaxBytesBeforeFirstFrame = 4096;
-constexpr uint32_t kLeadInFrames = 2; // frames that a seek decodes before its target
+// A seek decodes this number of frames before its target, because the sound of successive frames overlaps.
+constexpr uint32_t kDecodedFramesBeforeTarget = 2;
 // When the sizes of the frames are unknown, a seek starts to read even earlier, to fill the bit reservoir. The number
 // of additional frames is between these limits.
 constexpr uint32_t kMinReservoirFrames = 7;
@@ -26,7 +34,7 @@ constexpr uint32_t kMaxSearchBytes = 10000; // bytes that the mixer thread may s
 struct CodecMPEG::ChannelPair
 {
     MPEGDecoder decoder;
-    uint32_t storedBytes = 0; // bytes that the last frame of the pair takes up in the data
+    uint32_t lastStoredBytes = 0; // bytes that the last frame of the pair takes up in the data
 };
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMPEG::getDescription()
@@ -56,9 +64,9 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.channels = mFirstHeader.channels;
     mWaveFormat.frequency = mFirstHeader.frequency;
     mWaveFormat.pcmblocksize = kLongestFrameSamples;
-    uint32_t numFrames = 0;
-    ZIRK_TRY(readXingRecord(&numFrames));
-    ZIRK_TRY(findLength(shouldCountFrames(mode, numFrames), numFrames));
+    uint32_t statedFrames = 0;
+    ZIRK_TRY(readXingRecord(&statedFrames));
+    ZIRK_TRY(findLength(shouldCountFrames(mode, statedFrames), statedFrames));
     mWave.applyLoop(&mWaveFormat);
     return mFile->seek(mDataOffset, SEEK_FROM_START);
 }
@@ -115,7 +123,7 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
 // three fields is only present if its flag is set. With sizes in bytes:
 //
 //     "Xing", flags (4), number of frames (4), number of bytes (4), table of contents (100)
-ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
+ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *statedFrames)
 {
     const uint32_t recordOffset = mFirstHeader.isLowSampleRate() ? (mFirstHeader.channels == 1 ? 13 : 21)
                                                                  : (mFirstHeader.channels == 1 ? 21 : 36);
@@ -129,7 +137,7 @@ ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
     const uint8_t flags = bytes[recordOffset + 7];
     uint32_t offset = recordOffset + 8;
     if (flags & 1 && offset + 4 <= size)
-        *numFrames = uint32_t(bigEndian<4>(bytes + offset));
+        *statedFrames = uint32_t(bigEndian<4>(bytes + offset));
     offset += (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0);
     mHasTableOfContents = flags & 4 && offset + sizeof(mTableOfContents) <= size;
     if (mHasTableOfContents)
@@ -190,6 +198,7 @@ ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
     return ZIRK_OK;
 }
 
+// Adds the cue points of a RIFF/WAVE file to the sound, as sync points.
 ZIRK_RESULT CodecMPEG::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
 {
     return mWave.moveCuePoints(sound, subsound);
@@ -205,6 +214,8 @@ ZIRK_RESULT CodecMPEG::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecCon
     return ZIRK_OK;
 }
 
+// Prepares this codec to decode the data of `source`, the codec that has opened the file. `memory` is for the decoders
+// of all pairs of channels.
 ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec *source)
 {
     mPairs = static_cast<ChannelPair *>(memory);
@@ -266,6 +277,7 @@ ZIRK_RESULT CodecMPEG::readExactly(void *buffer, uint32_t size)
     return result == ZIRK_OK && bytesRead < size ? ZIRK_ERR_FILE_EOF : result;
 }
 
+// Reads the frame header at `position`, which counts from the start of the data.
 ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
 {
     uint8_t bytes[MPEGHeader::kBytes];
@@ -308,7 +320,7 @@ ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t maxBytes)
 // How many bytes the frame takes up in the file, with the padding that sample banks add after each frame. `previous` is
 // the stored size of the last frame of the same pair of channels: with more than two channels, no frame takes up fewer
 // bytes than the one before.
-uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) const
+uint32_t CodecMPEG::getStoredBytes(const MPEGHeader &header, uint32_t previous) const
 {
     const uint32_t bytes = header.frameBytes();
     if (!has(BANK_DATA))
@@ -346,13 +358,14 @@ ZIRK_RESULT CodecMPEG::findNextFrame(ChannelPair &pair, int channels, MPEGHeader
     bool hasGap = false; // bytes that don't belong to a tag were skipped
     for (uint32_t skipped = 0; skipped < maxBytes; ++skipped)
     {
-        // True where a frame must begin: there a valid header is enough.
-        const bool isTrusted = !skipped && !has(MPEG_VERIFY_NEXT_FRAME);
+        // A frame must begin at this position: here a valid header is enough.
+        const bool isFrameExpected = !skipped && !has(MPEG_VERIFY_NEXT_FRAME);
         uint8_t bytes[MPEGHeader::kBytes];
         ZIRK_REQUIRE_OK(readExactly(bytes, sizeof(bytes)));
         const bool isValidHeader = header->read(bytes, has(BANK_DATA)) && header->channels == channels;
-        if (isValidHeader && (isTrusted ? !mLayer || header->layer == mLayer
-                                        : isFollowedByFrame(*header, storedBytes(*header, pair.storedBytes))))
+        if (isValidHeader &&
+            (isFrameExpected ? !mLayer || header->layer == mLayer
+                             : isFollowedByFrame(*header, getStoredBytes(*header, pair.lastStoredBytes))))
         {
             if (hasGap)
                 pair.decoder.clearReservoir();
@@ -373,12 +386,12 @@ ZIRK_RESULT CodecMPEG::findNextFrame(ChannelPair &pair, int channels, MPEGHeader
 // Decodes one frame for each pair of channels. The number of samples that the caller wants is ignored.
 ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *samplesRead)
 {
-    return readFrames(buffer, true, samplesRead);
+    return readFrameOfEachPair(buffer, true, samplesRead);
 }
 
 // Reads one frame for each pair of channels. Without `shouldDecode`, the data of the frames are only stored in the bit
 // reservoir.
-ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *samplesRead)
+ZIRK_RESULT CodecMPEG::readFrameOfEachPair(void *buffer, bool shouldDecode, uint32_t *samplesRead)
 {
     *samplesRead = 0;
     ZIRK_REQUIRE(numPairs() <= mPairCapacity, ZIRK_ERR_INTERNAL_FAULT);
@@ -389,9 +402,9 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *sam
         MPEGHeader header;
         ZIRK_REQUIRE_OK(findNextFrame(pair, pairChannels(i), &header));
         ZIRK_REQUIRE_OK(readExactly(pair.decoder.frameBody(), header.bodyBytes));
-        pair.storedBytes = storedBytes(header, pair.storedBytes);
-        if (pair.storedBytes > header.frameBytes())
-            ZIRK_TRY(mFile->seek(int(pair.storedBytes - header.frameBytes()), SEEK_FROM_HERE));
+        pair.lastStoredBytes = getStoredBytes(header, pair.lastStoredBytes);
+        if (pair.lastStoredBytes > header.frameBytes())
+            ZIRK_TRY(mFile->seek(int(pair.lastStoredBytes - header.frameBytes()), SEEK_FROM_HERE));
 
         if (!shouldDecode)
         {
@@ -414,6 +427,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *sam
 
 // --- Seek
 
+// Seeks to a frame before the target, and reads the frames up to the target without output.
 ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     if (!position) // a loop may have jumped back to the start: earlier frames must not be heard there
@@ -427,7 +441,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (has(BANK_DATA) && position)
         ZIRK_TRY(readHeaderAt(0, &mFirstHeader));
     const uint32_t targetFrame = position / mFirstHeader.samples();
-    const uint32_t firstDecodedFrame = targetFrame - std::min(targetFrame, kLeadInFrames);
+    const uint32_t firstDecodedFrame = targetFrame - std::min(targetFrame, kDecodedFramesBeforeTarget);
     uint32_t nextFrame = targetFrame, readPosition = 0;
     // Positions from the table of contents can be wrong by up to a second, which is audible when other music plays at
     // the same time. With a variable bit rate and no table of contents, a seek backwards may even end at a later
@@ -451,7 +465,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         const uint32_t reservoirFrames =
             std::clamp(MPEGDecoder::kReservoirBytes / mainDataBytes + 1, kMinReservoirFrames, kMaxReservoirFrames);
         const uint32_t firstReadFrame = firstDecodedFrame - std::min(firstDecodedFrame, reservoirFrames);
-        readPosition = firstReadFrame ? estimateOffset(firstReadFrame) : 0;
+        readPosition = firstReadFrame ? estimateFramePosition(firstReadFrame) : 0;
         if (readPosition < waveformat->lengthbytes)
             nextFrame = firstReadFrame;
         else // the estimate lies after the end of the data
@@ -463,7 +477,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     for (; nextFrame < targetFrame; ++nextFrame)
     {
         uint32_t samples = 0;
-        ZIRK_REQUIRE_OK(readFrames(nullptr, nextFrame >= firstDecodedFrame, &samples));
+        ZIRK_REQUIRE_OK(readFrameOfEachPair(nullptr, nextFrame >= firstDecodedFrame, &samples));
     }
     return ZIRK_OK;
 }
@@ -473,20 +487,22 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
 {
     const uint32_t length = waveformat->lengthbytes;
     uint32_t reservoirBytes = MPEGDecoder::kReservoirBytes;
-    bool isTrusted = true; // no bytes had to be skipped, so a valid header is enough
+    // A frame must begin at the cursor: there a valid header is enough. After skipped bytes, another frame must follow.
+    bool isFrameExpected = true;
     for (uint32_t pair = 0; pair < numPairs();)
     {
         ZIRK_REQUIRE(cursor->position < length, ZIRK_ERR_FILE_EOF);
         MPEGHeader header;
         ZIRK_RESULT result = readHeaderAt(cursor->position, &header);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FORMAT, result);
-        const uint32_t storedSize = storedBytes(header, pair < mPairCapacity ? mPairs[pair].storedBytes : 0);
-        const bool isAccepted =
-            result == ZIRK_OK && header.channels == pairChannels(pair) && header.layer == mFirstHeader.layer &&
-            header.frameBytes() <= length - cursor->position && (isTrusted || isFollowedByFrame(header, storedSize));
+        const uint32_t storedSize = getStoredBytes(header, pair < mPairCapacity ? mPairs[pair].lastStoredBytes : 0);
+        const bool isAccepted = result == ZIRK_OK && header.channels == pairChannels(pair) &&
+                                header.layer == mFirstHeader.layer &&
+                                header.frameBytes() <= length - cursor->position &&
+                                (isFrameExpected || isFollowedByFrame(header, storedSize));
         if (!isAccepted)
         {
-            isTrusted = false;
+            isFrameExpected = false;
             ++cursor->position;
             ZIRK_REQUIRE_OK(mFile->seek(int64_t(mDataOffset) + cursor->position, SEEK_FROM_START));
             ZIRK_REQUIRE_OK(skipToFrame(&cursor->position, UINT32_MAX));
@@ -495,7 +511,7 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
         if (header.layer == 3)
             reservoirBytes = std::min(reservoirBytes, header.bodyBytes - header.sideBytes());
         if (pair < mPairCapacity)
-            mPairs[pair].storedBytes = storedSize;
+            mPairs[pair].lastStoredBytes = storedSize;
         cursor->position += storedSize;
         ++pair;
     }
@@ -506,20 +522,22 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
 
 // Returns the position of a seek table entry, and restores the stored size that the frame before this position has in
 // each pair. Entry 0 is the start of the data, which is not in the table.
-CodecMPEG::FrameCursor CodecMPEG::cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry)
+CodecMPEG::FrameCursor CodecMPEG::moveToSeekEntry(const DynamicArray<uint32_t> &table, uint32_t entry)
 {
-    const uint32_t *const values = entry ? table.data() + size_t(entry - 1) * seekEntrySize() : nullptr;
+    const uint32_t *const values = entry ? table.data() + size_t(entry - 1) * valuesPerSeekEntry() : nullptr;
     for (uint32_t i = 0; i < mPairCapacity; ++i)
-        mPairs[i].storedBytes = values && i < numPairs() ? values[2 + i] : 0;
+        mPairs[i].lastStoredBytes = values && i < numPairs() ? values[2 + i] : 0;
     return {.frame = entry * kFramesPerSeekEntry, .position = values ? values[0] : 0};
 }
 
+// Reads frame headers, from the end of mOwnSeekTable up to `frame`, and adds an entry for each 16th frame. `numFrames`
+// gets the number of frames up to there.
 ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
 {
     *numFrames = 0;
     if (has(BANK_DATA) && readHeaderAt(0, &mFirstHeader) != ZIRK_OK)
         return ZIRK_OK; // a sound without a frame is silent
-    FrameCursor cursor = cursorAtEntry(mOwnSeekTable, uint32_t(mOwnSeekTable.count()) / seekEntrySize());
+    FrameCursor cursor = moveToSeekEntry(mOwnSeekTable, uint32_t(mOwnSeekTable.count()) / valuesPerSeekEntry());
     while (cursor.frame < frame && moveToNextFrame(&cursor) == ZIRK_OK)
     {
         if (cursor.frame % kFramesPerSeekEntry)
@@ -527,7 +545,7 @@ ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
         ZIRK_TRY(mOwnSeekTable.pushBack(cursor.position));
         ZIRK_TRY(mOwnSeekTable.pushBack(cursor.reservoirBytes));
         for (uint32_t i = 0; i < numPairs(); ++i)
-            ZIRK_TRY(mOwnSeekTable.pushBack(i < mPairCapacity ? mPairs[i].storedBytes : 0));
+            ZIRK_TRY(mOwnSeekTable.pushBack(i < mPairCapacity ? mPairs[i].lastStoredBytes : 0));
         cursor.reservoirBytes = 0;
     }
     *numFrames = cursor.frame;
@@ -538,14 +556,14 @@ ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
 // the position of a seek table entry, or the start.
 CodecMPEG::FrameCursor CodecMPEG::findSeekStart(uint32_t frame)
 {
-    uint32_t entry = std::min(frame / kFramesPerSeekEntry, uint32_t(mSeekTable->count()) / seekEntrySize());
+    uint32_t entry = std::min(frame / kFramesPerSeekEntry, uint32_t(mSeekTable->count()) / valuesPerSeekEntry());
     for (uint32_t bytes = 0; entry && bytes < MPEGDecoder::kReservoirBytes; --entry)
-        bytes += mSeekTable->data()[size_t(entry - 1) * seekEntrySize() + 1];
-    return cursorAtEntry(*mSeekTable, entry);
+        bytes += mSeekTable->data()[size_t(entry - 1) * valuesPerSeekEntry() + 1];
+    return moveToSeekEntry(*mSeekTable, entry);
 }
 
 // Estimates the position of a frame in bytes, from the table of contents or from the bit rate.
-uint32_t CodecMPEG::estimateOffset(uint32_t frame)
+uint32_t CodecMPEG::estimateFramePosition(uint32_t frame)
 {
     const uint64_t length = waveformat->lengthbytes;
     const uint64_t totalFrames = std::max(waveformat->lengthpcm / mFirstHeader.samples(), 1u);

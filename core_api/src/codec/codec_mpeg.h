@@ -42,12 +42,12 @@ private:
 
     ZIRK_RESULT findDataInWave();
     ZIRK_RESULT findFirstFrame(uint32_t maxBytes);
-    ZIRK_RESULT readXingRecord(uint32_t *numFrames);
+    ZIRK_RESULT readXingRecord(uint32_t *statedFrames);
     // `statedFrames` is the number of frames from the Xing record; 0 if the file doesn't state it.
     bool shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames);
     ZIRK_RESULT findLength(bool shouldCount, uint32_t statedFrames);
 
-    ZIRK_RESULT readFrames(void *buffer, bool shouldDecode, uint32_t *samplesRead);
+    ZIRK_RESULT readFrameOfEachPair(void *buffer, bool shouldDecode, uint32_t *samplesRead);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);
     // `position` counts from the start of the data. Returns ZIRK_ERR_FORMAT when no frame begins there.
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
@@ -56,7 +56,7 @@ private:
     bool isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize);
     // Returns the bytes that a frame takes up in the data, with the padding that sample banks add. `previous` is the
     // stored size of the last frame of the same pair of channels. With several pairs, the stored size never decreases.
-    uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
+    uint32_t getStoredBytes(const MPEGHeader &header, uint32_t previous) const;
 
     // A position in the sequence of frames, for functions that read only the headers. With several pairs of channels,
     // the frames of all pairs for the same moment count as one frame.
@@ -69,13 +69,13 @@ private:
         uint32_t reservoirBytes = 0;
     };
     ZIRK_RESULT moveToNextFrame(FrameCursor *cursor);
-    FrameCursor cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry);
+    FrameCursor moveToSeekEntry(const DynamicArray<uint32_t> &table, uint32_t entry);
     // Extends mOwnSeekTable up to `frame` or to the end of the data. `numFrames` gets the number of frames up to this
     // position.
     ZIRK_RESULT extendSeekTable(uint32_t frame, uint32_t *numFrames);
     FrameCursor findSeekStart(uint32_t frame);
-    uint32_t estimateOffset(uint32_t frame);
-    uint32_t seekEntrySize() const { return 2 + numPairs(); }
+    uint32_t estimateFramePosition(uint32_t frame);
+    uint32_t valuesPerSeekEntry() const { return 2 + numPairs(); }
 
     uint32_t numPairs() const { return uint32_t(waveformat->channels + 1) / 2; }
     int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
@@ -90,7 +90,7 @@ private:
     uint8_t mTableOfContents[100] = {};
     // The seek table has an entry for each 16th frame except frame 0. An entry consists of the frame's position, the
     // number of bytes of audio data in the 16 frames before it, and the stored size of the last frame of each pair of
-    // channels. The size of the next frame can depend on this stored size: see storedBytes().
+    // channels. The size of the next frame can depend on this stored size: see getStoredBytes().
     DynamicArray<uint32_t> mOwnSeekTable;
     bool mIsSeekTableComplete = false;
     // The seek table in use: mOwnSeekTable, or the table of the codec that has opened the file.

@@ -33,7 +33,8 @@ static bool startsWith(const char *text, const char *prefix)
     return ZIRK_strnicmp(text, prefix, int(std::strlen(prefix))) == 0;
 }
 
-// Removes the last UTF-8 character of a text that was cut, because some bytes of this character may be missing.
+// For a text that was cut after `length` bytes: if it ends with a UTF-8 character of several bytes, removes this
+// character, because some of its bytes may be missing.
 static void dropLastCharacter(char *text, int length)
 {
     while (length && (text[length - 1] & 0xC0) == 0x80)
@@ -67,7 +68,7 @@ static char *replaceEntities(char *text)
 // An XML element without its closing tag.
 struct PlaylistElement
 {
-    char tag[kTextSize];     // the text between '<' and '>'
+    char tag[kTextSize];     // the text between '<' and '>': the element's name and attributes
     char content[kTextSize]; // the text up to the next '<'; empty when there is none
 };
 
@@ -214,7 +215,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return ZIRK_OK;
 }
 
-// The length of a text tag includes the terminating 0.
+// Adds a text as a tag of the sound. The length of such a tag includes the terminating 0.
 ZIRK_RESULT CodecPlaylist::addText(const char *name, const char *value, ZIRK_TAGDATATYPE type)
 {
     uint32_t length = ZIRK_strlen(value);
@@ -229,6 +230,7 @@ ZIRK_RESULT CodecPlaylist::addText(const char *name, const char *value, ZIRK_TAG
     return metaData(ZIRK_TAGTYPE_PLAYLIST, name, value, length + 1, type, false);
 }
 
+// Adds the playing time of an entry, in seconds, as a tag of the sound.
 ZIRK_RESULT CodecPlaylist::addLength(const char *secondsText)
 {
     int32_t seconds = 0;
@@ -277,6 +279,7 @@ ZIRK_RESULT CodecPlaylist::readPLS(PlaylistText &text)
     return ZIRK_OK;
 }
 
+// Reads a list without a header, which has one file name in each line.
 ZIRK_RESULT CodecPlaylist::readFileNames(PlaylistText &text)
 {
     char line[kLineSize];
@@ -306,7 +309,7 @@ ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
 {
     constexpr struct
     {
-        // How the element's tag begins, and the name of the tag that the sound gets.
+        // `prefix` is how the XML element begins, `name` is the name of the tag that the sound gets for it.
         const char *prefix, *name;
     } kAttributes[] = {{"REF HREF", "FILE"},
                        {"MOREINFO HREF", "MOREINFO"},
@@ -333,6 +336,7 @@ ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
     return ZIRK_OK;
 }
 
+// Skips all elements before the list of files, which begins with the element "seq".
 ZIRK_RESULT CodecPlaylist::readWPL(PlaylistText &text)
 {
     PlaylistElement element;

@@ -1,3 +1,6 @@
+// Each sound of a sample bank has a sample header of 8 bytes. After it, a list of chunks may follow. Each chunk states
+// one more property of the sound, for example its loop. mSubSoundChunk contains the sample headers of all sounds with
+// their chunks, as they are in the file.
 #include "codec/qpk5_cache.h"
 #include "codec/bytes.h"
 #include "codec/codec_qpkvorbis.h"
@@ -80,14 +83,14 @@ constexpr int kChannelOrderOfCode[] = {kOrderAllMono, kOrderAllStereo, kOrderCen
 constexpr uint32_t kSampleHeaderBytes = 8;
 constexpr uint32_t kDataAlignment = 32;
 
-// Returns where the data of a sound begin, in bytes from mDataOffset.
+// Returns where the encoded samples of a sound begin, in bytes from the first sound's samples.
 uint64_t getOffsetInData(uint64_t sampleHeader)
 {
     return (sampleHeader >> 7 & 0x7FFFFFF) * kDataAlignment;
 }
 
 // Returns whether the type of the chunk is known and its data are valid. Logs the reason if not.
-bool checkChunk(const Chunk &chunk, const uint8_t *data)
+bool isValidChunk(const Chunk &chunk, const uint8_t *data)
 {
     const ChunkRule *const rule = std::find_if(std::begin(kChunkRules), std::end(kChunkRules),
                                                [&](const ChunkRule &each) { return each.type == chunk.type; });
@@ -151,12 +154,15 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
             const Chunk chunk(chunkHeader);
             position += 4;
             ZIRK_REQUIRE(hasBytesLeft(chunk.length), ZIRK_ERR_FILE_LOAD);
-            if (!checkChunk(chunk, chunkStart + 4))
+            // The functions that use the chunks later don't check them. So an invalid chunk gets a type that they
+            // ignore.
+            if (!isValidChunk(chunk, chunkStart + 4))
             {
                 const uint32_t ignoredHeader = chunkHeader | uint32_t(CHUNK_IGNORED) << 25;
                 std::memcpy(chunkStart, &ignoredHeader, 4);
             }
             else if (chunk.type == CHUNK_SWAPPED_CODEC_DATA)
+                // Converts the words from big-endian to little-endian.
                 for (uint8_t *word = chunkStart + 4; word < chunkStart + 4 + chunk.length; word += 4)
                     std::reverse(word, word + 4);
             position += chunk.length;
@@ -184,6 +190,8 @@ ZIRK_RESULT QPK5CacheEntry::readNamesChunk(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
+// The sounds of a Vorbis bank share decoder setups. Adds a reference to the setup of each sound; the destructor
+// releases these references.
 ZIRK_RESULT QPK5CacheEntry::addCodecSetups()
 {
     for (; mNumCodecSetups < mNumSubSounds; ++mNumCodecSetups)
