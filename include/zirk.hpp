@@ -148,8 +148,8 @@ public:
        default. `filebuffersizetype`: ZIRK_TIMEUNIT_MS, _PCM, _PCMBYTES or _RAWBYTES. */
     ZIRK_RESULT setStreamBufferSize(unsigned int filebuffersize, ZIRK_TIMEUNIT filebuffersizetype);
     ZIRK_RESULT getStreamBufferSize(unsigned int *filebuffersize, ZIRK_TIMEUNIT *filebuffersizetype);
-    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. A field that is 0 keeps its current value if 0
-       is not a valid value for it; the call then writes the current value into the field. */
+    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. If a field is 0, and 0 is not
+       valid for it, the engine keeps its current setting, and the call writes this setting into the field. */
     ZIRK_RESULT setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
     ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
 
@@ -578,9 +578,9 @@ public:
     /* Sets how much the channel or group sends to one of the system's reverbs. `instance`: 0 to 3. `wet`: a linear
        gain; 1 is as loud as the sound itself. Channels start with 1 for each reverb, groups with 0.
        The send of a group is added to those of its channels. To keep music dry, set the sends of its channels to 0.
-       The signal is sent from the fader: DSP units at ZIRK_CHANNELCONTROL_DSP_TAIL are heard in the reverb, those at
-       ZIRK_CHANNELCONTROL_DSP_HEAD or in the groups above are not. To muffle a group in the reverb too, put its filter
-       at the tail, and set the sends of its channels to 0 and that of the group to 1. */
+       The signal is sent from the fader. DSP units before the fader (ZIRK_CHANNELCONTROL_DSP_TAIL) are heard in the
+       reverb. Units after the fader (ZIRK_CHANNELCONTROL_DSP_HEAD) or in the groups above are not. To muffle a group in
+       the reverb too, put its filter at the tail, and set the sends of its channels to 0 and that of the group to 1. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
     /* Sets how far the low-pass filter of a channel is open: 1 is open, 0 closed. Needs a system with
@@ -889,8 +889,8 @@ public:
 
     /* Connects the output of `input` to this unit. Sound that is playing fades in over 64 samples, and fades out when
        you disconnect the units. Fails with ZIRK_ERR_DSP_CONNECT if this unit has no input or `input` has no output.
-       A unit that feeds several others runs only once per block. If `input` is in the chain of a channel or group, its
-       pitch and its delay still come from that channel or group and the groups above. This unit does not change them.
+       A unit that feeds several others runs only once per block. If `input` is in the chain of a channel or group, it
+       keeps the pitch and the delay of that channel or group, whatever the pitch and the delay of this unit are.
        Note: if units feed each other in a loop, the sound passes through the loop once per block. If this makes the
        sound louder, it grows without limit. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
@@ -898,8 +898,8 @@ public:
     /* Connects the output of `input` to this unit through a connection of System::createDSPConnection, whose levels you
        have already set. Everything else works as in addInput. */
     ZIRK_RESULT addInputPreallocated(DSP *input, DSPConnection **connection);
-    /* Disconnects an input from this unit. `target`: the unit that feeds this one; null disconnects all inputs and
-       outputs. `connection`: which connection to end if there are several; null is the first one. */
+    /* Disconnects an input from this unit. `target`: the input, a unit that feeds this one; null disconnects all inputs
+       and outputs. `connection`: which connection to end if there are several; null is the first one. */
     ZIRK_RESULT disconnectFrom(DSP *target, DSPConnection *connection = nullptr);
     /* Disconnects all units that feed this one (`inputs`), all units that this one feeds (`outputs`), or both. */
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs);

@@ -40,7 +40,7 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_WRONG_TYPE = 1,             /* the call is not possible with this object */
     ZIRK_ERR_NO_CHANNEL = 2,             /* no channel is available */
     ZIRK_ERR_CHANNEL_REUSED = 3,         /* the channel of this handle plays another sound now */
-    ZIRK_ERR_DMA_FAILED = 4,             /* DMA failure */
+    ZIRK_ERR_DMA_FAILED = 4,             /* not used: no function returns this */
     ZIRK_ERR_DSP_CONNECT = 5,            /* these DSP units can't be connected */
     ZIRK_ERR_DSP_DONTPROCESS = 6,        /* a DSP unit returns this from ZIRK_DSP_PROCESS_QUERY to pass its input on */
     ZIRK_ERR_DSP_WRONG_FORMAT = 7,       /* a DSP unit or mix matrix has the wrong channel format */
@@ -402,7 +402,7 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,
     /* Mixes one block in each System::update, not in real time, and writes it to a WAV file. */
     ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5,
-    ZIRK_OUTPUTTYPE_WASAPI = 6,   /* the default device of the operating system */
+    ZIRK_OUTPUTTYPE_WASAPI = 6,   /* the output that ZIRK_OUTPUTTYPE_AUTODETECT chooses, on every system */
     ZIRK_OUTPUTTYPE_WINSONIC = 17 /* surround, and objects that the device places (ZIRK_DSP_TYPE_OBJECTPAN) */
 } ZIRK_OUTPUTTYPE;
 
@@ -496,8 +496,8 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     void *ASIOChannelList; /* no effect */
     int *ASIOSpeakerList;  /* no effect */
     float vol0virtualvol;  /* with ZIRK_INIT_VOL0_VIRTUAL: channels up to this volume count as silent; 0 by default */
-    /* How much sound a stream decodes at a time: 1 to 30000 ms, 400 by default.
-       For the minimum, see ZIRK_CREATESOUNDEXINFO::decodebuffersize. */
+    /* How much sound a stream decodes ahead: 1 to 30000 ms, 400 by default. If this is too short for the mixer, more is
+       decoded: see ZIRK_CREATESOUNDEXINFO::decodebuffersize. */
     unsigned int defaultDecodeBufferSize;
     unsigned short profilePort;       /* port for tools (ZIRK_INIT_PROFILE_ENABLE); 0 = 9264 */
     unsigned int geometryMaxFadeTime; /* how long a change of occlusion by walls takes, in ms; 0 = 500 */
@@ -792,8 +792,9 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     int numchannels;
     int defaultfrequency; /* in Hz */
     ZIRK_SOUND_FORMAT format;
-    /* How many samples a stream decodes at a time; up to twice as many are decoded ahead. 0: 400 ms. The smallest size
-       is what the sound plays in one mixer block, plus 10 samples. */
+    /* How many samples a stream decodes ahead; 0: the time in ZIRK_ADVANCEDSETTINGS::defaultDecodeBufferSize. If this
+       is shorter than two mixer blocks or 20 ms, the engine decodes more. With ZIRK_OPENUSER, the engine asks
+       `pcmreadcallback` for this many samples at a time. */
     unsigned int decodebuffersize;
     int initialsubsound; /* the subsound with which a stream begins */
     /* ZIRK_OPENUSER: the number of subsounds. For a file, the largest number of subsounds to load; 0: all. */
@@ -833,9 +834,9 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     /* MIDI files: notes start and change in steps of this many frames. Shorter steps are more exact. 0: 512. */
     unsigned int minmidigranularity;
     int asyncthreadindex; /* the background thread that opens the sound: 0 to 4 */
-    /* Points to a variable of yours with the GUID of the sample bank. If this bank is already open, its headers need
-       not be read again. The variable receives the GUID of the bank that was opened. Keep the variable until the sound
-       is open. */
+    /* Points to a variable of yours, or null. Before the call, it contains the GUID of the sample bank if you know it,
+       otherwise zeros: if a bank with this GUID is already open, its headers are not read again. Afterwards, it
+       contains the GUID of the bank that was opened. Keep the variable until the sound is open. */
     ZIRK_GUID *samplebankguid;
 } ZIRK_CREATESOUNDEXINFO;
 
@@ -869,7 +870,8 @@ typedef ZIRK_RESULT (*ZIRK_CHANNELCONTROL_CALLBACK)(ZIRK_CHANNELCONTROL *channel
                                                     ZIRK_CHANNELCONTROL_CALLBACK_TYPE callbacktype, void *commanddata1,
                                                     void *commanddata2);
 
-/* Places in the chain of DSP units of a channel or group, for functions that take an index. */
+/* Places in the chain of DSP units of a channel or group, for functions that take an index. The sound enters the chain
+   at its tail, and leaves it at its head. */
 #define ZIRK_CHANNELCONTROL_DSP_HEAD (-1)  /* the last unit, before the parent group */
 #define ZIRK_CHANNELCONTROL_DSP_FADER (-2) /* the unit that applies volume and fades */
 #define ZIRK_CHANNELCONTROL_DSP_TAIL (-3)  /* the first unit, right after the sound */
@@ -904,9 +906,9 @@ typedef enum ZIRK_DSPCONNECTION_TYPE ZIRK_INT32
 {
     ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,       /* into the input of the unit */
     ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1,      /* into the sidechain of the unit, not into its input */
-    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* copies the output of a unit, but does not make that unit run */
+    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* like STANDARD, but a unit that only feeds sends does not run */
     ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN = 3, /* a send into the sidechain */
-    ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* for DSP::addInput: a connection of System::createDSPConnection */
+    ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* DSP::addInputPreallocated sets it: don't pass it yourself */
     ZIRK_DSPCONNECTION_TYPE_MAX = 5
 } ZIRK_DSPCONNECTION_TYPE;
 

@@ -243,8 +243,8 @@ typedef struct ZIRK_DSP_DESCRIPTION
 typedef struct ZIRK_DSP_PARAMETER_OVERALLGAIN
 {
     float linear_gain; /* the gain from the input to the output */
-    /* The gain of sound that does not pass through the unit's output, for example through a send. It is added to
-       linear_gain. */
+    /* The gain of sound that leaves the unit in another way than through its output, for example through a send. The
+       engine adds this gain to linear_gain. */
     float linear_gain_additive;
 } ZIRK_DSP_PARAMETER_OVERALLGAIN;
 
@@ -379,9 +379,9 @@ typedef enum ZIRK_DSP_PAN_3D_ROLLOFF_TYPE ZIRK_INT32
 
 /* How far sumSurroundMatrix turns the channels of a surround source for a given `rotation`. */
 typedef unsigned int ZIRK_DSP_PAN_SURROUND_FLAGS;
-/* `rotation` counts in speakers, not in real angles: 360 degrees / number of speakers around the listener move each
-   channel to the next speaker, however far away it is. In 5.1, with five speakers around the listener, these are 72
-   degrees. */
+/* `rotation` counts in steps from speaker to speaker. A step is 360 degrees divided by the number of speakers around
+   the listener: 72 degrees in 5.1. It moves each channel to the next speaker, even if the speakers are not evenly
+   spaced. */
 #define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000
 #define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* each channel turns by exactly `rotation` degrees */
 

@@ -8,8 +8,8 @@
 /* A recursive lock: the thread that has entered can enter again, and must leave as often as it has entered. */
 typedef struct ZIRK_OS_CRITICALSECTION ZIRK_OS_CRITICALSECTION;
 
-/* Creates a lock. `staticblock`: pass false. True returns the lock of the engine's memory pool, which exists only
-   once. */
+/* Creates a lock. `staticblock`: whether to return a lock in static memory instead of a new one. Pass false: only one
+   such lock exists, and the engine's memory pool uses it. */
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Create(ZIRK_OS_CRITICALSECTION **crit, bool staticblock);
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Free(ZIRK_OS_CRITICALSECTION *crit, bool staticblock);
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Enter(ZIRK_OS_CRITICALSECTION *crit);

@@ -459,9 +459,9 @@ typedef struct ZIRK_QUORIN_COMMAND_INFO
     unsigned int outputhandle; /* the object that the command returned, as a handle of the captured game */
 } ZIRK_QUORIN_COMMAND_INFO;
 
-/* The callback of CommandReplay::setFrameCallback. It runs before the commands of each frame, and again in every update
-   in which the replay waits for the time of that frame. `commandindex`: the first command of the frame. `currenttime`:
-   the time of the frame in seconds. `userdata`: the pointer of CommandReplay::setUserData. */
+/* The callback of CommandReplay::setFrameCallback. While the replay waits for the time of a frame, the callback runs in
+   every update. It runs a last time right before the commands of this frame. `commandindex`: the first command of the
+   frame. `currenttime`: the time of the frame in seconds. `userdata`: the pointer of CommandReplay::setUserData. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_FRAME_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                          float currenttime, void *userdata);
 /* The callback of CommandReplay::setLoadBankCallback. The replay calls it instead of loading a bank itself. Load the

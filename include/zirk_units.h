@@ -254,7 +254,7 @@ enum
 
 /* ZIRK_DSP_TYPE_PAN: places the sound among the speakers. By default the sound is spread over all speakers. To hear it
    from one direction, reduce ZIRK_DSP_PAN_SURR_EXTENT. For stereo sound, also set ZIRK_DSP_PAN_STEREO_SURROUND_MODE to
-   0. If the mixer is stereo, do this for every unit in a group: mono sounds reach the group as stereo, too.
+   0. If the mixer is stereo, also do so for a pan unit in the chain of a group: mono sounds reach the group as stereo.
    Note: if you add or remove the unit while mono sound plays, filters and echoes after it click. */
 enum
 {
