@@ -125,7 +125,7 @@ TEST_F(SendAndReturn, ABrightToneFadesOutWithoutAThumpAtItsScheduledEnd)
     EXPECT_EQ(sends[0].first->setDelay(0, now + 3 * 512 - 37, false), ZIRK_OK);
     engine.renderBlocks(3);
     const Samples out = engine.renderBlocks(2).left();
-    EXPECT_GT(peak({out.begin() + 512, out.end()}), 0.2f); // the tone fades out
+    EXPECT_GT(peak({out.begin() + 512, out.end()}), 0.2f); // the fade-out continues in this block
     for (size_t i = 8; i <= out.size(); ++i)
         ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.1f) << i;
 }
@@ -169,7 +169,7 @@ TEST_F(RawSendAndReturn, PlaysOnAllRawSpeakers)
     EXPECT_NEAR(out.right()[1024 + 100], 0.25f, 1e-6f);
 }
 
-TEST_F(SendAndReturn, AudibilityOfASenderIncludesTheVolumeOfTheReturnsGroup)
+TEST_F(SendAndReturn, AudibilityOfASenderIncludesTheVolumeOfTheGroupWithTheReturn)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 0.5f); // the channel is heard only through its send

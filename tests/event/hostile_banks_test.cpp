@@ -21,10 +21,10 @@ constexpr uint32_t kParameterNumbers[] = {50, 51};
 // Writes a bank with random values. Some of these values are extreme, for example infinite or far out of range.
 struct BankWriter
 {
-    explicit BankWriter(uint32_t seed) : random(seed) { extremeInterval = 2 + randomBelow(8); }
+    explicit BankWriter(uint32_t seed) : random(seed) { valuesPerExtremeOne = 2 + randomBelow(8); }
 
     uint32_t randomBelow(uint32_t limit) { return random() % limit; }
-    bool wantsExtremeValue() { return randomBelow(extremeInterval) == 0; }
+    bool wantsExtremeValue() { return randomBelow(valuesPerExtremeOne) == 0; }
     template <class T, size_t size> T pickAny(const T (&values)[size]) { return values[randomBelow(size)]; }
 
     // Returns a number from 0 to `maximum`, or an extreme one.
@@ -114,7 +114,7 @@ struct BankWriter
             return bank.oscillator(target, property, randomChoice(7), randomNumber(20), randomNumber(10),
                                    randomNumber(360), randomNumber(100), randomBelow(2));
         default:
-            return bank.seek(target, randomNumber(10), randomNumber(10));
+            return bank.seek(target, randomNumber(10), randomNumber(10)); // limits how fast a parameter changes
         }
     }
 
@@ -237,7 +237,9 @@ struct BankWriter
                 {randomTicks(), randomNumber(300), randomChoice(8), wantsExtremeValue() ? randomBelow(20) : 4});
         event.trackProperties = randomPropertiesOf(event.masterTrack(), {0, 1});
         event.trackVolume = randomNumber(10);
-        event.flags = randomBelow(4) ? 1 : 0x11; // 0x10 is EventModel::StopsByConditions
+        // 0x10 (EventModel::StopsByConditions): a stop only ends instruments with a condition on whether the event
+        // stops.
+        event.flags = randomBelow(4) ? 1 : 0x11;
         event.schedulingMode = randomBelow(5);
         event.maxInstances = 1 + int(randomBelow(8));
         event.stealingMode = randomBelow(4);
@@ -270,7 +272,7 @@ struct BankWriter
 
     EventBank bank;
     std::mt19937 random;
-    uint32_t extremeInterval = 4; // on average, one of `extremeInterval` values is extreme
+    uint32_t valuesPerExtremeOne = 4; // on average, one of this number of values is extreme
     uint32_t oscillator = 0, waveforms[3] = {};
     std::vector<uint32_t> curves, timelineCurves; // of the event that is being written
 };

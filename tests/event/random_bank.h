@@ -91,7 +91,7 @@ inline BankBytes someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
                    0, 9600},
                   {bank.scatterer({bank.instrument(tone, mixEvent, playlistEntry)}, 0.03f, 5, mixEvent), 2400, 9600},
                   {bank.nested(mustChange() ? 1000 + number : 200, mixEvent), 4800, 9600},
-                  {bank.programmer("line", mixEvent), 4800, 4800},
+                  {bank.programmer("line", mixEvent), 4800, 4800}, // plays a sound that the host chooses
                   {isOld ? bank.instrument(tone, mixEvent) : startCommand, 7200, 480},
                   {bank.instrument(mustChange() ? tone : stream, mixEvent), 9600, 4800}});
     mixEvent.timeLocked = moveSome({{bank.instrument(tone, mixEvent), 0, 4800}});
@@ -108,6 +108,7 @@ inline BankBytes someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
     bank.names["event:/Loop"] = 200;
     bank.names["event:/Mix"] = 300;
 
+    // The models from here on get numbers that no other bank uses.
     bank.section("only in " + std::to_string(number));
     EventItem ownEvent{.number = 1000 + number};
     ownEvent.triggered = {{bank.instrument(tone, ownEvent), 0, 480}};
@@ -123,7 +124,8 @@ inline BankBytes someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
                                               ::bytes(id(someVCA), kVCA), ::bytes(id(1000 + number), kEvent)};
     bank.deleted = array(mustChange(2) ? removeSome(deleted) : std::vector<std::string>());
     // If a live update contains a model, the runtime adds this model, even if it is also in the list of deleted models.
-    // So the last track, event or VCA, which may be in that list, is left out of some updates.
+    // So the update deletes only models that it does not contain. For this, some updates leave out the last track,
+    // event or VCA.
     BankBytes update = bank.complete();
     for (const char *list : {"GBSS", "EVTS", "VCAS"})
         if (mustChange() && !update.lists[list].empty())

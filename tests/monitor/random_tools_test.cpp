@@ -104,14 +104,14 @@ private:
                 out = makeMessage(10, 0, bytesOf(randomNumber(), 0u, randomPath()));
             else
             {
-                constexpr size_t kNumbers[] = {3, 3, 5, 1};
+                constexpr size_t kNumberCounts[] = {3, 3, 5, 1}; // how many numbers each subtype of message has
                 const unsigned subtype = randomBelow(4);
                 const std::string numbers =
                     bytesOf(randomNumber(), randomNumber(), randomNumber(), randomNumber(), randomNumber());
-                out = makeMessage(10, uint8_t(1 + subtype), numbers.substr(0, kNumbers[subtype] * 4));
+                out = makeMessage(10, uint8_t(1 + subtype), numbers.substr(0, kNumberCounts[subtype] * 4));
             }
             break;
-        case 6: // asks the game to show delays or levels in the names of units and groups
+        case 6: // asks the game to append delays to the names of units, or levels to those of groups
             out = makeMessage(randomBelow(2) ? 1 : 7, uint8_t(randomBelow(2) ? 1 : 4),
                               randomBelow(2) ? "Show Delays" : "Show Audibility");
             break;

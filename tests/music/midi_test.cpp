@@ -166,7 +166,7 @@ TEST(Midi, LevelFollowsVelocityAndControllers)
     }
 }
 
-TEST(Midi, PitchFollowsKeyBendAndTuning)
+TEST(Midi, PitchFollowsTheKeyTheBendAndTheTuning)
 {
     struct
     {
@@ -418,9 +418,9 @@ TEST(Midi, TheSongSoundsTheSameAfterASeek)
     {
         Signal afterSeek;
         afterSeek.samples.resize(2000);
-        unsigned int framesRead = 0;
+        unsigned int bytesRead = 0;
         ASSERT_EQ(stream->seekData(unsigned(position)), ZIRK_OK);
-        ASSERT_EQ(stream->readData(afterSeek.samples.data(), 8000, &framesRead), ZIRK_OK);
+        ASSERT_EQ(stream->readData(afterSeek.samples.data(), 8000, &bytesRead), ZIRK_OK);
         EXPECT_LT(difference(afterSeek.left(), wholeSong.left(position, position + 1000)), 1e-6) << position;
     }
     stream->release();
@@ -469,9 +469,9 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
     EXPECT_EQ(stream->setMusicChannelVolume(0, 1.5f), ZIRK_ERR_BAD_ARGUMENT);
     Signal heard;
     heard.samples.resize(2 * kRate);
-    unsigned int framesRead = 0;
+    unsigned int bytesRead = 0;
     ASSERT_EQ(stream->seekData(0), ZIRK_OK);
-    ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &framesRead), ZIRK_OK);
+    ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &bytesRead), ZIRK_OK);
     EXPECT_NEAR(levelInStep(heard.left(), 40), 0.25f * kCentreGain, 1e-4);
     // The second channel starts after one second of the song, which is half a second at double speed.
     EXPECT_NEAR(levelInStep(heard.left(), 50), 0.75f * kCentreGain, 1e-4);
@@ -494,8 +494,8 @@ TEST(Midi, ReleasedNotesAreHeardAgainAfterAMuteByTheHost)
     for (const float volume : {1.0f, 0.0f, 1.0f})
     {
         EXPECT_EQ(stream->setMusicChannelVolume(0, volume), ZIRK_OK);
-        unsigned int framesRead = 0;
-        ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &framesRead), ZIRK_OK);
+        unsigned int bytesRead = 0;
+        ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &bytesRead), ZIRK_OK);
         EXPECT_EQ(heard.left().back() > 0.1f, volume > 0);
     }
     stream->release();

@@ -22,7 +22,7 @@ template <class Call> ZIRK_RESULT callOnAnotherThread(Call call)
     return result;
 }
 
-TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
+TEST(SystemLocks, CallsThatLockAreRefusedInACallbackThatMustNotWait)
 {
     OfflineEngine engine;
     SystemI *system = implementationOf(engine);
@@ -41,8 +41,8 @@ TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
 
     ASSERT_EQ(system->enterUserCallback(false), ZIRK_OK);
     EXPECT_EQ(engine->update(), ZIRK_OK);
-    // A user callback inside another one is an error. The refused call must not enter the API lock: otherwise the other
-    // thread below would wait forever.
+    // A user callback inside another one is an error. The refused call must not keep the API lock, which calls of the
+    // host take: otherwise the other thread below would wait forever.
     EXPECT_EQ(system->enterUserCallback(false), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
     EXPECT_EQ(callOnAnotherThread(
@@ -252,6 +252,7 @@ TEST(SystemLocks, NoCallbackMayCloseOrReleaseItsSystem)
               ZIRK_OK);
     engine.renderBlocks(3);
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
-    EXPECT_EQ(gEndResults, std::vector<ZIRK_RESULT>(14, ZIRK_ERR_WRONG_THREAD)); // two results from each of 7 callbacks
+    // Two results from each of 7 callbacks: 3 PREMIX, 3 POSTUPDATE, and the end of the channel.
+    EXPECT_EQ(gEndResults, std::vector<ZIRK_RESULT>(14, ZIRK_ERR_WRONG_THREAD));
 }
 } // namespace
