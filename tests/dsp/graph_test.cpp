@@ -431,13 +431,13 @@ TEST(Graph, InsertsAndMovesUnitsInAChain)
         for (const char *name : {"a", "b", "c"})
         {
             DSPI *below = rig.effect(name);
-            lowest->addBranch(below);
+            lowest->addInputInTree(below);
             chainHead = chainHead ? chainHead : below;
             insertedUnit = step.unitName == *name ? below : insertedUnit;
             lowest = below;
         }
         DSPI *source = rig.source(inBothChannels(samples));
-        lowest->addBranch(source);
+        lowest->addInputInTree(source);
         source->mRegistration.mName = "s";
         rig.render(output);
         const uint64_t chainClock = chainHead->mJob.mClockNext;
@@ -457,9 +457,9 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
     GraphRig rig(kBlock);
     DSPI *a = rig.effect("a"), *b = rig.effect("b"), *c = rig.effect("c"), *d = rig.effect("d");
     DSPConnectionI *connectionToA = nullptr;
-    a->addBranch(b, &connectionToA);
-    b->addBranch(c);
-    c->addBranch(d);
+    a->addInputInTree(b, &connectionToA);
+    b->addInputInTree(c);
+    c->addInputInTree(d);
     connectionToA->setMix(0.25f);
     EXPECT_EQ(b->removeToInclusive(c), ZIRK_OK);
     EXPECT_EQ(namesInChain(a), "ad");
@@ -471,9 +471,9 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
 
     // The unit `d` has two inputs, `b` and `e`, and feeds `t`. When `d` is removed, `b` and `e` must feed `t`.
     DSPI *e = rig.effect("e"), *t = rig.effect("t");
-    t->addBranch(d);
-    d->addBranch(b);
-    d->addBranch(e);
+    t->addInputInTree(d);
+    d->addInputInTree(b);
+    d->addInputInTree(e);
     d->disconnectFrom(a); // not connected: nothing happens
     a->disconnectAll(true, false);
     EXPECT_EQ(d->removeToInclusive(d), ZIRK_OK);
@@ -487,8 +487,8 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
     DSPI *hub = rig.effect("hub");
     for (DSPI *unit : {rig.effect(), rig.effect()})
     {
-        unit->addBranch(hub);
-        hub->addBranch(rig.effect());
+        unit->addInputInTree(hub);
+        hub->addInputInTree(rig.effect());
     }
     hub->removeToInclusive(hub);
     hub->getNumInputs(inputCount);
@@ -503,12 +503,12 @@ TEST(Graph, AUnitThatIsRemovedFromAChainKeepsTheHostsConnections)
     GraphRig rig(kBlock);
     DSPI *above = rig.effect("above"), *unit = rig.effect("unit"), *meter = rig.effect("meter");
     DSPI *generator = rig.source(inBothChannels(countUp(1))), *sounds[] = {rig.effect("a"), rig.effect("b")};
-    above->addBranch(unit);
+    above->addInputInTree(unit);
     unit->addInput(generator);
     unit->addInput(unit);
     meter->addInput(unit);
     for (DSPI *sound : sounds)
-        unit->addBranch(sound);
+        unit->addInputInTree(sound);
     EXPECT_EQ(unit->removeToInclusive(unit), ZIRK_OK);
     const auto namesOfInputs = [](DSPI *receiver)
     {
@@ -650,7 +650,7 @@ TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(inBothChannels(countUp(2 * kBlock)));
-    head->addBranch(source);
+    head->addInputInTree(source);
     DSPJobList jobs;
     ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
     const auto render = [&](uint32_t tick)

@@ -153,7 +153,7 @@ TEST(Metering, ALoudOrInvalidSampleCountsOnlyUntilTheNextUpdate)
     const auto play = [&](const Signal &signal)
     {
         DSPI *source = rig.source(signal);
-        unit->addBranch(source);
+        unit->addInputInTree(source);
         rig.render(unit);
         source->disconnectWithoutFade(false, true);
     };

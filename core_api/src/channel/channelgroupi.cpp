@@ -84,7 +84,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->mChannelGroupParent = this;
         }
         DSPConnectionI *newConnection = nullptr;
-        ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &newConnection));
+        ZIRK_TRY(mDSPTail->addInputInTree(child->mDSPHead, &newConnection));
         if (child->mPort && !child->mPortPassThrough)
             ZIRK_TRY(newConnection->setMix(0.0f)); // the child is only heard on its output port
         if (connection)

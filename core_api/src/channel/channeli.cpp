@@ -208,7 +208,7 @@ void ChannelI::bindVoice(ChannelReal *voice)
 
 ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
 {
-    return group.mDSPTail->addBranch(mDSPHead, &mOutput);
+    return group.mDSPTail->addInputInTree(mDSPHead, &mOutput);
 }
 
 // The second step when a play starts: sets the default settings, and connects the chain to the group.

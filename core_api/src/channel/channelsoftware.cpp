@@ -146,7 +146,7 @@ ZIRK_RESULT ChannelSoftware::connectSource()
         if (!unit)
             continue;
         unit->mOwner = mChannel;
-        ZIRK_TRY(nextUnit->addBranch(unit));
+        ZIRK_TRY(nextUnit->addInputInTree(unit));
         nextUnit = unit;
     }
     return connectSends();

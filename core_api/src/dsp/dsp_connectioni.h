@@ -2,7 +2,7 @@
 // gains. Units that mix channels themselves, such as faders and panners, each own a connection for that.
 //
 // Changes never click: level and matrix ramp linearly to their new values. The connection inside a fader also applies
-// the fader's volume envelope, with a ramp of its own. The words chain, tree, branch, above and below are explained in
+// the fader's volume envelope, with a ramp of its own. The words chain, tree, above and below are explained in
 // dspi.h.
 #pragma once
 #include "container/intrusivelist.h"
@@ -15,7 +15,7 @@ enum DSPConnectionFlag : uint32_t
     CONNECTION_SIDECHAIN = 0x1,    // feeds the sidechain of its output unit
     CONNECTION_SEND = 0x4,         // a send: the mixer does not run a source that only feeds sends
     CONNECTION_PREALLOCATED = 0x8, // created by the host before use; in no graph yet
-    CONNECTION_TREE = 0x10,        // a branch of the tree: see DSPI::addBranch
+    CONNECTION_TREE = 0x10,        // made by the engine for channels and groups: see DSPI::addInputInTree
     CONNECTION_REVERB = 0x20       // the send of a channel or group to one of the system's reverbs
 };
 
@@ -72,10 +72,12 @@ public:
     void unlink();
     void setType(ZIRK_DSPCONNECTION_TYPE type);
     ZIRK_DSPCONNECTION_TYPE type() const;
+    // Is it neither a sidechain nor a send?
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
-    bool isBranch() const { return mFlags & CONNECTION_TREE; }
+    // Has the engine made this connection for its channels and groups? If the host has made it, the result is false.
+    bool isInTree() const { return mFlags & CONNECTION_TREE; }
     // Whether the connection lies inside a chain, not between two chains.
-    bool isInChain() const { return isBranch() && isStandard() && !mOutputUnit->mJob.is(DSP_BUS); }
+    bool isInChain() const { return isInTree() && isStandard() && !mOutputUnit->mJob.is(DSP_BUS); }
 
     void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
     void setMatrixInternal(const SetMatrixCmd &command);
@@ -155,10 +157,10 @@ public:
     uint32_t mPendingRamp = 0;    // length in samples of a ramp that has not started yet; 0: none
     uint32_t mRampCount = 0;      // remaining samples of the running ramp; 0: none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
-    uint32_t mMixTick = kNever;      // number of the last mixer block in which the connection carried a sound
-    uint32_t mMutedFrames = 0;       // number of frames for which the next mix() calls output silence: see DSPI::Entry
-    bool mFromSilence = false;       // the next ramp starts at 0
-    bool mHasNewMatrix = false;      // a ramp leads from mMixMatrixBefore to mMixMatrix
+    uint32_t mMixTick = kNever; // number of the last mixer block in which the connection carried a sound
+    uint32_t mMutedFrames = 0;  // number of frames for which the next mix() calls output silence: see DSPI::SoundStart
+    bool mFromSilence = false;  // the next ramp starts at 0
+    bool mHasNewMatrix = false; // a ramp leads from mMixMatrixBefore to mMixMatrix
     int16_t mMixedInputChannels = 0; // channel counts of the last mix; 0 when unknown
     int16_t mMixedOutputChannels = 0;
     float mEnvelopeVolume = 1.0f;    // current value of the envelope: see setEnvelope()
@@ -200,17 +202,17 @@ const DSPConnectionI *outputInTree(const DSPI *unit);
 class TreeWalk
 {
 public:
-    explicit TreeWalk(const DSPI *unit) : mUnit(unit), mVisited(unit) {}
+    explicit TreeWalk(const DSPI *unit) : mUnit(unit), mMarkedUnit(unit) {}
     const DSPI *operator->() const { return mUnit; }
     const DSPI &operator*() const { return *mUnit; }
     bool moveUp(); // moves one unit up; false at the top
 
 private:
     const DSPI *mUnit;
-    // To detect circles: a unit that the walk has visited before. If the walk meets this unit again, the walk ends. The
-    // unit is replaced by the current one after 1, 2, 4 ... steps.
-    const DSPI *mVisited;
-    uint32_t mSteps = 0; // steps since mVisited was set
+    // To detect circles: a unit that the walk has visited before. If the walk meets this unit again, the walk ends.
+    // After 1, 2, 4 ... steps, the current unit is marked instead.
+    const DSPI *mMarkedUnit;
+    uint32_t mSteps = 0; // number of steps since mMarkedUnit was set
     uint32_t mStepsToNextMark = 1;
 };
 

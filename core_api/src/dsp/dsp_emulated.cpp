@@ -91,7 +91,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     if (!isSilentUntilChanged(head, parent->mClockNext) || head.mNumInputs != 1)
         return;
 
-    head.markGraphChanged();
+    head.wakeAndMarkGraphChanged();
     source.mSleepHead = &head;
     source.mSleepParent = parent;
     source.mSleepClock = head.mJob.mClockNext;

@@ -29,9 +29,9 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
         DSPI::runJobList(*this, head, length, tick);
     else
         DSPI::runClockList(*this, length, tick);
-    while (DSPI *unit = mLostInputUnits.first())
+    while (DSPI *unit = mUnitsWithLostInput.first())
     {
-        mLostInputUnits.unlink(unit);
+        mUnitsWithLostInput.unlink(unit);
         unit->moveDeclickUp(tick);
     }
 }
@@ -75,7 +75,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     const bool wasHeardInLastBlock = unit.mBlockLength;
     uint32_t firstHeardFrame = parent.mBlockOffset;
     uint32_t heardFrames =
-        parentIncrement && unit.is(DSP_ACTIVE) && !unit.mIsClockStoppedHere ? uint32_t(parent.mBlockLength) : 0;
+        parentIncrement && unit.is(DSP_ACTIVE) && !unit.mStopsClock ? uint32_t(parent.mBlockLength) : 0;
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
@@ -162,8 +162,8 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }
 
-// Does the unit feed the head through branches of the tree? In that case, only these branches decide on whose clock the
-// unit runs.
+// Does the unit feed the head through connections of the tree? In that case, only these connections decide on whose
+// clock the unit runs.
 static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
 {
     TreeWalk walk(unit);
@@ -206,11 +206,11 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             runClock(unit, unitAbove, jobs);
             unit.mUnit->runClockEvent();
             // Marks the unit if its clock does not advance in this block.
-            if (unit.mIsClockStoppedHere || !unitAbove.mClockIncrement)
+            if (unit.mStopsClock || !unitAbove.mClockIncrement)
                 unit.markClockStopped();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
-            unit.enterBlock(tick, unit.isClockStopped() || (&unitAbove != &unit && unitAbove.isResuming()));
+            unit.enterBlock(tick, unit.wasClockStopped() || (&unitAbove != &unit && unitAbove.isResuming()));
             if (unit.is(DSP_BUS))
                 unit.mUnit->mGroup3DFormat = unit.mUnit->findGroup3DFormat();
         }
@@ -230,7 +230,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             DSPClock &input = connection->mInputUnit->mJob;
             const bool bySend =
                 current->mIsReachedOnlyBySend || connection->mFlags & CONNECTION_SEND ||
-                (input.is(DSP_IN_TREE) && !connection->isBranch() && feedsThroughTree(head, input.mUnit));
+                (input.is(DSP_IN_TREE) && !connection->isInTree() && feedsThroughTree(head, input.mUnit));
             DSPClock &unit = *current;
             if (startVisit(input, unit, bySend))
                 current = &input;

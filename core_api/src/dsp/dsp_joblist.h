@@ -13,7 +13,7 @@
 class DSPI;
 class SystemCore;
 struct DSPClock;
-struct LostInputUnits;
+struct UnitsWithLostInput;
 
 // A job is the DSPClock of a unit (DSPI::mJob).
 struct DSPJobList
@@ -43,8 +43,8 @@ struct DSPJobList
     int mGrowBy = 0;              // see init()
     int mNumJobs = 0;             // number of units in the list
     const DSPI *mHead = nullptr;
-    LastFrames mDeclickFrames;                           // fade out in the output of read() after a change of the head
-    IntrusiveList<DSPI, LostInputUnits> mLostInputUnits; // see DSPI::moveDeclickUp; guarded by CRIT_DSP_GRAPH
+    LastFrames mDeclickFrames; // fade out in the output of read() after a change of the head
+    IntrusiveList<DSPI, UnitsWithLostInput> mUnitsWithLostInput; // see DSPI::moveDeclickUp; guarded by CRIT_DSP_GRAPH
     uint32_t mBuildNumber = 0;   // identifies the last time that the list was built; unique among all lists
     bool mRebuilt = false;       // the list was built again in this block
     bool mRunsWithMixer = false; // the list runs once for each mixer block, at the mixer's rate

@@ -33,7 +33,7 @@ ZIRK_RESULT DSPI::callEvent(DSPEvent event, void *data1, void *data2)
                                                                     : ZIRK_OK;
 }
 
-void DSPI::markGraphChanged()
+void DSPI::wakeAndMarkGraphChanged()
 {
     if (DSPEmulated *voice = mJob.mSleepingVoice)
         mSystem->mSleepingVoices->wake(*voice);
@@ -261,7 +261,7 @@ ZIRK_RESULT DSPI::setActive(bool active)
 ZIRK_RESULT DSPI::setActiveInternal(bool active)
 {
     if (active != mJob.is(DSP_ACTIVE))
-        markGraphChanged();
+        wakeAndMarkGraphChanged();
     mJob.set(DSP_ACTIVE, active);
     return ZIRK_OK;
 }
@@ -277,8 +277,8 @@ ZIRK_RESULT DSPI::setClockStopped(bool stopped)
 
 void DSPI::setClockStoppedInternal(bool stopped)
 {
-    markGraphChanged();
-    mJob.mIsClockStoppedHere = stopped;
+    wakeAndMarkGraphChanged();
+    mJob.mStopsClock = stopped;
 }
 
 ZIRK_RESULT DSPI::setBypass(bool bypass)
@@ -341,7 +341,7 @@ ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
     }
     const uint32_t fixedPointPitch = uint32_t(pitch * float(DSPClock::kUnity));
     if ((fixedPointPitch == 0) != (mJob.mPitch == 0) || mJob.mSleepingVoice)
-        markGraphChanged();
+        wakeAndMarkGraphChanged();
     mJob.mPitch = fixedPointPitch;
     return ZIRK_OK;
 }

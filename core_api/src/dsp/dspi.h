@@ -12,7 +12,8 @@
 //     chain        the units of one channel or group, connected one after the other
 //     head         the unit of a chain that feeds the next group; of a graph: the unit whose output is the mix
 //     bus          the unit in a group's chain that all channels and groups of that group feed
-//     tree         all chains, as the channels and groups connect them; its connections are called branches
+//     tree         all chains, and the connections that the engine makes inside and between them; connections that the
+//                  host has added are not in the tree
 //     above/below  towards the head of the graph / towards the sources
 #pragma once
 #include "container/intrusivelist.h"
@@ -37,9 +38,9 @@ class SystemLockScope;
 struct BlockLevels;
 struct DSPMeter;
 
-struct LostInputUnits;    // list of the units from which a playing input was disconnected since the last block
-struct InputConnections;  // list of a unit's inputs
-struct OutputConnections; // list of a unit's outputs
+struct UnitsWithLostInput; // list of the units from which a playing input was disconnected since the last block
+struct InputConnections;   // list of a unit's inputs
+struct OutputConnections;  // list of a unit's outputs
 
 // Bits of DSPClock::mFlags.
 enum DSPFlag : uint32_t
@@ -169,7 +170,7 @@ struct DSPClock
     bool mStopAtEnd = false; // the channel is to stop at mDelayEnd
     bool mEnded = false;     // mDelayEnd of this unit, or of a unit above, has been reached, and the channel is to stop
 
-    bool mIsClockStoppedHere = false; // set by DSPI::setClockStopped, for the head of a group
+    bool mStopsClock = false; // set by DSPI::setClockStopped, for the head of a group
     // Set if perhaps one of the inputs does not run in this block, although its sound has not ended.
     // DSPI::fadeOutMissingInputs then finds and handles that input.
     bool mMayMissInput = false;
@@ -183,7 +184,7 @@ struct DSPClock
     DSPConnectionI *mNextInput = nullptr; // the input that the walk visits next
 
     void markClockStopped() { mPreviousTick = mTick; }
-    bool isClockStopped() const { return mPreviousTick == mTick; }
+    bool wasClockStopped() const { return mPreviousTick == mTick; }
     // Is this the first block of the unit after its clock was stopped?
     bool isResuming() const { return mPreviousTick + 1 != mTick; }
     // Called when the unit runs in the block `tick`. `resumes`: the unit's clock was stopped before this block.
@@ -215,7 +216,7 @@ struct DSPClock
 class DSPI : public ListNode<DSPI, HostUnits>,
              public ListNode<DSPI, ReleaseList>,
              public ListNode<DSPI, PendingParameters>,
-             public ListNode<DSPI, LostInputUnits>
+             public ListNode<DSPI, UnitsWithLostInput>
 {
 public:
     DSPI() = default;
@@ -312,11 +313,11 @@ public:
     ZIRK_RESULT addInputInternal(DSPI *input, DSPConnectionI **connection = nullptr,
                                  ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
                                  DSPConnectionI *reuse = nullptr);
-    // Connects two units of the tree. When a chain gets a new first or last unit, its branches move to that unit. A
-    // connection that the host has made stays between its two units. A unit runs on the clock of the unit that its
-    // branch feeds, unless the branch is a send.
-    ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
-                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
+    // Like addInput(), for connections that the engine makes inside and between chains. When a chain gets a new first
+    // or last unit, such a connection moves to that unit, while a connection of the host stays between its two units.
+    // A unit runs on the clock of the unit that it feeds in the tree, unless that connection is a send.
+    ZIRK_RESULT addInputInTree(DSPI *input, DSPConnectionI **connection = nullptr,
+                               ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     // Connects a unit to one of the system's reverbs.
     ZIRK_RESULT addReverbSend(DSPI *input, DSPConnectionI **connection);
     // If `input` is null, disconnects the unit from all its inputs and outputs. If `connection` is null, cuts the first
@@ -341,19 +342,19 @@ public:
 
     // Adds the connection to this unit's inputs or outputs (`change` is 1), or removes it from them (-1). The caller
     // does the same with the unit at the other end.
-    void attachInput(DSPConnectionI *connection, int change);
-    void attachOutput(DSPConnectionI *connection, int change);
+    void addOrRemoveInput(DSPConnectionI *connection, int change);
+    void addOrRemoveOutput(DSPConnectionI *connection, int change);
     // Fades out the sound that this unit got through the connection in the block `lastTick`, by default the unit's last
     // block. Called when the connection is cut, or when its source does not run in this block.
     void fadeOutInput(DSPConnectionI &connection) { fadeOutInput(connection, mJob.mTick); }
     void fadeOutInput(DSPConnectionI &connection, uint32_t lastTick);
     // Like fadeOutInput(), for a connection that is cut while its source may continue to play elsewhere in the graph.
-    void fadeOutMovingInput(DSPConnectionI &connection);
+    void fadeOutInputThatMayMove(DSPConnectionI &connection);
     // Was the unit inaudible at the end of its last block, because a fader above it was at 0?
     bool wasMutedByFader() const;
 
     // The following four functions first wait until all queued changes of the graph have been applied. `treeOnly`: only
-    // branches count, not sends, sidechains or the host's own connections.
+    // connections of the tree count, not sends, sidechains or the host's own connections.
     ZIRK_RESULT getNumInputs(int &count);
     ZIRK_RESULT getNumOutputs(int &count);
     ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool treeOnly = false);
@@ -432,7 +433,7 @@ public:
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
 
     // Makes the mixer build the job list again. Call this before any change that affects which units run, or when.
-    void markGraphChanged();
+    void wakeAndMarkGraphChanged();
 
     DSPClock mJob; // the unit's clock and flags (DSPFlag), which the mixer's job list uses
     SystemCore *mSystem = nullptr;
@@ -608,7 +609,7 @@ private:
 
     // --- Prevents clicks when the graph changes: see dspi_declick.cpp.
     // How the unit's sound starts in one of its output connections at the start of a block.
-    struct Entry
+    struct SoundStart
     {
         enum Kind : uint8_t
         {
@@ -624,12 +625,12 @@ private:
         float levelRatio = 1;      // CROSSFADE_AND_RISE: the level in the last block, divided by the new level
         uint32_t silentFrames = 0; // FADE_IN: frames of silence before the ramp
     };
-    Entry chooseEntry(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
+    SoundStart chooseSoundStart(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
     bool entersMidSound(const DSPConnectionI &connection, uint32_t tick) const;
     bool endedAudiblyBefore(uint32_t tick) const;
-    bool hasFadedOutBefore(const DSPI &unit, uint32_t tick) const;
+    bool hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const;
     bool hasReturnInChain() const;
-    bool hadOnlyTail(uint32_t lastTick) const;
+    bool hadOnlyEffectTail(uint32_t lastTick) const;
     float levelInMix(LastFrames frames) const;
     float levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
     bool wasSofterBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const

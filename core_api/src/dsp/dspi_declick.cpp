@@ -100,18 +100,19 @@ ZIRK_RESULT DSPI::widenInputForDeclick(int channels, uint32_t length, uint32_t t
 
 // Did this unit's sound fade out when the unit's clock was stopped? There is one exception: meanwhile, the sound has
 // moved to `unit`, and the clock of `unit` was stopped, too. Then `unit` fades the sound out only now.
-bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
+bool DSPI::hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const
 {
     return isResuming() && !(unit.isResuming() && unit.hasDeclickAfter(unit.previousTick(tick)));
 }
 
 // Decides how the unit's sound starts in the connection in this block. The first case that applies counts.
-[[gnu::hot]] DSPI::Entry DSPI::chooseEntry(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
+[[gnu::hot]] DSPI::SoundStart DSPI::chooseSoundStart(const DSPConnectionI &connection, uint32_t length,
+                                                     uint32_t tick) const
 {
     const bool resumes = this->isResuming();
     const bool entersMidSound = this->entersMidSound(connection, tick);
     if (!resumes && !entersMidSound)
-        return {.kind = Entry::DIRECT};
+        return {.kind = SoundStart::DIRECT};
     const DSPI &unit = *connection.mOutputUnit;
     const bool unitHasDeclick = unit.hasDeclickAfter(unit.previousTick(tick));
     const float levelRatio = entersMidSound ? unit.levelRatioBeforeMove(connection, *this, tick) : 1;
@@ -120,26 +121,26 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
     // at the stop. They must not be heard, so a fade-in starts after them. The first block of a return is only heard by
     // the units in its chain: see hasReturnInChain().
     if (resumes && !connection.isInChain() && hasReturnInChain())
-        return {.kind = Entry::FADE_IN, .silentFrames = length + kRampSamples};
+        return {.kind = SoundStart::FADE_IN, .silentFrames = length + kRampSamples};
     if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // sidechains are not declicked
-        return {.kind = Entry::FADE_IN, .silentFrames = kRampSamples};
+        return {.kind = SoundStart::FADE_IN, .silentFrames = kRampSamples};
     if (!entersMidSound) // the sound continues in the same connection
-        return {.kind = Entry::DIRECT};
-    if (resumes && (levelRatio < 1 || hasFadedOutBefore(unit, tick)))
-        return {.kind = Entry::FADE_IN, .silentFrames = kRampSamples};
+        return {.kind = SoundStart::DIRECT};
+    if (resumes && (levelRatio < 1 || hasFadedOutAtClockStop(unit, tick)))
+        return {.kind = SoundStart::FADE_IN, .silentFrames = kRampSamples};
 
     // The host has added a connection, and cut none. Declick frames only cancel what can be predicted from a few
     // frames, which is mostly the bass. This is enough while an old input fades out at the same time. Here no input
     // fades out, so the treble would start abruptly.
-    if (!connection.isBranch() && !unitHasDeclick)
-        return {.kind = Entry::FADE_IN};
+    if (!connection.isInTree() && !unitHasDeclick)
+        return {.kind = SoundStart::FADE_IN};
     if (levelRatio < 1)
-        return {.kind = Entry::CROSSFADE_AND_RISE, .levelRatio = levelRatio};
-    return {.kind = Entry::CROSSFADE};
+        return {.kind = SoundStart::CROSSFADE_AND_RISE, .levelRatio = levelRatio};
+    return {.kind = SoundStart::CROSSFADE};
 }
 
 // Prepares the level of the connection. Called before DSPConnectionI::beginBlock.
-void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
+void DSPI::SoundStart::startRamp(DSPConnectionI &connection, uint32_t tick) const
 {
     switch (kind)
     {
@@ -234,12 +235,12 @@ bool DSPI::wasMutedByFader() const
     return false;
 }
 
-void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
+void DSPI::fadeOutInputThatMayMove(DSPConnectionI &connection)
 {
     DSPI &source = *connection.mInputUnit;
     // The level of the source is measured where it feeds another unit of the tree, and not in connections that the host
     // has added. If the source feeds no unit of the tree, its level in this connection is used.
-    const bool wasMainConnection = connection.isBranch() || !source.mJob.is(DSP_IN_TREE);
+    const bool wasMainConnection = connection.isInTree() || !source.mJob.is(DSP_IN_TREE);
     if (wasMainConnection && connection.wasMixedIn(mJob.mTick))
     {
         source.mLevelBeforeMove =
@@ -250,8 +251,8 @@ void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
     if (!mHasDeclickFrames || !mSystem->mDSPJobList)
         return;
     // moveDeclickUp() will be called for this unit when the job list is ready.
-    IntrusiveList<DSPI, LostInputUnits>::unlink(this);
-    mSystem->mDSPJobList->mLostInputUnits.pushBack(this);
+    IntrusiveList<DSPI, UnitsWithLostInput>::unlink(this);
+    mSystem->mDSPJobList->mUnitsWithLostInput.pushBack(this);
 }
 
 // Moves the fade-out of a sound that was disconnected from this unit. If the unit does not run in this block, it can't
@@ -267,7 +268,7 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
     for (TreeWalk above(this); unit->mJob.mTick != tick;)
     {
         const DSPConnectionI *const output = outputInTree(unit);
-        if (!above.moveUp() || unit->mJob.mIsClockStoppedHere) // no unit above, or a stopped clock
+        if (!above.moveUp() || unit->mJob.mStopsClock) // no unit above, or a stopped clock
             return ZIRK_OK;
         DSPI *const next = output->mOutputUnit;
         // If a group on the path has moved, too, its whole last output fades out at its old place, and the declick
@@ -289,7 +290,7 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
 // --- Sounds that end.
 
 // Was the unit's output in block `lastTick` only the tail of an effect, after the sound below had ended?
-bool DSPI::hadOnlyTail(uint32_t lastTick) const
+bool DSPI::hadOnlyEffectTail(uint32_t lastTick) const
 {
     const auto wasAudibleAtEnd = [lastTick](const DSPI *unit)
     { return unit->mLastOutput.mTick == lastTick && !unit->mLastOutput.endsSilent(); };
@@ -306,9 +307,9 @@ bool DSPI::hadOnlyTail(uint32_t lastTick) const
 ZIRK_RESULT DSPI::cancelFadeOutOfEndedSound(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
-        if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick && !hasFadedOutBefore(*unit, tick) &&
-                                                        entersMidSound(*connection, tick) &&
-                                                        !unit->wasSofterBeforeMove(*connection, *this, tick))
+        if (DSPI *const unit = connection->mOutputUnit;
+            unit->mJob.mTick == tick && !hasFadedOutAtClockStop(*unit, tick) && entersMidSound(*connection, tick) &&
+            !unit->wasSofterBeforeMove(*connection, *this, tick))
             ZIRK_TRY(unit->fadeInInput(*connection, *this, tick));
     return ZIRK_OK;
 }
@@ -336,10 +337,10 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
         const DSPI &source = *input->mInputUnit;
         if (source.mJob.mTick == tick)
             continue;
-        const bool isStopped = source.mJob.mIsClockStoppedHere || (!mJob.mClockIncrement && input->isBranch());
-        if (isStopped || input->mFlags & CONNECTION_SEND || source.hadOnlyTail(previousTick(tick)))
+        const bool isStopped = source.mJob.mStopsClock || (!mJob.mClockIncrement && input->isInTree());
+        if (isStopped || input->mFlags & CONNECTION_SEND || source.hadOnlyEffectTail(previousTick(tick)))
             fadeOutInput(*input, previousTick(tick));
-        else if ((input->isBranch() || !source.mJob.is(DSP_IN_TREE)) && source.entersMidSound(*input, tick))
+        else if ((input->isInTree() || !source.mJob.is(DSP_IN_TREE)) && source.entersMidSound(*input, tick))
             ZIRK_TRY(cancelFadeOut(*input, tick));
     }
     return ZIRK_OK;
@@ -440,7 +441,7 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
     DSPI &unit = *connection.mOutputUnit;
     const uint32_t tick = unit.mJob.mTick;
     const bool hasOtherChannels = mLastOutput.mNumChannels != output.mNumChannels;
-    if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (hasOtherChannels && connection.isBranch()) ||
+    if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (hasOtherChannels && connection.isInTree()) ||
         !endedAudiblyBefore(tick))
         return ZIRK_OK;
     LastFrames newFrames = mLastOutput; // what the last frames would have been with the new number of channels

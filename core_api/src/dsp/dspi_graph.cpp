@@ -15,25 +15,25 @@ constexpr int kMaxInputs = INT16_MAX;
 
 // --- Neighbours of a unit.
 
-static DSPConnectionI *firstBranch(const auto &connections)
+static DSPConnectionI *firstInTree(const auto &connections)
 {
     for (DSPConnectionI *connection : connections)
-        if (connection->isBranch())
+        if (connection->isInTree())
             return connection;
     return nullptr;
 }
 
-static int countBranches(const auto &connections)
+static int countInTree(const auto &connections)
 {
     int count = 0;
     for (const DSPConnectionI *connection : connections)
-        count += connection->isBranch();
+        count += connection->isInTree();
     return count;
 }
 
 DSPI *unitBelowInTree(const DSPI *unit)
 {
-    const DSPConnectionI *connection = firstBranch(unit->mJob.mInputs);
+    const DSPConnectionI *connection = firstInTree(unit->mJob.mInputs);
     return connection ? connection->mInputUnit : nullptr;
 }
 
@@ -45,7 +45,7 @@ DSPI *unitBelowInChain(const DSPI *unit)
 [[gnu::hot]] const DSPConnectionI *outputInTree(const DSPI *unit)
 {
     for (const DSPConnectionI *output : unit->mOutputs)
-        if (output->isBranch() && output->isStandard())
+        if (output->isInTree() && output->isStandard())
             return output;
     return nullptr;
 }
@@ -59,12 +59,12 @@ DSPI *unitBelowInChain(const DSPI *unit)
 bool TreeWalk::moveUp()
 {
     const DSPI *const next = unitAboveInTree(mUnit);
-    if (!next || next == mVisited)
+    if (!next || next == mMarkedUnit)
         return false;
     mUnit = next;
     if (++mSteps == mStepsToNextMark)
     {
-        mVisited = mUnit;
+        mMarkedUnit = mUnit;
         mSteps = 0;
         mStepsToNextMark *= 2;
     }
@@ -75,30 +75,30 @@ IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 {
     // Waking a voice moves its connection from mSleepingInputs to mInputs.
     while (const DSPConnectionI *connection = mJob.mSleepingInputs.first())
-        connection->mInputUnit->markGraphChanged();
+        connection->mInputUnit->wakeAndMarkGraphChanged();
     return mJob.mInputs;
 }
 
 // Was the unit's clock stopped in the last block, at the unit itself or at a unit above?
-static bool wasClockStopped(const DSPI *unit)
+static bool wasClockStoppedHereOrAbove(const DSPI *unit)
 {
     TreeWalk above(unit);
-    while (!above->mJob.isClockStopped())
+    while (!above->mJob.wasClockStopped())
         if (!above.moveUp())
             return false;
     return true;
 }
 
-void DSPI::attachInput(DSPConnectionI *connection, int change)
+void DSPI::addOrRemoveInput(DSPConnectionI *connection, int change)
 {
-    markGraphChanged();
+    wakeAndMarkGraphChanged();
     if (DSPI *input = connection->mInputUnit)
     {
-        input->markGraphChanged();
+        input->wakeAndMarkGraphChanged();
         input->mJob.mParent = nullptr; // set again when the job list is prepared
         // If the clock of this unit is stopped, the input did not run either. So the input, too, must resume from its
         // last block when it runs again.
-        if (change < 0 && connection->isBranch() && wasClockStopped(this))
+        if (change < 0 && connection->isInTree() && wasClockStoppedHereOrAbove(this))
             input->mJob.markClockStopped();
     }
     mNumInputs += change;
@@ -111,9 +111,9 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
         mJob.mInputs.unlink(connection);
 }
 
-void DSPI::attachOutput(DSPConnectionI *connection, int change)
+void DSPI::addOrRemoveOutput(DSPConnectionI *connection, int change)
 {
-    markGraphChanged();
+    wakeAndMarkGraphChanged();
     mNumOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
@@ -129,7 +129,7 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
             mSystem->mPlaying.queueAllChannels();
     }
     connection->mInputUnit = change > 0 ? this : nullptr;
-    if (connection->isBranch() && connection->isStandard())
+    if (connection->isInTree() && connection->isStandard())
         mJob.set(DSP_IN_TREE, change > 0);
     if (change > 0)
         mOutputs.pushBack(connection);
@@ -143,8 +143,8 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
 static void changeInputUnit(DSPConnectionI *connection, DSPI *input)
 {
     connection->mOutputUnit->fadeOutInput(*connection);
-    connection->mInputUnit->attachOutput(connection, -1);
-    input->attachOutput(connection, 1);
+    connection->mInputUnit->addOrRemoveOutput(connection, -1);
+    input->addOrRemoveOutput(connection, 1);
 }
 
 // Makes the connection feed `output` instead of another unit. The connection keeps its levels and its source.
@@ -152,8 +152,8 @@ static ZIRK_RESULT changeOutputUnit(DSPConnectionI *connection, DSPI *output)
 {
     ZIRK_ASSERT_TEXT(output->mNumInputs != kMaxInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
     connection->mOutputUnit->fadeOutInput(*connection);
-    connection->mOutputUnit->attachInput(connection, -1);
-    output->attachInput(connection, 1);
+    connection->mOutputUnit->addOrRemoveInput(connection, -1);
+    output->addOrRemoveInput(connection, 1);
     return ZIRK_OK;
 }
 
@@ -169,8 +169,8 @@ static void moveBusFlag(DSPI *from, DSPI *to)
 // If the clock of a chain is stopped at the old head (`from`), stops it at the new head (`to`) instead.
 static void moveClockStop(DSPClock &from, DSPClock &to)
 {
-    to.mIsClockStoppedHere |= std::exchange(from.mIsClockStoppedHere, false);
-    if (from.isClockStopped())
+    to.mStopsClock |= std::exchange(from.mStopsClock, false);
+    if (from.wasClockStopped())
         to.markClockStopped();
 }
 
@@ -223,7 +223,7 @@ ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCON
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
+ZIRK_RESULT DSPI::addInputInTree(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
     return connect(input, connection, type, CONNECTION_TREE);
 }
@@ -270,8 +270,8 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
     if (!added)
         ZIRK_TRY(mSystem->mConnectionPool->alloc(&added, !inGraph()));
     added->setType(type);
-    attachInput(added, 1);
-    input->attachOutput(added, 1);
+    addOrRemoveInput(added, 1);
+    input->addOrRemoveOutput(added, 1);
     give(connection, added);
     return ZIRK_OK;
 }
@@ -291,7 +291,7 @@ static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, 
     {
         if (each->mOutputUnit != unit || !(acceptsAnyType || each->type() == wantedType))
             continue;
-        if (acceptsAnyType || each->isBranch())
+        if (acceptsAnyType || each->isInTree())
             return each;
         if (!replacement)
             replacement = each;
@@ -326,20 +326,20 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
     }
     if (!mNumInputs || !input->mNumOutputs)
         return ZIRK_OK;
-    input->markGraphChanged();
+    input->wakeAndMarkGraphChanged();
     if (!connection)
         connection = findConnectionToCut(this, input, type);
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
-    fadeOutMovingInput(*connection);
+    fadeOutInputThatMayMove(*connection);
     removeConnection(connection, freesConnection);
     return ZIRK_OK;
 }
 
 void DSPI::removeConnection(DSPConnectionI *connection, bool freesConnection)
 {
-    connection->mOutputUnit->attachInput(connection, -1);
-    connection->mInputUnit->attachOutput(connection, -1);
+    connection->mOutputUnit->addOrRemoveInput(connection, -1);
+    connection->mInputUnit->addOrRemoveOutput(connection, -1);
     if (freesConnection)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
@@ -351,7 +351,7 @@ void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
         while (DSPConnectionI *connection = connections.first())
         {
             if (fades)
-                connection->mOutputUnit->fadeOutMovingInput(*connection);
+                connection->mOutputUnit->fadeOutInputThatMayMove(*connection);
             removeConnection(connection, true);
         }
     };
@@ -374,7 +374,7 @@ ZIRK_RESULT DSPI::postDisconnectAll(bool inputs, bool outputs, bool fades)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 {
-    fades |= hadOnlyTail(mJob.mTick);
+    fades |= hadOnlyEffectTail(mJob.mTick);
     if (!fades)
         clearSoundHistory();
     removeConnections(inputs, outputs, fades);
@@ -406,14 +406,14 @@ ZIRK_RESULT DSPI::inheritLastOutput(uint32_t lastTick)
     clearSoundHistory();
     mJob.mWasChainHead = false; // the last output is no longer the one that the unit had as the head of a chain
     for (DSPConnectionI *input : mJob.mInputs)
-        if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == lastTick)
+        if (input->isInTree() && input->mInputUnit->mLastOutput.mTick == lastTick)
             ZIRK_TRY(addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels),
                                       lastTick));
     if (mHasDeclickFrames)
         mLastOutput = mDeclickFrames;
     // From now on, the sounds from the host's connections pass through this unit, too.
     for (const DSPConnectionI *input : mJob.mInputs)
-        if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(lastTick) &&
+        if (!input->isInTree() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(lastTick) &&
             input->mInputUnit->mLastOutput.mTick == lastTick)
             ZIRK_TRY(mLastOutput.add(
                 *mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels), lastTick));
@@ -477,7 +477,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
 // `newConnection` becomes the connection to this unit.
 ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
-    while (DSPConnectionI *output = firstBranch(mOutputs))
+    while (DSPConnectionI *output = firstInTree(mOutputs))
         changeInputUnit(output, unit);
     moveClockStop(mJob, unit->mJob);
     return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection);
@@ -487,7 +487,7 @@ ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConne
 // the connection to this unit.
 ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
-    while (DSPConnectionI *input = firstBranch(wakeInputs()))
+    while (DSPConnectionI *input = firstInTree(wakeInputs()))
         ZIRK_TRY(changeOutputUnit(input, bottom));
     ZIRK_TRY(addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection));
     moveBusFlag(this, bottom);
@@ -503,7 +503,7 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
     {
         const DSPI *const source = input->mInputUnit;
         hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->endedAudibly() &&
-                    (source->ranInLastBlock() || wasClockStopped(source));
+                    (source->ranInLastBlock() || wasClockStoppedHereOrAbove(source));
     }
     // Until now, a sound passed this place of the chain unchanged. The unit takes over that sound as its last output.
     if (this == &bottom && (isNew || mStartsMidSound || isPassThrough()))
@@ -554,7 +554,7 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
 
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
 {
-    const int inputCount = countBranches(bottom->wakeInputs()), outputCount = countBranches(mOutputs);
+    const int inputCount = countInTree(bottom->wakeInputs()), outputCount = countInTree(mOutputs);
     if (inputCount > 1 && outputCount > 1)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "removeToInclusiveInternal",
@@ -562,7 +562,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputCount, inputCount);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
+    if (const DSPConnectionI *input = firstInTree(bottom->wakeInputs()))
     {
         DSPClock &below = input->mInputUnit->mJob;
         moveClockStop(mJob, below);
@@ -574,7 +574,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     // Channels and groups keep a pointer to the connection between them. So a connection between two chains must
     // survive: it gets another unit at one end. Connections inside a chain may be replaced.
     const bool keepsInputs = bottom->mJob.is(DSP_BUS) || inputCount > 1 || outputCount == 0;
-    if (const DSPConnectionI *output = firstBranch(mOutputs))
+    if (const DSPConnectionI *output = firstInTree(mOutputs))
         moveBusFlag(bottom, output->mOutputUnit);
     if (keepsInputs)
         return removeUnitsKeepingInputs(bottom);
@@ -592,11 +592,11 @@ void DSPI::fadeOutAndRemove(DSPConnectionI *connection)
 // now feed the unit above.
 ZIRK_RESULT DSPI::removeUnitsKeepingInputs(DSPI *bottom)
 {
-    DSPConnectionI *const output = firstBranch(mOutputs);
+    DSPConnectionI *const output = firstInTree(mOutputs);
     DSPI *const above = output ? output->mOutputUnit : nullptr;
     if (output)
         fadeOutAndRemove(output);
-    while (DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
+    while (DSPConnectionI *input = firstInTree(bottom->wakeInputs()))
         if (above)
             ZIRK_TRY(changeOutputUnit(input, above));
         else
@@ -608,11 +608,11 @@ ZIRK_RESULT DSPI::removeUnitsKeepingInputs(DSPI *bottom)
 // start at the unit below.
 void DSPI::removeUnitsKeepingOutputs(DSPI *bottom)
 {
-    DSPConnectionI *const input = firstBranch(bottom->wakeInputs());
+    DSPConnectionI *const input = firstInTree(bottom->wakeInputs());
     DSPI *const below = input ? input->mInputUnit : nullptr;
     if (input)
         fadeOutAndRemove(input);
-    while (DSPConnectionI *each = firstBranch(mOutputs))
+    while (DSPConnectionI *each = firstInTree(mOutputs))
         if (below)
             changeInputUnit(each, below);
         else
@@ -643,7 +643,7 @@ ZIRK_RESULT DSPI::getNumOutputs(int &count)
 static DSPConnectionI *connectionAt(const auto &connections, uint32_t &remaining, bool treeOnly)
 {
     for (DSPConnectionI *connection : connections)
-        if ((!treeOnly || (connection->isBranch() && connection->isStandard())) && remaining-- == 0)
+        if ((!treeOnly || (connection->isInTree() && connection->isStandard())) && remaining-- == 0)
             return connection;
     return nullptr;
 }
@@ -699,7 +699,7 @@ ZIRK_RESULT DSPI::setDelay(uint64_t start, uint64_t end, bool stopAtEnd)
 ZIRK_RESULT DSPI::setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd)
 {
     ZIRK_REQUIRE(isValidDelay(start, end), ZIRK_ERR_BAD_ARGUMENT);
-    markGraphChanged();
+    wakeAndMarkGraphChanged();
     mJob.mDelayStart = start;
     mJob.mDelayEnd = end;
     mJob.mEnded = false;

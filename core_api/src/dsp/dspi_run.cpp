@@ -154,8 +154,8 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     // unit was reset while its clock was stopped; its clock was stopped and there is a return in its chain (see
     // hasReturnInChain); or its delay window (from the start to the end that setDelay sets) has ended when only the
     // tail of an effect was still heard.
-    const bool mustFadeOutLastOutput =
-        (isResuming() && (!mHasRun || hasReturnInChain())) || (!mJob.mBlockLength && hadOnlyTail(previousTick(tick)));
+    const bool mustFadeOutLastOutput = (isResuming() && (!mHasRun || hasReturnInChain())) ||
+                                       (!mJob.mBlockLength && hadOnlyEffectTail(previousTick(tick)));
     ZIRK_RESULT result = ZIRK_OK;
     // If another graph has already run the unit in this block, its output is used.
     if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mLastReader != &jobs &&
@@ -184,7 +184,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 
 void DSPI::releaseBuffers()
 {
-    IntrusiveList<DSPI, LostInputUnits>::unlink(this);
+    IntrusiveList<DSPI, UnitsWithLostInput>::unlink(this);
     clearSoundHistory();
     mOutputBuffer.release();
     mSidechainBuffer.release();
@@ -784,9 +784,9 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     releaseOldInput(input, tick);
     const bool wasHeard = connection.wasMixedIn(unit.previousTick(tick));
     // How the sound starts in this connection, if it was not heard there in the last block.
-    const Entry entry = wasHeard && !isResuming() ? Entry{} : chooseEntry(connection, length, tick);
-    if (entry.kind != Entry::DIRECT) [[unlikely]]
-        entry.startRamp(connection, tick);
+    const SoundStart soundStart = wasHeard && !isResuming() ? SoundStart{} : chooseSoundStart(connection, length, tick);
+    if (soundStart.kind != SoundStart::DIRECT) [[unlikely]]
+        soundStart.startRamp(connection, tick);
     connection.beginBlock(tick, mJob);
 
     const Window window = soundWindow(length);
@@ -794,7 +794,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mixMode));
     const int channelsBefore = std::exchange(connection.mMixedOutputChannels, int16_t(input.mNumChannels));
     const bool hasOtherLayout = channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels;
-    if (entry.isCrossfade()) [[unlikely]]
+    if (soundStart.isCrossfade()) [[unlikely]]
         ZIRK_TRY(unit.fadeInInput(connection, *this, tick, input.mNumChannels));
     else if (wasHeard && hasOtherLayout) [[unlikely]]
         ZIRK_TRY(crossfadeLayouts(connection, output, channelsBefore, length));

@@ -164,7 +164,7 @@ static void run(SystemCore *system, const SleepCmd &command)
 
 static void run(SystemCore *, const WakeCmd &command)
 {
-    command.mUnit->markGraphChanged(); // also wakes the sleeping voice to which the unit belongs
+    command.mUnit->wakeAndMarkGraphChanged(); // also wakes the sleeping voice to which the unit belongs
 }
 
 // Calls the run() function for the type of `command`: the type whose kId is equal to mId.

@@ -11,8 +11,8 @@
 // Sets the level at which the group feeds its parent.
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
-    // The connection through which the group feeds its parent. Normally the engine has made this connection (a branch).
-    // If the host has replaced the branch, this is the host's connection.
+    // The connection through which the group feeds its parent. Normally the engine has made this connection. If the
+    // host has replaced it, this is the host's connection.
     DSPConnectionI *feed = nullptr;
     int count = 0;
     ZIRK_TRY(group->mDSPHead->getNumOutputs(count));
@@ -21,7 +21,7 @@ static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
         DSPI *output = nullptr;
         DSPConnectionI *connection = nullptr;
         ZIRK_TRY(group->mDSPHead->getOutput(i, &output, &connection));
-        if (output == group->mChannelGroupParent->mDSPTail && (!feed || connection->isBranch()))
+        if (output == group->mChannelGroupParent->mDSPTail && (!feed || connection->isInTree()))
             feed = connection;
     }
     return feed ? feed->setMix(level) : ZIRK_OK;
@@ -101,7 +101,7 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
     // its parent to the port.
     SystemCrit lock(this, CRIT_DSP_QUEUE);
     DSPConnectionI *feed = nullptr;
-    ZIRK_RESULT result = port->head->addBranch(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND);
+    ZIRK_RESULT result = port->head->addInputInTree(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND);
     if (result == ZIRK_OK)
     {
         if (!passThru)

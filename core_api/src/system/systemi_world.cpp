@@ -60,7 +60,7 @@ ZIRK_RESULT SystemI::createReverb(int instance)
         ZIRK_TRY(unit->setChannelFormat(0, channels, mSpeakerMode));
         // The reverb unit adds no dry signal, because the dry signal reaches the mix directly.
         ZIRK_TRY(unit->setParameterFloat(ZIRK_DSP_SFXREVERB_DRY_LEVEL, -80));
-        return mMasterChannelGroup->mDSPTail->addBranch(unit);
+        return mMasterChannelGroup->mDSPTail->addInputInTree(unit);
     };
     if (const ZIRK_RESULT result = connect(); result != ZIRK_OK)
     {

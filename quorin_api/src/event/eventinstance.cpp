@@ -620,13 +620,13 @@ void EventInstance::detachSnapshot(const SnapshotModel &model)
 
 // Connects the output of the event's group to the input of its parent group, in the same way as ChannelGroup::addGroup:
 // the signal also passes through units that the host has added to the group, and the group keeps its own clock.
-static ZIRK_RESULT addBranch(ZIRK::DSP *parentInput, ZIRK::DSP *groupOutput, ZIRK::DSPConnection **connection)
+static ZIRK_RESULT addInputInTree(ZIRK::DSP *parentInput, ZIRK::DSP *groupOutput, ZIRK::DSPConnection **connection)
 {
     SystemLockScope scope;
     DSPI *parentUnit, *groupUnit;
     ZIRK_TRY(DSPI::validate(parentInput, &parentUnit, &scope));
     ZIRK_TRY(DSPI::validate(groupOutput, &groupUnit, nullptr));
-    return parentUnit->addBranch(groupUnit, reinterpret_cast<DSPConnectionI **>(connection));
+    return parentUnit->addInputInTree(groupUnit, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
 // The mixer and the engine's reverbs process an event only while it plays.
@@ -656,7 +656,7 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(group->getDSP(kOutputUnit, &groupOutput));
     ZIRK_TRY(group->getParentGroup(&parent));
     ZIRK_TRY(parent->getDSP(kInputUnit, &parentInput));
-    ZIRK_TRY(connected ? addBranch(parentInput, groupOutput, &mOutputConnection)
+    ZIRK_TRY(connected ? addInputInTree(parentInput, groupOutput, &mOutputConnection)
                        : parentInput->disconnectFrom(groupOutput, mOutputConnection));
     mOutputConnection = connected ? mOutputConnection : nullptr;
     mIsConnected = connected;
