@@ -242,7 +242,7 @@ ZIRK_RESULT loadBank(const HostCall &hostCall, ZIRK_QUORIN_LOAD_BANK_FLAGS flags
 
 ZIRK_RESULT applySampleLoadCount(ShadowBank &shadow)
 {
-    const AsyncManager::HostLockScope lock(*managerOf(shadow.mHandle).mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*managerOf(shadow.mHandle).mAsyncManager);
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
     shadow.mSampleLoadCount > 0 ? shadow.retainSampleData() : shadow.releaseSampleData();
     return ZIRK_OK;

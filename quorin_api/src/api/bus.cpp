@@ -103,7 +103,7 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
 // order: it applies the newest request of the host (mIsLocked), not its own.
 ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
-    const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*shadow.manager().mAsyncManager);
     if (shadow.mIsLocked == shadow.mIsLockApplied)
         return ZIRK_OK;
     PlaybackSystem &playback = *shadow.manager().mPlayback;

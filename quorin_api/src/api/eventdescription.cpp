@@ -18,7 +18,8 @@ struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
 {
     ZIRK_RESULT onUpdate(ShadowEventDescription &shadow)
     {
-        const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager); // the host may be creating instances
+        const AsyncManager::EngineAndApiLockScope lock(
+            *shadow.manager().mAsyncManager); // the host may be creating instances
         for (ShadowEventInstance *instance : shadow.mInstances)
             if (instance->playingInstance())
                 instance->playingInstance()->release();

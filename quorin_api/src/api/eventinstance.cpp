@@ -53,7 +53,7 @@ template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::Pending
     const uint32_t handle = shadow.mHandle; // a copy, because `shadow` may be deleted in a callback
     ++(shadow.*pendingCalls).executing;
     const ZIRK_RESULT result = shadow.playingInstance() ? step(*shadow.playingInstance()) : ZIRK_ERR_BAD_HANDLE;
-    const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*manager.mAsyncManager);
     if (Shadow *remaining = findObject<Shadow>(handle))
     {
         --(remaining->*pendingCalls).executing;

@@ -63,7 +63,7 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
     ZIRK_RESULT result = mManager.mPlayback->createEventInstance(mEvent.mID, &instance);
     if (result != ZIRK_OK)
     {
-        const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
+        const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
         PoolDelete()(shadow); // from now on, its handle is invalid
         return result;
     }

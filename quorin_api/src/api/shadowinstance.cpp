@@ -54,7 +54,7 @@ ZIRK_RESULT ShadowEventInstance::hotswapModels()
 
 void ShadowEventInstance::linkPlayingInstance(EventInstance &instance)
 {
-    const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mDescription.manager().mAsyncManager);
     mPlayingInstance = &instance;
     instance.assignShadow(this);
 }
@@ -63,13 +63,13 @@ void ShadowEventInstance::linkPlayingInstance(EventInstance &instance)
 
 void ShadowEventInstance::unlink()
 {
-    const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mDescription.manager().mAsyncManager);
     mPlayingInstance = nullptr;
 }
 
 void ShadowEventInstance::onDestroyed()
 {
-    const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mDescription.manager().mAsyncManager);
     PoolDelete()(this);
 }
 
@@ -101,7 +101,7 @@ ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
     Manager &manager = mDescription.manager();
     if (!(manager.mFlags & ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS) || !(type & kDeferrableTypes))
     {
-        const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
+        const AsyncManager::EngineAndApiLockScope lock(*manager.mAsyncManager);
         return lock.result() == ZIRK_OK ? executeCallback(type, parameter) : lock.result();
     }
     Owned<DeferredCallback> callback = make<DeferredCallback>(mHandle, type);

@@ -26,7 +26,7 @@ public:
     explicit EventStartObserver(Manager &manager) : mManager(manager) {}
     ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &startedBy) override
     {
-        const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
+        const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
         ShadowEventDescription *description;
         ZIRK_TRY(ShadowEventDescription::get(mManager, started.mutableModel(), &description));
         uint32_t handle;
@@ -138,7 +138,7 @@ ZIRK_RESULT initialize(Manager &manager, int maxChannels, ZIRK_QUORIN_INITFLAGS 
                        void *extraDriverData)
 {
     ZIRK_TRY(manager.init(maxChannels, flags, engineFlags, extraDriverData));
-    const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*manager.mAsyncManager);
     manager.mPlayback->mObserver = make<EventStartObserver>(manager);
     return ZIRK_OK;
 }

@@ -1,5 +1,5 @@
-// Each line of a capture begins with the name of a command. Tables tell which command type belongs to the name, and how
-// a replay treats the command (its role).
+// Each line of a capture begins with the name of a command. A table has a ParseEntry for each name. It tells which
+// command type belongs to the name, and how a replay treats the command (its role).
 #include "capture/asynccommandparser.h"
 
 #include "command/markers.h"
@@ -24,9 +24,9 @@ constexpr struct
     {"System::flushCommands", ParseRole::FlushCommands},
     {"System::flushSampleLoading", ParseRole::FlushSampleLoading},
     {"System::unloadAll", ParseRole::UnloadAll},
-    {"Bank::getEventListItem", ParseRole::ListItem},
-    {"Bank::getBusListItem", ParseRole::ListItem},
-    {"Bank::getVCAListItem", ParseRole::ListItem},
+    {"Bank::getEventListItem", ParseRole::GetItemOfBank},
+    {"Bank::getBusListItem", ParseRole::GetItemOfBank},
+    {"Bank::getVCAListItem", ParseRole::GetItemOfBank},
     {"EventDescription::createInstance", ParseRole::CreateInstance},
     {"EventInstance::start", ParseRole::Start},
     {"EventInstance::stop", ParseRole::Stop},
@@ -90,22 +90,22 @@ class ParseTable
 public:
     ParseTable()
     {
-        RegisteredCommand::each(
+        RegisteredCommand::forEach(
             [this](const CommandType &type)
             {
                 if (type.isCaptured)
-                    slotOf(type.name) = {type.name, ParseRole::Ordinary, &type};
+                    entryFor(type.name) = {type.name, ParseRole::Ordinary, &type};
             });
         for (const auto &old : kOldNames)
-            slotOf(old.name) = old.currentName
-                                   ? ParseEntry{old.name, ParseRole::Ordinary, slotOf(old.currentName).commandType}
-                                   : ParseEntry{old.name, ParseRole::Ignored, nullptr};
+            entryFor(old.name) = old.currentName
+                                     ? ParseEntry{old.name, ParseRole::Ordinary, entryFor(old.currentName).commandType}
+                                     : ParseEntry{old.name, ParseRole::Ignored, nullptr};
         for (const auto &special : kRoles)
-            slotOf(special.name).role = special.role;
+            entryFor(special.name).role = special.role;
     }
     // Returns the entry for the name. If the name isn't in the table yet, returns the empty entry into which the name
     // can be written.
-    ParseEntry &slotOf(std::string_view name)
+    ParseEntry &entryFor(std::string_view name)
     {
         uint32_t hash = 2166136261; // the hash function is FNV-1a
         for (const char c : name)
@@ -124,7 +124,7 @@ private:
 const ParseEntry *findParseEntry(const char *name)
 {
     static ParseTable table;
-    const ParseEntry &entry = table.slotOf(name);
+    const ParseEntry &entry = table.entryFor(name);
     return entry.name ? &entry : nullptr;
 }
 

@@ -17,7 +17,7 @@ enum class ParseRole : uint8_t
     FlushCommands,
     FlushSampleLoading,
     UnloadAll,
-    ListItem, // gets an item from a list of a bank: an event, a bus or a VCA
+    GetItemOfBank, // gets an item from a list of a bank: an event, a bus or a VCA
     CreateInstance,
     Start,
     Stop,

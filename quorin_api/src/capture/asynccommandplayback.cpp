@@ -13,6 +13,7 @@ static float secondsOf(uint64_t ticks)
 
 // --- Loading
 
+// Reads the file of a capture and adds its commands and frames to the replay.
 class AsyncCommandPlayback::Loader
 {
 public:
@@ -34,6 +35,7 @@ public:
         return ZIRK_OK;
     }
 
+    // Reads the file in blocks, and parses all lines.
     ZIRK_RESULT readAll()
     {
         OwnedArray<char> buffer = makeArray<char>(kBlockSize);
@@ -44,14 +46,14 @@ public:
             const ZIRK_RESULT result = mFile->read(buffer.get(), 1, kBlockSize, &size);
             isLastBlock = result == ZIRK_ERR_FILE_EOF || size < kBlockSize;
             ZIRK_TRY(result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result);
-            ZIRK_TRY(addText(buffer.get(), buffer.get() + size));
+            ZIRK_TRY(splitIntoLines(buffer.get(), buffer.get() + size));
         }
-        return mLength > 0 ? endLine() : ZIRK_OK;
+        return mLength > 0 ? parseCompleteLine() : ZIRK_OK;
     }
 
 private:
     // Splits the next part of the file into lines. `text` may begin and end in the middle of a line.
-    ZIRK_RESULT addText(const char *text, const char *end)
+    ZIRK_RESULT splitIntoLines(const char *text, const char *end)
     {
         while (text != end)
         {
@@ -62,14 +64,14 @@ private:
             mLength += copiedLength;
             if (!lineFeed)
                 break;
-            ZIRK_TRY(endLine());
+            ZIRK_TRY(parseCompleteLine());
             text = lineEnd + 1;
         }
         return ZIRK_OK;
     }
 
     // Parses the text in mLine, which is a complete line now, and adds its command to the replay.
-    ZIRK_RESULT endLine()
+    ZIRK_RESULT parseCompleteLine()
     {
         ++mLineNumber;
         const size_t length = std::exchange(mLength, 0);
@@ -189,6 +191,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommand(int index, const CommandEntry **ent
     return ZIRK_OK;
 }
 
+// Returns the handle of the object that the command returned to the recorded host, or 0.
 uint32_t AsyncCommandPlayback::returnedHandleOf(const CommandEntry &entry)
 {
     const uint32_t *returnedHandle = entry.command->type->returnedHandle(*entry.command);

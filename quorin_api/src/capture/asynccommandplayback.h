@@ -103,8 +103,9 @@ private:
     static uint32_t mapKeyOf(uint32_t handle) { return std::rotr(handle, 8); }
     bool isCommandIndex(int index) const { return index >= 0 && index < mCommandEntries.count(); }
     static uint32_t returnedHandleOf(const CommandEntry &entry);
+    // Returns the capture's time at which the command was recorded: the time of its frame.
     uint64_t ticksOf(const CommandEntry &entry) const { return entry.frame < 0 ? 0 : mFrames[entry.frame].ticks; }
-    int findFrame(float time) const;
+    int findFrame(float time) const; // returns the index of the first frame at `time` (in seconds) or later
     ZIRK_RESULT getCommand(int index, const CommandEntry **entry) const; // fails if the index is invalid
 
     void undoChanges(); // releases what the replay has created, and restores the settings that it has changed
@@ -126,9 +127,10 @@ private:
     // `hostPointer` is a public pointer to the object, such as ZIRK_QUORIN_BANK *.
     ZIRK_RESULT useHostObject(const void *hostPointer, QueuedCommand &command);
     void beginSeek(int targetIndex, uint64_t ticks);
-    void finishSeek();
+    void finishSeek(); // does nothing if the replay isn't seeking
+    // Updates the timeline position of the event (an event instance) to the capture's time `ticks`.
     static void extrapolatePosition(ReplayObject &event, uint64_t ticks);
-    template <class Step> void eachEvent(Step step);
+    template <class Step> void forEachEventInstance(Step step);
     ReplayObject *findReplayObject(uint32_t recordedHandle);
     // These two functions connect the recorded handles with the replay's own objects. fixupInput is called before a
     // command is executed, for the object that the command changes. fixupOutput is called afterwards, for the object
@@ -137,6 +139,7 @@ private:
     void fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t replayHandle);
     bool isExistingObject(uint32_t handle, Kind kind) const;
     ZIRK_GUID getBankGUIDForCommand(const CommandEntry &entry) const;
+    // Executes a command that is not in the capture, for example to release an object of the replay.
     ZIRK_RESULT executeExtraCommand(const char *name, uint32_t object, const char *arguments = "");
 
     Manager &mManager;
@@ -153,11 +156,11 @@ private:
     uint64_t mCurrentTicks = 0;    // time of the current frame, in the capture
     // During a seek: index of the FrameMarker at which the seek ends, or the number of commands if the seek goes to the
     // end of the capture. Otherwise kNone.
-    int mSeekTarget = kNone;
-    uint64_t mSeekTicks = 0;        // the time that the host has requested; the frame at mSeekTarget may begin later
-    bool mHasStartClock = false;    // mStartClock is set
-    ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
-    ClockTime mClock = 0;           // mixer clock at the last update
+    int mSeekTargetIndex = kNone;
+    uint64_t mSeekTicks = 0;     // the time that the host has requested; the frame at mSeekTargetIndex may begin later
+    bool mHasStartClock = false; // mStartClock is set
+    ClockTime mStartClock = 0;   // mixer clock at which the capture's time is 0
+    ClockTime mClock = 0;        // mixer clock at the last update
     ClockTime mClocksPerUpdate = 0; // advance of the mixer clock between the last two updates
     bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
     bool mIsAtPhaseEnd = false;     // onPhaseEnd() is running

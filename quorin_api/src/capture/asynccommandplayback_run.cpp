@@ -4,6 +4,9 @@
 // own load of the bank has ended. An EventsUpdatedMarker precedes commands that the recorded host gave in event
 // callbacks. The update pass updates the events in several phases (PlaybackCore::Phase), and the replay waits at this
 // marker until the next phase has ended.
+//
+// Ticks are times in the capture, in samples at 48 kHz. A clock is a time of the mixer, in samples at its own rate.
+// mHandleMap contains a ReplayObject for each recorded handle: the replay's own object for which the handle stands.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -27,7 +30,7 @@ void AsyncCommandPlayback::restart()
 
 ZIRK_RESULT AsyncCommandPlayback::stop()
 {
-    mSeekTarget = kNone;
+    mSeekTargetIndex = kNone;
     mIsRunning = false;
     mMustUndoChanges = true;
     return ZIRK_OK;
@@ -40,7 +43,7 @@ ZIRK_RESULT AsyncCommandPlayback::release()
     return stop();
 }
 
-// Seeks to the first frame at or after the command.
+// Seeks to the first frame that begins at the command with this index, or later.
 ZIRK_RESULT AsyncCommandPlayback::seekToCommand(int index)
 {
     const int count = mCommandEntries.count();
@@ -57,9 +60,9 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     float length;
     getLength(length);
     time = time > length ? length : time;
-    int command;
-    ZIRK_TRY(findCommandAtTime(time, command));
-    beginSeek(command, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond));
+    int markerIndex;
+    ZIRK_TRY(findCommandAtTime(time, markerIndex));
+    beginSeek(markerIndex, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond));
     return ZIRK_OK;
 }
 
@@ -71,14 +74,14 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 // `targetIndex`: index of the FrameMarker at which the seek ends. `ticks`: the time that the host has requested.
 void AsyncCommandPlayback::beginSeek(int targetIndex, uint64_t ticks)
 {
-    mSeekTarget = targetIndex;
+    mSeekTargetIndex = targetIndex;
     mSeekTicks = ticks;
     if (!std::exchange(mHasStartClock, false)) // the replay hasn't played since its start or the last seek
         return;
     const bool isFastReplay = mFlags & ZIRK_QUORIN_REPLAY_FAST;
     const uint64_t currentTicks =
         isFastReplay ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
-    eachEvent(
+    forEachEventInstance(
         [&](ReplayObject &event)
         {
             event.position = timelinePosition(event.handle);
@@ -95,11 +98,12 @@ void AsyncCommandPlayback::extrapolatePosition(ReplayObject &event, uint64_t tic
     event.ticks = ticks;
 }
 
+// Called when the replay has arrived at the seek's target. Corrects the timeline positions of the events that play.
 void AsyncCommandPlayback::finishSeek()
 {
-    if (std::exchange(mSeekTarget, kNone) == kNone)
+    if (std::exchange(mSeekTargetIndex, kNone) == kNone)
         return;
-    eachEvent(
+    forEachEventInstance(
         [&](ReplayObject &event)
         {
             extrapolatePosition(event, mSeekTicks);
@@ -111,7 +115,8 @@ void AsyncCommandPlayback::finishSeek()
         });
 }
 
-template <class Step> void AsyncCommandPlayback::eachEvent(Step step)
+// Calls `step` with the ReplayObject of each event instance that the replay uses.
+template <class Step> void AsyncCommandPlayback::forEachEventInstance(Step step)
 {
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
         if (each->value.kind == Kind::EventInstance)
@@ -152,13 +157,14 @@ ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
     return result;
 }
 
+// Executes the next commands of the capture until one of them must wait for a later update.
 ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
 {
     int frameBudget = 10; // number of frames that this update may still execute
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
         // To seek backwards, the next update replays the capture from the beginning.
-        if (mSeekTarget != kNone && mSeekTarget < mCurrentCommand)
+        if (mSeekTargetIndex != kNone && mSeekTargetIndex < mCurrentCommand)
         {
             restart();
             return ZIRK_OK;
@@ -168,6 +174,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
     return ZIRK_OK;
 }
 
+// Restores the settings that the replay has changed, and releases the objects that the replay has created.
 void AsyncCommandPlayback::undoChanges()
 {
     for (int i = mOriginalSettings.count() - 1; i >= 0; --i)
@@ -223,6 +230,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeExtraCommand(const char *name, uint32_t
     return runCommand(*reinterpret_cast<QueuedCommand *>(memory));
 }
 
+// Executes the command at mCurrentCommand, or sets `isWaiting` if it isn't due yet, or if the capture has ended.
 ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isWaiting)
 {
     if (mCurrentCommand >= mCommandEntries.count())
@@ -255,10 +263,10 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isW
 ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &frameBudget, bool *isWaiting)
 {
     const uint64_t ticks = ticksOf(entry);
-    if (mCurrentCommand < mSeekTarget)
+    if (mCurrentCommand < mSeekTargetIndex)
         return ZIRK_OK;
     // The capture's time at the current update, for a replay that has just started or has just ended a seek.
-    const uint64_t currentTicks = mSeekTarget == kNone ? ticks : mSeekTicks;
+    const uint64_t currentTicks = mSeekTargetIndex == kNone ? ticks : mSeekTicks;
     finishSeek();
     mCurrentTicks = ticks;
     const MixerRate &rate = mManager.mPlayback->mRate;
@@ -270,16 +278,16 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
         rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
     // If a load has taken longer than in the recorded game, the rest of the replay is delayed by the same time, rounded
     // down to whole updates.
-    const int64_t lateness = int64_t(mClock - mStartClock) - int64_t(dueClock) - 1;
-    if (std::exchange(mHasWaitedForLoad, false) && lateness > 0 && mClocksPerUpdate > 0)
-        mStartClock += ClockTime(lateness) / mClocksPerUpdate * mClocksPerUpdate;
+    const int64_t clocksLate = int64_t(mClock - mStartClock) - int64_t(dueClock) - 1;
+    if (std::exchange(mHasWaitedForLoad, false) && clocksLate > 0 && mClocksPerUpdate > 0)
+        mStartClock += ClockTime(clocksLate) / mClocksPerUpdate * mClocksPerUpdate;
     *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(dueClock);
     if (mFrameCallback)
     {
         const int command = mCurrentCommand;
         ZIRK_TRY(mFrameCallback(hostPointerOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), command,
                                 float(double(ticks) / kTicksPerSecond), mUserData));
-        *isWaiting |= mMustUndoChanges || mIsPaused || mSeekTarget != kNone;
+        *isWaiting |= mMustUndoChanges || mIsPaused || mSeekTargetIndex != kNone;
     }
     if (!*isWaiting && frameBudget-- == 0)
         *isWaiting = true;
@@ -291,13 +299,14 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
 bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
     if (entry.parseEntry->role == ParseRole::EventsUpdated)
-        return !std::exchange(mMayPassPhaseMarker, false) && mSeekTarget == kNone &&
+        return !std::exchange(mMayPassPhaseMarker, false) && mSeekTargetIndex == kNone &&
                !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
     const bool isLoading = isStillLoading(entry);
     mHasWaitedForLoad |= isLoading;
     return isLoading;
 }
 
+// Returns whether the replay is still loading what the recorded game had loaded before this command.
 bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
 {
     switch (entry.parseEntry->role)
@@ -319,6 +328,7 @@ bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
 
 // --- One command
 
+// Executes a copy of the command with the handles of the replay's own objects. Does nothing for markers.
 void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 {
     const ParseRole role = entry.parseEntry->role;
@@ -336,11 +346,13 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
     // object that the command has returned.
     const ZIRK_RESULT result = fixupInput(entry, command) ? executeOnReplayObject(entry, command) : ZIRK_ERR_BAD_HANDLE;
     if (result != ZIRK_OK)
-        AsyncManager::report(command, result);
+        AsyncManager::reportFailedCommand(command, result);
     if (returnedHandle)
         fixupOutput(entry, recordedHandle, result == ZIRK_OK ? *returnedHandle : 0);
 }
 
+// Returns false if the replay must skip the command: because its object doesn't exist in the replay, because the host
+// has loaded the banks itself, or because a seek doesn't need the event instance that the command creates.
 bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 {
     const ParseRole role = entry.parseEntry->role;
@@ -349,7 +361,7 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
             return false;
-        if (role == ParseRole::ListItem) // finds the event, bus or VCA by its ID, without the bank
+        if (role == ParseRole::GetItemOfBank) // finds the event, bus or VCA by its ID, without the bank
             return true;
     }
     return !isObjectMissing && !(role == ParseRole::CreateInstance && hasEndedBeforeSeekTarget(entry));
@@ -361,7 +373,7 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 // may have paused the instance before.
 bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 {
-    if (entry.releaseIndex == 0 || entry.releaseIndex >= mSeekTarget)
+    if (entry.releaseIndex == 0 || entry.releaseIndex >= mSeekTargetIndex)
         return false;
     const uint64_t startTicks = entry.lastStartIndex ? ticksOf(mCommandEntries[entry.lastStartIndex]) : 0;
     if (entry.lastStartIndex == 0 || startTicks >= mSeekTicks) // stopped, never started, or started after the target
@@ -404,14 +416,14 @@ ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entr
     ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
     if (command.type->kind == Kind::Bus || command.type->kind == Kind::VCA)
         rememberSetting(command);
-    const bool isSeeking = mSeekTarget != kNone;
+    const bool isSeeking = mSeekTargetIndex != kNone;
     // The event instance that the command changes during a seek, or null. Its timeline position must be calculated.
     ReplayObject *event =
         isSeeking && command.type->kind == Kind::EventInstance ? findReplayObject(entry.command->object) : nullptr;
     if (event)
         extrapolatePosition(*event, ticksOf(entry));
     else if (isSeeking && role == ParseRole::SetBusPaused)
-        eachEvent([&](ReplayObject &each) { extrapolatePosition(each, ticksOf(entry)); });
+        forEachEventInstance([&](ReplayObject &each) { extrapolatePosition(each, ticksOf(entry)); });
     const bool isRestart = event && role == ParseRole::Start && !isStopped(command.object);
     ZIRK_TRY(runCommand(command));
     // A restarted event begins at 0, but timelinePosition() returns the old position until the event is updated.
@@ -472,6 +484,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
     return useHostObject(bank, command);
 }
 
+// Creates an event instance: with the host's callback or, if there is none, by executing the command.
 ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
 {
     if (!mCreateInstanceCallback)
@@ -512,6 +525,7 @@ bool AsyncCommandPlayback::isExistingObject(uint32_t handle, Kind kind) const
     return runtimeIndexOf(handle) == mManager.mIndex && findTarget(handle, kind);
 }
 
+// Returns the replay's object for which a handle in the capture stands, or null.
 AsyncCommandPlayback::ReplayObject *AsyncCommandPlayback::findReplayObject(uint32_t recordedHandle)
 {
     const auto found = mHandleMap.find(mapKeyOf(recordedHandle));
@@ -530,7 +544,7 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
         command.object = replayObject->handle;
         return true;
     }
-    if (entry.parseEntry->role == ParseRole::ListItem) // finds the event, bus or VCA by its ID, without the bank
+    if (entry.parseEntry->role == ParseRole::GetItemOfBank) // finds the event, bus or VCA by its ID, without the bank
         return true;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupInput",
              "WARNING.  Command %s (%d) handle %d failed to match any runtime handle\n", command.type->name,
@@ -539,14 +553,16 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
     return false;
 }
 
-// Stores which object of the replay the recorded handle stands for from now on.
+// Called after each command that returns an object. Stores that `recordedHandle`, which the recorded game got, stands
+// for the object with `replayHandle` from now on. One of the handles is 0 if the command has failed in that game or
+// now.
 void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t replayHandle)
 {
     entry.isSkipped = !replayHandle;
     const Kind kind = entry.command->type->returnedKind;
     if (recordedHandle && replayHandle)
     {
-        if (ReplayObject *known = findReplayObject(recordedHandle); known && known->handle == replayHandle)
+        if (ReplayObject *stored = findReplayObject(recordedHandle); stored && stored->handle == replayHandle)
             return;
         ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, replayHandle, false, 0, ticksOf(entry)}) ==
                    ZIRK_OK);

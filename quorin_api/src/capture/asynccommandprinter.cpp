@@ -1,5 +1,8 @@
 // Writes the commands of the host into a capture. They are grouped in frames: a frame contains the commands that an
 // update pass executes, and begins with a FrameMarker, which contains the time since the previous frame.
+//
+// The pass updates the events in several phases (PlaybackCore::Phase). A command that the host gives in an event
+// callback must be replayed in the same phase. So the capture has an EventsUpdatedMarker where a phase begins.
 #include "capture/asynccommandprinter.h"
 
 #include "command/markers.h"
@@ -7,6 +10,7 @@
 
 // --- Frames
 
+// Returns the mixer's time in samples at 48 kHz.
 uint64_t AsyncCommandPrinter::readTicks()
 {
     ZIRK::ChannelGroup *master;
@@ -68,7 +72,8 @@ void AsyncCommandPrinter::finishFrame()
 
 void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
-    const bool isOutsideFrame = !mInFrame; // between two passes, or after the pass has executed the queued commands
+    // True between two passes, and after the pass has executed the queued commands.
+    const bool isOutsideFrame = !mInFrame;
     // Only markers are of Kind::None, and markers don't come from the host.
     if (isOutsideFrame && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
         beginCallbackFrame();
@@ -139,24 +144,24 @@ ZIRK_RESULT AsyncCommandPrinter::printHeader()
     print(version);
 
     ZIRK::System &engine = *mManager.mSystem;
-    int channels, rate, rawSpeakers, buffers;
+    int channelCount, sampleRate, rawSpeakerCount, bufferCount;
     unsigned int blockLength;
     ZIRK_SPEAKERMODE speakerMode;
     ZIRK_ADVANCEDSETTINGS engineSettings = {.cbSize = sizeof(engineSettings)};
     ZIRK_QUORIN_ADVANCEDSETTINGS quorinSettings = {.cbsize = sizeof(quorinSettings)};
-    ZIRK_TRY(engine.getSoftwareChannels(&channels));
-    ZIRK_TRY(engine.getDSPBufferSize(&blockLength, &buffers));
-    ZIRK_TRY(engine.getSoftwareFormat(&rate, &speakerMode, &rawSpeakers));
+    ZIRK_TRY(engine.getSoftwareChannels(&channelCount));
+    ZIRK_TRY(engine.getDSPBufferSize(&blockLength, &bufferCount));
+    ZIRK_TRY(engine.getSoftwareFormat(&sampleRate, &speakerMode, &rawSpeakerCount));
     ZIRK_TRY(engine.getAdvancedSettings(&engineSettings));
     ZIRK_TRY(mManager.getAdvancedSettings(&quorinSettings));
 
     printComment("#\n");
     printComment("# ZIRK v%x.%02x.%02x command capture\n", ZIRK_VERSION >> 16, ZIRK_VERSION >> 8 & 0xFF,
                  ZIRK_VERSION & 0xFF);
-    printComment("#   System::setSoftwareChannels(numsoftwarechannels: %d)\n", channels);
-    printComment("#   System::setDSPBufferSize(bufferlength: %d, numbuffers: %d)\n", blockLength, buffers);
-    printComment("#   System::setSoftwareFormat(samplerate: %d, speakermode: %u, numrawspeakers: %d)\n", rate,
-                 speakerMode, rawSpeakers);
+    printComment("#   System::setSoftwareChannels(numsoftwarechannels: %d)\n", channelCount);
+    printComment("#   System::setDSPBufferSize(bufferlength: %d, numbuffers: %d)\n", blockLength, bufferCount);
+    printComment("#   System::setSoftwareFormat(samplerate: %d, speakermode: %u, numrawspeakers: %d)\n", sampleRate,
+                 speakerMode, rawSpeakerCount);
     printComment("#   System::setAdvancedSettings(settings: {maxMPEGCodecs: %d, maxADPCMCodecs: %d, maxXMACodecs: %d, "
                  "maxVorbisCodecs: %d, maxAT9Codecs: %d, maxZADPCMCodecs: %d, maxOpusCodecs: %d\n",
                  engineSettings.maxMPEGCodecs, engineSettings.maxADPCMCodecs, engineSettings.maxXMACodecs,

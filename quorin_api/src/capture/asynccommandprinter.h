@@ -5,7 +5,8 @@
 //     Playback::frame, 512
 //     EventInstance::setPitch, 2097440, 0.5
 //
-// Subclasses write the text into a file or send it to a tool.
+// Subclasses write the text into a file or send it to a tool. "Async" in the names of these classes doesn't mean that
+// they write in the background: they write the commands while the update pass (AsyncManager) executes them.
 #pragma once
 #include "manager/manager.h"
 
@@ -50,8 +51,9 @@ private:
     bool mInFrame = false;                  // startFrame was called, and finishFrame not yet
     bool mIsFrameMarkerWritten = false;     // the line with which the current frame begins is written
     bool mIsLastFrameFromCallbacks = false; // the last frame that was written contains commands from host callbacks
-    // The number of EventsUpdatedMarkers in the last frame that was written. This is the phase of the update pass
-    // (PlaybackCore::Phase) in which the frame's last command was given.
+    // The phase of the update pass (PlaybackCore::Phase) to which the last command of the last frame belongs; 0 if it
+    // was given before the first phase. In the capture, each phase begins with an EventsUpdatedMarker: the line
+    // "Playback::eventsUpdated".
     int mLastFramePhase = 0;
 };
 

@@ -1,6 +1,12 @@
-// Runs the update passes. A pass executes the queued commands of the host, and then updates all playing events. A
-// CommandPrinter writes the commands into a capture, and a CommandSource gives the commands of a replay. The API lock
-// (mLock) protects what the host's threads and the pass both use.
+// Runs the update passes. A pass executes the queued commands of the host, and then updates all playing events.
+//
+// - A command is a call of the host. Its onCall runs immediately, in the host's thread. Its onUpdate runs in the pass.
+// - A CommandPrinter writes all commands into a capture. The commands of one pass are a frame of the capture.
+// - A CommandSource is the replay of a capture: it gives the recorded commands again.
+// - The API lock (mLock) protects what the host's threads and the pass both use. The engine has an API lock of its own.
+//
+// mRuntime.mSystem and mRuntime.mEngine are the same engine: the first is its public class, the second the
+// implementation.
 #include "command/asyncmanager.h"
 
 #include "command/command.h"
@@ -12,9 +18,9 @@
 
 // The manager whose update pass the calling thread is running, or null.
 static constinit thread_local const AsyncManager *gPassManager = nullptr;
-// One bit for each runtime: set while the calling thread runs a callback in which the host must not wait for this
-// runtime.
-static constinit thread_local uint32_t gMustNotWait = 0;
+// One bit for each event runtime (there can be several). It is set while the calling thread runs a callback in which
+// the host must not wait for the API lock of that runtime.
+static constinit thread_local uint32_t gMustNotWaitFor = 0;
 
 // Usually the mixer wakes the update thread. If the mixer hasn't finished a block for this many milliseconds, the
 // host's System::update wakes the thread.
@@ -74,8 +80,9 @@ AsyncManager::~AsyncManager()
 
 ZIRK_RESULT AsyncManager::enterLock()
 {
+    // In these cases, the thread that holds the lock may be waiting for the calling thread.
     const bool mustNotWait =
-        gMustNotWait >> mRuntime.mIndex & 1 || mRuntime.mEngine->isMixing() || mRuntime.mEngine->isInMixerThread();
+        gMustNotWaitFor >> mRuntime.mIndex & 1 || mRuntime.mEngine->isMixing() || mRuntime.mEngine->isInMixerThread();
     if (mustNotWait)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncManager", "enterCommandQueueLock",
@@ -100,14 +107,15 @@ bool AsyncManager::isInHostCallback() const
     return isInPass() && mRuntime.mEngine->isInsideCall();
 }
 
-AsyncManager::HostLockScope::HostLockScope(AsyncManager &manager) : mManager(manager)
+// Takes the engine's API lock first, and then the API lock of the event runtime.
+AsyncManager::EngineAndApiLockScope::EngineAndApiLockScope(AsyncManager &manager) : mManager(manager)
 {
     mResult = mEngineLock.lockSystem(manager.mRuntime.mEngine);
     if (mResult == ZIRK_OK)
         mResult = manager.enterLock();
 }
 
-AsyncManager::HostLockScope::~HostLockScope()
+AsyncManager::EngineAndApiLockScope::~EngineAndApiLockScope()
 {
     if (mResult == ZIRK_OK)
         mManager.leaveLock();
@@ -127,6 +135,7 @@ ZIRK_RESULT APILockScope::enterLock(Runtime &runtime)
 
 // --- The mixer wakes the update thread
 
+// The engine calls this function after each mixed block, and before and after each callback of the host.
 ZIRK_RESULT AsyncManager::systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *mustNotWait,
                                          void *manager)
 {
@@ -138,10 +147,10 @@ ZIRK_RESULT AsyncManager::systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYP
         self->onBlockMixed();
         break;
     case INTERNAL_ENTERUSERCALLBACK:
-        gMustNotWait |= mustNotWait ? runtimeBit : 0;
+        gMustNotWaitFor |= mustNotWait ? runtimeBit : 0;
         break;
     case INTERNAL_LEAVEUSERCALLBACK:
-        gMustNotWait &= ~runtimeBit;
+        gMustNotWaitFor &= ~runtimeBit;
         break;
     }
     return ZIRK_OK;
@@ -258,7 +267,7 @@ void AsyncManager::executeDeferredCallbacks()
             callback = std::move(mDeferredCallbacks.first());
             mDeferredCallbacks.removeAt(0);
         }
-        const HostLockScope scope(*this);
+        const EngineAndApiLockScope scope(*this);
         CallbackTarget *target = scope.result() == ZIRK_OK ? findObject<CallbackTarget>(callback->instance) : nullptr;
         // `target` is null if the instance was released meanwhile. The callback's marker, beat and nested beat share
         // one address, because they are members of a union.
@@ -287,7 +296,7 @@ ZIRK_RESULT AsyncManager::runPass()
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     const AsyncManager *previousManager = std::exchange(gPassManager, this);
     FirstFailure result;
-    mTimer.stampIn();
+    mTimer.stampIn(); // starts a measurement of the CPU usage, which stampOut ends
     result.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
     result.note(mRuntime.cacheClocks()); // reads the mixer's clocks, which the whole pass uses
     result.note(processCommands());
@@ -309,7 +318,7 @@ ZIRK_RESULT AsyncManager::processCommands()
     usage.capacity = int(mQueue.capacity());
     leaveLock();
     for (int i = 0; i < mPrinters.count(); ++i) // by index: a callback may add a printer
-        mPrinters[i]->startFrame(queuedBytes > 0);
+        mPrinters[i]->startFrame(/*hasCommands*/ queuedBytes > 0);
     if (queuedBytes > 0)
     {
         while (QueuedCommand *command = mQueue.next())
@@ -328,7 +337,7 @@ ZIRK_RESULT AsyncManager::processCommands()
 
 ZIRK_RESULT AsyncManager::updateCommandSources()
 {
-    const HostLockScope lock(*this);
+    const EngineAndApiLockScope lock(*this);
     ZIRK_TRY(lock.result());
     FirstFailure result;
     for (int i = 0; i < mCommandSources.count(); ++i)
@@ -339,11 +348,13 @@ ZIRK_RESULT AsyncManager::updateCommandSources()
     return result;
 }
 
+// A pass updates the events in several phases (PlaybackCore::Phase). Tells the replays that one of the phases has
+// ended.
 ZIRK_RESULT AsyncManager::notifyPhaseEnd()
 {
     if (mCommandSources.isEmpty())
         return ZIRK_OK;
-    const HostLockScope lock(*this);
+    const EngineAndApiLockScope lock(*this);
     ZIRK_TRY(lock.result());
     FirstFailure result;
     for (int i = 0; i < mCommandSources.count(); ++i)
@@ -351,6 +362,7 @@ ZIRK_RESULT AsyncManager::notifyPhaseEnd()
     return result;
 }
 
+// Makes room in the queue for a command of `size` bytes. In a pass, commands aren't queued, so they need no room.
 ZIRK_RESULT AsyncManager::makeRoom(uint32_t size)
 {
     return isInPass() ? ZIRK_OK : mQueue.makeRoom(size, &mRuntime.mBufferUsage.commandqueue);
@@ -361,10 +373,10 @@ void AsyncManager::execute(QueuedCommand &command)
     for (int i = 0; command.type->isCaptured && i < mPrinters.count(); ++i)
         mPrinters[i]->print(command);
     if (const ZIRK_RESULT result = command.type->onUpdate(command))
-        report(command, result);
+        reportFailedCommand(command, result);
 }
 
-void AsyncManager::report(const QueuedCommand &command, ZIRK_RESULT result)
+void AsyncManager::reportFailedCommand(const QueuedCommand &command, ZIRK_RESULT result)
 {
     if (!isErrorReportWanted())
         return;
@@ -373,9 +385,11 @@ void AsyncManager::report(const QueuedCommand &command, ZIRK_RESULT result)
     reportFailure(result, command.type->kind, command.object, command.type->name, text.text());
 }
 
+// Executes a call of the host: onCall immediately, and onUpdate in the next pass.
 ZIRK_RESULT runCommand(QueuedCommand &command)
 {
     AsyncManager &manager = *runtimeOf(command.object)->mAsyncManager;
+    // A query only reads something, so it is queued only for a capture.
     const bool isQueued = !command.type->isQuery || manager.isCapturing();
     if (isQueued)
         ZIRK_TRY(manager.makeRoom(command.size)); // fails before onCall has changed anything
@@ -383,7 +397,7 @@ ZIRK_RESULT runCommand(QueuedCommand &command)
     // kSkipUpdate means that onCall has succeeded, and that onUpdate would have nothing to do.
     if (result != ZIRK_OK || !isQueued)
         return result == kSkipUpdate ? ZIRK_OK : result;
-    if (manager.isInPass())
+    if (manager.isInPass()) // the host calls in a callback of the pass
         manager.execute(command);
     else
         manager.add(command);
@@ -401,7 +415,7 @@ ZIRK_RESULT AsyncManager::addPrinter(Owned<CommandPrinter> printer)
 
 Owned<CommandPrinter> AsyncManager::removePrinter(const CommandPrinter *printer)
 {
-    const HostLockScope lock(*this); // the host's threads read the list in isCapturing
+    const EngineAndApiLockScope lock(*this); // the host's threads read the list in isCapturing
     Owned<CommandPrinter> removed;
     for (int i = 0; i < mPrinters.count() && !removed; ++i)
         if (mPrinters[i].get() == printer)

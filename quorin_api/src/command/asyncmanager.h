@@ -4,7 +4,7 @@
 //
 // Locks, in the order in which a thread may take them: mUpdateLock, mPassLock, the engine's API lock, the runtime's API
 // lock (mLock), the lock of the model registry. If a thread calls a host callback or the engine while it holds the
-// runtime's API lock, it must have taken the engine's API lock first: HostLockScope takes both.
+// runtime's API lock, it must have taken the engine's API lock first: EngineAndApiLockScope takes both.
 #pragma once
 #include "command/commandqueue.h"
 #include "command/runtime.h"
@@ -105,7 +105,7 @@ public:
     void add(const QueuedCommand &command) { mQueue.add(command); }
     void execute(QueuedCommand &command); // adds the command to the captures, and calls its onUpdate
     // Passes the failure of a command to the host's error callback.
-    static void report(const QueuedCommand &command, ZIRK_RESULT result);
+    static void reportFailedCommand(const QueuedCommand &command, ZIRK_RESULT result);
 
     // --- Captures (CommandPrinter) and replays (CommandSource). Add and remove them only in a pass, or inside a
     // PassLockScope.
@@ -114,7 +114,7 @@ public:
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
     CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null; tools may add others
     ZIRK_RESULT addCommandSource(Owned<CommandSource> source);
-    ZIRK_RESULT notifyPhaseEnd(); // calls onPhaseEnd of all sources
+    ZIRK_RESULT notifyPhaseEnd(); // a phase of the pass has ended: calls onPhaseEnd of all sources
     void removeCommandSources();  // removes all of them
 
     // --- The pass.
@@ -126,14 +126,15 @@ public:
     float updatePeriod() const { return mUpdatePeriod; }
     ZIRK_RESULT getCPUUsage(float *usage) const { return mTimer.getCPUUsage(usage); } // of the passes, in percent
 
-    // Holds the API locks of the engine and of the runtime. The pass needs both locks when it calls a host callback,
-    // and when it changes data that the host's threads may read.
-    class HostLockScope
+    // Holds two locks: the engine's API lock, and the API lock of the event runtime. The pass needs both when it calls
+    // a host callback, and when it changes data that the host's threads may read. For a call of the host, APILockScope
+    // usually takes only the second lock.
+    class EngineAndApiLockScope
     {
     public:
-        explicit HostLockScope(AsyncManager &manager);
-        ~HostLockScope();
-        HostLockScope(const HostLockScope &) = delete;
+        explicit EngineAndApiLockScope(AsyncManager &manager);
+        ~EngineAndApiLockScope();
+        EngineAndApiLockScope(const EngineAndApiLockScope &) = delete;
         ZIRK_RESULT result() const { return mResult; }
 
     private:
@@ -142,8 +143,8 @@ public:
         ZIRK_RESULT mResult;
     };
 
-    // Waits until no pass runs, and lets no pass start as long as this scope exists. Holds the API locks, too. result()
-    // is ZIRK_ERR_WRONG_THREAD if the caller must not block.
+    // Waits until no pass runs, and lets no pass start as long as this scope exists. Also holds the two locks of
+    // EngineAndApiLockScope. result() is ZIRK_ERR_WRONG_THREAD if the caller must not block.
     class PassLockScope
     {
     public:
@@ -156,13 +157,13 @@ public:
                 mUpdateScope.emplace(manager.mUpdateLock);
             }
             mPassScope.emplace(manager.mPassLock);
-            mHostScope.emplace(manager);
+            mApiLocks.emplace(manager);
         }
-        ZIRK_RESULT result() const { return mHostScope ? mHostScope->result() : ZIRK_ERR_WRONG_THREAD; }
+        ZIRK_RESULT result() const { return mApiLocks ? mApiLocks->result() : ZIRK_ERR_WRONG_THREAD; }
 
     private:
         std::optional<CritScope> mUpdateScope, mPassScope;
-        std::optional<HostLockScope> mHostScope;
+        std::optional<EngineAndApiLockScope> mApiLocks;
     };
 
 private:

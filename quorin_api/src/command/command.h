@@ -111,13 +111,13 @@ struct CommandType
     ZIRK_RESULT (*onUpdate)(QueuedCommand &);
 };
 
-// An entry of the global list of commands, which is built when the library is loaded.
+// An entry of the global list of all command types, which is built when the library is loaded.
 class RegisteredCommand
 {
 public:
     explicit RegisteredCommand(const CommandType &type) : mType(type), mNext(std::exchange(sFirst, this)) {}
     // Calls `step` with the CommandType of each command.
-    template <class Step> static void each(Step step)
+    template <class Step> static void forEach(Step step)
     {
         for (const RegisteredCommand *listed = sFirst; listed; listed = listed->mNext)
             step(listed->mType);
@@ -192,7 +192,7 @@ template <class C> struct Queued : QueuedCommand
             return &std::get<kArgumentCount - 1>(argumentsOf(commandIn(command)));
     }
 
-    static int32_t oldCommandSize(const QueuedCommand &command)
+    static int32_t oldCommandSize(const QueuedCommand &command) // see CommandType::oldCommandSize
     {
         constexpr int32_t kOldHeaderSize = C::kKind == Kind::System ? 24 : 32;
         if constexpr (kHasList)

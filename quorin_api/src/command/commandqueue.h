@@ -60,8 +60,8 @@ private:
     Ring *mNewest = nullptr; // being written
 
     // A position in the queue consists of a ring and a byte count, which has the same meaning as Ring::written. The
-    // next pass may read up to the committed position. The current pass reads from mReadBytes in mReadRing to
-    // mReadEndBytes in mReadEndRing.
+    // next pass may read up to the committed position (mCommittedRing, mCommitted). The current pass is at the position
+    // (mReadRing, mReadBytes), and reads up to (mReadEndRing, mReadEndBytes).
     Ring *mCommittedRing = nullptr, *mReadEndRing = nullptr;
     uint32_t mCommitted = 0, mReadEndBytes = 0;
     Ring *mReadRing = nullptr;

@@ -68,11 +68,12 @@ ZIRK_RESULT HandleTable::addPage()
 void HandleTable::addFreeEntry(uint32_t entryNumber, uint64_t generation)
 {
     entry(entryNumber) = generation << kGenerationShift;
-    if (entryNumber != mLastFree)
+    if (entryNumber != mLastFree) // false only for the first entry of the table
         entry(mLastFree) |= entryNumber + 1;
     mLastFree = entryNumber;
 }
 
+// Gives the object a handle for the first free entry, and writes the object's address into this entry.
 ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
 {
     ZIRK_ASSERT_TEXT(object.mHandle == 0, "inst->mHandleBits == 0", ZIRK_ERR_INTERNAL_FAULT);
@@ -80,6 +81,7 @@ ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
     if (mLiveCount + kSpareHandles >= mPageCount * kPageEntries)
         ZIRK_TRY(addPage());
     const uint32_t entryNumber = mFirstFree;
+    // The entry has the next free entry in its low bits, and the generation for the new handle in its high bits.
     const uint64_t freeEntry = entry(entryNumber), generation = freeEntry >> kGenerationShift;
     mFirstFree = uint32_t(freeEntry) - 1;
     mPeakCount = std::max(mPeakCount, ++mLiveCount);
@@ -89,6 +91,7 @@ ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
     return ZIRK_OK;
 }
 
+// Returns the entry's number in the whole table: a handle contains the page, and the entry's number in this page.
 static uint32_t entryNumberOf(uint32_t handle)
 {
     return (handle & 31) * kPageEntries + (handle >> 8 & (kPageEntries - 1));

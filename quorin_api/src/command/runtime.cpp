@@ -13,12 +13,13 @@ void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *m
     invokeErrorCallback(result, kTypeOffset + uint32_t(kind), hostPointerOf<void>(object), method, arguments);
 }
 
+// Refuses new calls of the host, and waits until all running calls have ended. The caller then releases the runtime.
 bool RuntimeScope::close(int runtimeIndex)
 {
     Gate &gate = gGates[runtimeIndex];
     if (gate.isClosed.exchange(true))
         return false;
-    while (gate.calls > 1) // the caller itself counts as one
+    while (gate.calls > 1) // the call that releases the runtime counts as one
         ZIRK_OS_Time_Sleep(1);
     return true;
 }

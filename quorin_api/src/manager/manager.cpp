@@ -140,7 +140,7 @@ void Manager::close()
 
 void Manager::refuseNewBanks()
 {
-    const AsyncManager::HostLockScope lock(*mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
     mIsReleasing = true;
 }
 

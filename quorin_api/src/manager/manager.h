@@ -161,9 +161,10 @@ private:
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;               // the number of the newest bank
     std::atomic<bool> mIsReleasing = false; // the release has begun: no bank may be loaded any more
-    std::optional<AsyncManager::HostLockScope> mModelRemovalLock; // exists from onModelUnload to afterModelUnload
+    std::optional<AsyncManager::EngineAndApiLockScope>
+        mModelRemovalLock;                                        // exists from onModelUnload to afterModelUnload
     int mHostLockDepth = 0;                                       // calls of enterLock without their leaveLock yet
-    std::optional<AsyncManager::HostLockScope> mHostLock;         // exists while mHostLockDepth is above 0
+    std::optional<AsyncManager::EngineAndApiLockScope> mHostLock; // exists while mHostLockDepth is above 0
 
     // Contains the models that live updates have added or changed. So the changes aren't lost when the models' own
     // banks are unloaded and loaded again.

@@ -33,7 +33,7 @@ RuntimeBankModel *Manager::findBank(const ZIRK_GUID &id) const
 
 bool Manager::isLoaded(const ZIRK_GUID &id) const
 {
-    const AsyncManager::HostLockScope lock(*mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
     return findBank(id);
 }
 
@@ -73,7 +73,7 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
         shadow.mIsLoading = true;
         RuntimeBankModel *model = bank.get();
         {
-            const AsyncManager::HostLockScope lock(*mAsyncManager);
+            const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
             shadow.mBank = std::move(bank);
         }
         result = mBankLoader.queueBank({BankLoadEntry::Load, model});
@@ -124,7 +124,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
     if (result != ZIRK_OK) // removes the models that were registered before the failure
     {
         {
-            const AsyncManager::HostLockScope lock(*mAsyncManager);
+            const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
             bank.mIsRegistered = false;
         }
         releaseBankModels(bank);
@@ -143,7 +143,8 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
-    const AsyncManager::HostLockScope lock(*mAsyncManager); // so that the host finds all models of the bank or none
+    const AsyncManager::EngineAndApiLockScope lock(
+        *mAsyncManager); // so that the host finds all models of the bank or none
     const bool hadMasterBus = mMasterBus;
     excludeDeletedModels(bank);
     ZIRK_TRY(mModels.add(bank.mModels, bank));
@@ -241,7 +242,7 @@ ZIRK_RESULT Manager::instantiateGlobalParameters(const RuntimeBankModel &bank)
 // Ends a load, also one that has failed: passes the result to the host and to running captures.
 void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
 {
-    const AsyncManager::HostLockScope lock(*mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
     const ZIRK_GUID id = result == ZIRK_OK ? shadow.mBank->mID : ZIRK_GUID{};
     ZIRK_CHECK(addToCaptures<BankLoadedMarker>(handle(), id, shadow.mHandle, result) == ZIRK_OK);
     if (result == ZIRK_OK)
@@ -349,7 +350,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
     if (shadow.mBank)
     {
         {
-            const AsyncManager::HostLockScope lock(*mAsyncManager);
+            const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
             shadow.releasePreloadedData();
             shadow.releaseSampleData();
             shadow.mSampleLoadCount = 0;
@@ -387,7 +388,7 @@ ShadowBank *Manager::findBankWithoutReaders() const
 {
     if (mBanksWaitingForReaders == 0)
         return nullptr;
-    const AsyncManager::HostLockScope lock(*mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
     for (ShadowBank *shadow : mBanks)
         if (shadow->mIsWaitingForReaders && !isHostDataInUse(*shadow))
             return shadow;
@@ -400,7 +401,7 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
     {
         Owned<RuntimeBankModel> unloadedBank; // destroyed after the lock is released, because its memory may be large
         {
-            const AsyncManager::HostLockScope lock(*mAsyncManager);
+            const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
             unloadedBank = std::move(shadow.mBank);
         }
         // Keeps the bank if it is still being read. During the release of the runtime, also keeps all other banks,
@@ -445,7 +446,8 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
     {
-        const AsyncManager::HostLockScope lock(*mAsyncManager); // the host may be listing the models of other banks
+        const AsyncManager::EngineAndApiLockScope lock(
+            *mAsyncManager); // the host may be listing the models of other banks
         result.note(mModels.keepModelsStillNeeded(bank.mModels));
     }
     mModels.remove(bank.mModels);
@@ -455,7 +457,7 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
     // held here: removeBankSource may wait for a read through the host's file callbacks, and these may need the lock.
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
         result.note(waveform->removeBankSource(bank));
-    const AsyncManager::HostLockScope lock(*mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
     for (EventModel *event : bank.mModels.all<EventModel>())
         result.note(event->mAPIData->removeOwnerBank(bank.mBankTag));
     // Events of other banks that use sample data of this bank now look for the data in other banks.
@@ -474,7 +476,7 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 
 void Manager::destroyShadow(ShadowBank &shadow)
 {
-    const AsyncManager::HostLockScope lock(*mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
     mHandles.remove(shadow);
     IntrusiveList<ShadowBank>::unlink(&shadow);
     PoolDelete()(&shadow);
@@ -485,7 +487,7 @@ ZIRK_RESULT Manager::unloadAll()
     mPlayback->releaseAllEvents();
     DynamicArray<uint32_t> handles; // not pointers: a callback may unload banks, too
     {
-        const AsyncManager::HostLockScope lock(*mAsyncManager);
+        const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
         for (const ShadowBank *shadow : mBanks)
             if (shadow->hasLoadBegun()) // the host has requested the other banks after its call of unloadAll
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));

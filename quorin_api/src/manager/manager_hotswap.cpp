@@ -68,7 +68,7 @@ ZIRK_RESULT Manager::checkLiveUpdateBank(const RuntimeBankModel &bank)
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
-    const AsyncManager::HostLockScope lock(*mAsyncManager); // so that the host sees all changes or none
+    const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager); // so that the host sees all changes or none
     if (!mHotswapBank)
         mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
     ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
@@ -134,7 +134,7 @@ void Manager::releaseHotswapBank()
     if (!mHotswapBank)
         return;
     {
-        const AsyncManager::HostLockScope lock(*mAsyncManager);
+        const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
         ZIRK_CHECK(mModels.keepModelsStillNeeded(mHotswapBank->mModels) == ZIRK_OK);
     }
     mModels.removeHotswapBank(mHotswapBank->mModels);

@@ -122,7 +122,7 @@ static uint32_t speakerModeCode(ZIRK::System &system)
 
 ZIRK_RESULT LiveUpdate::sendIntroduction(ProfileClient *client)
 {
-    const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
     ZIRK_GUID platform = {}; // ID of the platform for which the bank with the master bus was built
     mManager.eachBank(
         [&](const ShadowBank &bank)
@@ -210,12 +210,12 @@ void LiveUpdate::update()
         return;
     uint32_t connectionNumber; // 0: no tool is connected
     {
-        const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
+        const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
         connectionNumber = mControllingClient ? mConnectionCount : 0;
     }
     if (connectionNumber != mReportedConnection)
         notifyHost(connectionNumber);
-    const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
     // Does nothing for a new connection that isn't reported to the host yet.
     if (!mControllingClient || mConnectionCount != mReportedConnection)
         return;

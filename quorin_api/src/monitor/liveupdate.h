@@ -55,7 +55,7 @@ private:
     Profile *mProfile = nullptr;
 
     // The engine's API lock guards the following fields. The thread that reads packets holds this lock, and so does
-    // each AsyncManager::HostLockScope.
+    // each AsyncManager::EngineAndApiLockScope.
     ProfileClient *mControllingClient = nullptr; // the connected authoring tool, or null
     uint32_t mConnectionCount = 0;               // number of connections accepted so far
     uint32_t mMaxCommandID = 0;                  // the tool knows all commands below this number

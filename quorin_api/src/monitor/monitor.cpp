@@ -119,7 +119,7 @@ void Monitor::updateCommandCapture()
         return;
     }
     Owned<AsyncCommandStreamPrinter> printer = make<AsyncCommandStreamPrinter>(mManager, mPacketQueue);
-    const AsyncManager::HostLockScope lock(asyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(asyncManager);
     if (!printer || lock.result() != ZIRK_OK || printer->printHeader() != ZIRK_OK)
         return;
     printInitialState(mManager, *printer);

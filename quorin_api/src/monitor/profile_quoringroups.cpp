@@ -126,7 +126,7 @@ const char *ProfileQuorinGroups::pathOf(const ZIRK_GUID &modelID)
     if (const auto cached = mPathIndices.find(modelID); cached.isValid())
         return mPaths[cached->value].text;
     Path path;
-    const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
+    const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
     const ZIRK_RESULT result = mManager.lookupPath(modelID, path.text, sizeof path.text, nullptr);
     const bool isKnown = result == ZIRK_OK || result == ZIRK_ERR_TEXT_CUT;
     if (!isKnown || mPaths.pushBack(path) != ZIRK_OK || mPathIndices.insert(modelID, mPaths.count() - 1) != ZIRK_OK)
