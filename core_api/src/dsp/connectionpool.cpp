@@ -8,7 +8,7 @@
 
 constexpr uint32_t kMemoryTypeConnections = 0x200000; // a ZIRK_MEMORY_TYPE, for the host's memory callbacks
 
-// The header of a block. Its connections follow it in memory.
+// A block of memory with many connections. This is its header; the connections follow in memory.
 struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Block : ListNode<Block>
 {
     explicit Block(int count) : mCount(count) {}
@@ -48,7 +48,7 @@ ZIRK_RESULT ConnectionPool::grow()
     mBlocks.pushBack(block);
     mTotalCount += count;
     for (int i = 0; i < count; ++i)
-        mFree.pushBack(new (block->at(i)) DSPConnectionI(mSystem));
+        mFreeConnections.pushBack(new (block->at(i)) DSPConnectionI(mSystem));
     return ZIRK_OK;
 }
 
@@ -68,6 +68,7 @@ ConnectionPool::Block *ConnectionPool::findBlock(const DSPConnectionI *connectio
 {
     for (Block *block : mBlocks)
     {
+        // In bytes from the first connection of the block; a huge number if the address is lower.
         const uint64_t offset = uintptr_t(connection) - uintptr_t(block->at(0));
         if (offset < sizeof(DSPConnectionI) * block->mCount)
             return offset % sizeof(DSPConnectionI) == 0 ? block : nullptr;
@@ -75,16 +76,17 @@ ConnectionPool::Block *ConnectionPool::findBlock(const DSPConnectionI *connectio
     return nullptr;
 }
 
+// Unless the caller already holds the lock CRIT_DSP_QUEUE, `takesLock` must be true.
 ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool takesLock)
 {
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit scope(mSystem, CRIT_DSP_QUEUE, takesLock);
-    if (mFree.isEmpty())
+    if (mFreeConnections.isEmpty())
         ZIRK_TRY(grow());
-    DSPConnectionI *newConnection = mFree.first();
+    DSPConnectionI *newConnection = mFreeConnections.first();
     ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.add(newConnection, mSystem), ZIRK_ERR_NO_MEMORY);
-    mFree.unlink(newConnection);
+    mFreeConnections.unlink(newConnection);
     *connection = new (newConnection) DSPConnectionI(mSystem);
     ++findBlock(newConnection)->mUsedCount;
     ++mUsedCount;
@@ -100,11 +102,12 @@ ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool takesLock)
     ZIRK_REQUIRE(block && gSystemObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(connection->release());
     gSystemObjects<DSPConnectionI>.remove(connection, mSystem);
-    mFree.pushFront(connection);
+    mFreeConnections.pushFront(connection);
     --mUsedCount;
     if (--block->mUsedCount > 0)
         return ZIRK_OK;
-    // The block is empty now, and stays for the next connections. If there is another empty block, frees that one.
+    // No connection of this block is in use now. One such block stays for the next connections. If there was already
+    // another one, frees that one.
     for (Block *other : mBlocks)
         if (other != block && other->mUsedCount == 0)
         {

@@ -40,7 +40,7 @@ private:
     IntrusiveList<Block> mBlocks;
     // The free connections. They are linked like the inputs of a unit, which is possible because a free connection is
     // not an input of any unit.
-    IntrusiveList<DSPConnectionI, InputConnections> mFree;
+    IntrusiveList<DSPConnectionI, InputConnections> mFreeConnections;
     int mTotalCount = 0; // number of connections in all blocks
     int mUsedCount = 0;  // number of connections in use
 };

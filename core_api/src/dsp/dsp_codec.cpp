@@ -117,8 +117,8 @@ ZIRK_RESULT DSPCodec::applyLoopChanges()
         return ZIRK_OK;
     mLoop = loop;
     const bool isLooping = loop.end && mLoopCount != 0;
-    const bool readsPastLoop = isLooping && (mDecodePosition > loop.end || hasReadEnd());
-    if (!mUnplayedLoops.count && !readsPastLoop)
+    const bool hasDecodedPastLoop = isLooping && (mDecodePosition > loop.end || hasSourceEnded());
+    if (!mUnplayedLoops.count && !hasDecodedPastLoop)
         return ZIRK_OK;
 
     uint64_t position = mPosition;
@@ -166,7 +166,7 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
 // buffer already contains `framesDone` frames. The last `roundFrames` of these frames are one whole round of the loop,
 // which this function copies. The function is needed for short loops: seeking and decoding for each round would take
 // the mixer longer than the round lasts. Returns the new number of frames in the buffer.
-uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames)
+uint32_t DSPCodec::copyLoopRounds(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames)
 {
     const size_t roundBytes = size_t(roundFrames) * frameBytes();
     while (frames - framesDone >= roundFrames && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count))
@@ -187,8 +187,8 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
     mFile.setMemory(mSound->mData);
     uint32_t framesDone = 0;
     uint32_t roundStart = 0; // frame in the buffer at which the current round of the loop starts
-    int emptyReads = 0;
-    while (framesDone < *frames && emptyReads < 2)
+    int emptyReadsInARow = 0;
+    while (framesDone < *frames && emptyReadsInARow < 2)
     {
         const bool isLooping = mLoop.end && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count);
         const uint32_t end = isLooping ? mLoop.end : exactLength();
@@ -204,7 +204,7 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
             framesDone += framesRead;
             mDecodePosition += framesRead;
         }
-        emptyReads = framesRead ? 0 : emptyReads + 1;
+        emptyReadsInARow = framesRead ? 0 : emptyReadsInARow + 1;
         if (result == ZIRK_OK && mDecodePosition < end)
             continue;
         if (!isLooping)
@@ -213,7 +213,7 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
         const uint32_t roundFrames = mDecodePosition - mLoop.start;
         mUnplayedLoops = {.from = mDecodePosition, .to = mLoop.start, .count = mUnplayedLoops.count + 1};
         if (roundFrames && framesDone - roundStart >= roundFrames)
-            framesDone = repeatLoop(static_cast<uint8_t *>(buffer), framesDone, *frames, roundFrames);
+            framesDone = copyLoopRounds(static_cast<uint8_t *>(buffer), framesDone, *frames, roundFrames);
         roundStart = framesDone;
         mDecodePosition = mLoop.start;
         ZIRK_TRY(mCodec->setPosition(0, mLoop.start, ZIRK_TIMEUNIT_PCM));

@@ -32,7 +32,7 @@ private:
     ZIRK_RESULT applyLoopChanges();
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
     ZIRK_RESULT decode(void *buffer, uint32_t *frames);
-    uint32_t repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames);
+    uint32_t copyLoopRounds(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames);
 
     struct Loop
     {

@@ -1,3 +1,10 @@
+// How a change reaches the sound:
+//     mVolume is the target level, mVolumePrevious the level that is heard now. A change sets the target and the length
+//     of the ramp, mPendingRamp. The next call of mix() starts the ramp; mRampCount is the rest of it, in samples.
+//     A ramp between two matrices goes from the gains of mMixMatrixBefore to those of mMixMatrix.
+//     The envelope is a second gain, with a ramp of its own: only faders use it.
+//     Host threads post their changes to the mixer as commands. The fields that end with User are copies for getters.
+//     The functions for mixing read a kernel matrix: gains that already include the level (mixmatrix.h).
 #include "dsp/dsp_connectioni.h"
 
 #include "core/systemobjects.h"
@@ -24,6 +31,7 @@ public:
         return mGains ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
     float *get() const { return mGains; }
+    // Takes out the gains and stores `gains` instead, which the destructor will free.
     float *exchange(float *gains) { return std::exchange(mGains, gains); }
 
 private:
@@ -127,7 +135,7 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &change)
     ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
     if (volume == mVolumeUser && change.ramp == mRampUser && !change.isFromSilence)
         return ZIRK_OK;
-    const bool isOutsideGraph = mFlags & CONNECTION_PREALLOCATED;
+    const bool isOutsideGraph = mFlags & CONNECTION_PREALLOCATED; // it connects no units yet
     const uint32_t ramp = isOutsideGraph ? 0 : change.ramp;
     if (change.isQueued && !isOutsideGraph)
         ZIRK_TRY(mSystem->post(SetMixCmd{this, volume, ramp, change.isFromSilence}));
@@ -145,7 +153,7 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
     if (fromSilence && hasSoundStarted)
     {
         mFromSilence = true;
-        mHasNewMatrix = false;
+        mIsBetweenMatrices = false;
         mVolumePrevious = 0.0f;
         mRampCount = 0;
     }
@@ -159,30 +167,35 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
         snapToTarget();
 }
 
+// Ends the ramp: the level and the matrix jump to their new values.
 void DSPConnectionI::snapToTarget()
 {
-    mHasNewMatrix = false;
+    mIsBetweenMatrices = false;
     mRampCount = 0;
     mPendingRamp = 0;
     mVolumePrevious = mVolume;
 }
 
+// Called before the block `tick` is mixed. Ends the ramp if a new sound starts in this block, because the ramp would
+// soften the start of the sound.
 [[gnu::hot]] void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
 {
-    const bool keepsRamp = ((mMixTick + 1 == tick || resumesWith(unit)) && !isAfterSilence) || mFromSilence;
+    // The ramp continues if the sound does, and also if a ramp from silence was requested.
+    const bool keepsRamp = ((mLastSoundTick + 1 == tick || resumesWith(unit)) && !isAfterSilence) || mFromSilence;
     if (!keepsRamp)
     {
-        // A sound that was paused while its level was 0 resumes in its middle, and would click without a ramp from
+        // If a sound was paused while its level was 0, it continues in its middle, and would click without a ramp from
         // silence.
-        const bool mustRampUp = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
+        const bool mustRampUp = mLastSoundTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
         if (!mustRampUp)
             snapToTarget();
-        mMutedFrames = 0;
+        mMutedFrames = 0; // they belonged to an earlier fade-in
     }
-    mMixTick = tick;
+    mLastSoundTick = tick;
     mFromSilence = false;
 }
 
+// `volume` is the current value of the envelope, `target` its value after a ramp of `ramp` samples.
 void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
 {
     mEnvelopeVolume = volume;
@@ -202,7 +215,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
         ramp = 0;
         queued = false;
     }
-    if (!matrix && !queued)
+    if (!matrix && !queued) // a null matrix restores the default gains
     {
         removeMatrixInternal(mVolume, ramp);
         if (isPreallocated)
@@ -287,10 +300,11 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 void DSPConnectionI::storeMatrixAsRampStart()
 {
     mRampCount = 0;
-    if (!std::exchange(mHasNewMatrix, true))
+    if (!std::exchange(mIsBetweenMatrices, true))
         std::swap(mMixMatrixBefore, mMixMatrix);
 }
 
+// Sets the matrix without a command: for the mixer itself, and for connections that are in no graph.
 ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int rowStride,
                                          uint32_t ramp)
 {
@@ -313,12 +327,13 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
         snapToTarget();
     else if (changesSize) // the sound fades in from silence; only a queued change ramps from the old matrix
     {
-        mHasNewMatrix = false;
+        mIsBetweenMatrices = false;
         mVolumePrevious = 0;
     }
     return ZIRK_OK;
 }
 
+// Executes the command that postMatrix() has posted. The connection takes over the memory of the command's gains.
 void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
 {
     storeMatrixAsRampStart();
@@ -329,6 +344,7 @@ void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
         snapToTarget();
 }
 
+// Restores the default gains, and sets the level to `volume`.
 void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 {
     if (ramp && !mMixMatrix.mData)
@@ -379,6 +395,7 @@ ZIRK_RESULT DSPConnectionI::release()
     return ZIRK_OK;
 }
 
+// Disconnects the two units. Level and matrix stay, so that the connection can be used again.
 void DSPConnectionI::unlink()
 {
     IntrusiveList<DSPConnectionI, InputConnections>::unlink(this);
@@ -389,11 +406,14 @@ void DSPConnectionI::unlink()
 
 // --- Mixing.
 
+// Mixes `length` frames of the input unit into the buffer of the output unit. `isRaw`: the channels don't belong to
+// speakers, so the default gains mix channel n only to channel n. `overwrite`: replaces the content of `outbuffer`
+// instead of adding to it.
 [[gnu::hot]] ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels,
                                              int inchannels, uint32_t length, bool overwrite)
 {
     ZIRK_CHECK(inbuffer != outbuffer);
-    if (mMutedFrames && inbuffer) [[unlikely]]
+    if (mMutedFrames && inbuffer) [[unlikely]] // the sound fades in only after this number of silent frames
     {
         const uint32_t mutedFrames = std::min(mMutedFrames, length);
         if (overwrite)
@@ -415,6 +435,7 @@ void DSPConnectionI::unlink()
         mRampCount = std::exchange(mPendingRamp, 0);
     else if (!mRampCount)
         snapToTarget();
+    // The frames in which the level, the matrix or the envelope ramps. The rest of the block has constant gains.
     uint32_t rampFrames =
         mRampCount || mEnvelopeVolume != mEnvelopeTarget ? std::max(mRampCount, mEnvelopeRampCount) : 0;
     if (rampFrames)
@@ -425,7 +446,7 @@ void DSPConnectionI::unlink()
         outbuffer += uint64_t(rampFrames) * outchannels;
         length -= rampFrames;
     }
-    if (!mHasNewMatrix)
+    if (!mIsBetweenMatrices)
         mMixedInputChannels = int16_t(inchannels);
     if (mEnvelopeVolume == mEnvelopeTarget)
         mEnvelopeRampCount -= std::min(mEnvelopeRampCount, length);
@@ -445,6 +466,7 @@ void DSPConnectionI::unlink()
     return ZIRK_OK;
 }
 
+// Fills the kernel matrix `gains` with `matrix` times `level`. If `matrix` is empty, uses the default gains.
 [[gnu::hot]] void DSPConnectionI::fillGains(float *gains, const MixMatrix &matrix, float level, bool isRaw,
                                             int outchannels, int inchannels) const
 {
@@ -490,23 +512,26 @@ static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int in
     }
 }
 
-// Gets the gains at the current point of the ramp, in the layout of the mix kernels (rows of kKernelStride). They
-// include the level, but not the envelope.
+// Fills the kernel matrix `gains` with the gains at the current point of the ramp. They include the level, but not the
+// envelope.
 void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const
 {
-    const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
-    const int inchannelsOfMatrix = mHasNewMatrix && mMixedInputChannels ? mMixedInputChannels : inchannels;
+    const MixMatrix &matrix = mIsBetweenMatrices ? mMixMatrixBefore : mMixMatrix;
+    const int inchannelsOfMatrix = mIsBetweenMatrices && mMixedInputChannels ? mMixedInputChannels : inchannels;
     fillGains(gains, matrix, mVolumePrevious, isRaw, outchannels, inchannelsOfMatrix);
     if (inchannelsOfMatrix != inchannels)
         adaptGainsToInputs(gains, isRaw, outchannels, inchannels, inchannelsOfMatrix);
 }
 
+// Returns what the output unit has heard of `sourceFrames`, the last frames of the input unit. If the connection is
+// cut, these frames are needed to fade out the sound.
 [[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &sourceFrames, int channels) const
 {
     const int ownChannels = outChannels(sourceFrames.mNumChannels);
     LastFrames result;
     result.mNumChannels = channels ? channels : ownChannels;
-    const bool canUseMatrixDirectly = result.mNumChannels == ownChannels && !mHasNewMatrix && !mRampCount;
+    // No ramp is running, and the result has as many channels as the matrix has rows.
+    const bool canUseMatrixDirectly = result.mNumChannels == ownChannels && !mIsBetweenMatrices && !mRampCount;
     if (canUseMatrixDirectly && !mMixMatrix.mData) // the most frequent case
     {
         result = sourceFrames;
@@ -692,7 +717,7 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool is
 
     if (levelRampFramesBefore && !mRampCount)
         snapToTarget();
-    else if (mHasNewMatrix)
+    else if (mIsBetweenMatrices)
         storeGainsAsRampStart(gains, outchannels, inchannels);
     else if (levelRampFramesBefore)
         mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRampFramesBefore);

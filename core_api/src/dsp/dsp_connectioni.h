@@ -1,9 +1,9 @@
-// An edge of the graph: carries the output of one unit into another, at a level and through an optional matrix of
-// gains. Units that mix channels themselves, such as faders and panners, each own a connection for that.
+// A connection of the DSP graph: mixes the output of one unit into the buffer of another, with a level and an optional
+// matrix of gains. Faders and panners use the same class to apply their gains: each of them owns a connection that
+// connects no units.
 //
 // Changes never click: level and matrix ramp linearly to their new values. The connection inside a fader also applies
-// the fader's volume envelope, with a ramp of its own. The words chain, tree, above and below are explained in
-// dspi.h.
+// the fader's volume envelope, with a ramp of its own. The words chain, tree, above and below are explained in dspi.h.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dspi.h"
@@ -88,7 +88,7 @@ public:
     // If no sound has passed since clearSoundHistory(), ends the ramp: the next sound starts at the target level.
     void snapIfUnheard()
     {
-        if (mMixTick == kNever && !mFromSilence)
+        if (mLastSoundTick == kNever && !mFromSilence)
             snapToTarget();
     }
     // Would a sound that starts now start at level 0, without a ramp?
@@ -97,18 +97,18 @@ public:
         snapIfUnheard();
         return mVolumePrevious == 0 && !mRampCount;
     }
-    // Call this before a block is mixed through the connection. `unit` is the DSPClock of the unit whose output the
-    // connection carries, or of the fader that owns the connection. If a new sound starts in this block, the function
-    // ends the ramp, which would soften the start of the sound. A sound counts as new if the connection carried no
-    // sound in the unit's previous block, or if `isAfterSilence` is set.
+    // Call this before a block is mixed through the connection. `unit` is the DSPClock of the input unit, or of the
+    // fader that owns the connection. If a new sound starts in this block, the function ends the ramp, which would
+    // soften the start of the sound. A sound counts as new if the connection carried no sound in the unit's previous
+    // block, or if `isAfterSilence` is set.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
     // Whether this is the unit's first block after its clock was stopped, and the connection carried its sound in the
     // last block before the stop.
-    bool resumesWith(const DSPClock &unit) const { return unit.isResuming() && mMixTick == unit.mPreviousTick; }
+    bool resumesWith(const DSPClock &unit) const { return unit.isResuming() && mLastSoundTick == unit.mPreviousTick; }
     // Did the connection carry a sound in the block `tick`?
-    bool wasMixedIn(uint32_t tick) const { return mMixTick == tick; }
+    bool wasMixedIn(uint32_t tick) const { return mLastSoundTick == tick; }
     // Makes the next sound count as new: see beginBlock().
-    void clearSoundHistory() { mMixTick = kNever; }
+    void clearSoundHistory() { mLastSoundTick = kNever; }
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {
@@ -122,15 +122,16 @@ public:
     // `channels` if there is no matrix. A caller of mix() may want another number.
     int outChannels(int channels) const
     {
-        const MixMatrix &matrix = mMixMatrix.mData || !mHasNewMatrix ? mMixMatrix : mMixMatrixBefore;
+        const MixMatrix &matrix = mMixMatrix.mData || !mIsBetweenMatrices ? mMixMatrix : mMixMatrixBefore;
         return matrix.mData ? matrix.numout() : channels;
     }
     // Is a ramp between two matrices, or between a matrix and the default gains, running or about to start?
-    bool isBetweenMatrices() const { return mHasNewMatrix; }
+    bool isBetweenMatrices() const { return mIsBetweenMatrices; }
     bool hasMatrix() const { return mMixMatrix.mData; }
     // Returns the last frames of the source with the connection's gains applied. The result has `channels` channels; 0:
     // outChannels().
     LastFrames applyGains(const LastFrames &sourceFrames, int channels = 0) const;
+    // Is the level 0, and was it 0 before, too?
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     // Sets the envelope, a gain in addition to the level. It ramps from `volume` to `target` within `ramp` samples.
     void setEnvelope(float volume, float target, uint32_t ramp);
@@ -147,8 +148,8 @@ public:
     }
 
     SystemCore *mSystem;
-    DSPI *mInputUnit = nullptr;  // the unit whose output the connection carries
-    DSPI *mOutputUnit = nullptr; // the unit that receives the signal
+    DSPI *mInputUnit = nullptr;  // the unit whose output is mixed
+    DSPI *mOutputUnit = nullptr; // the unit into whose buffer it is mixed; null inside a fader or panner
     // DSPConnectionFlag; atomic, because host threads read the flags while the mixer may reset a fader.
     std::atomic<uint32_t> mFlags = 0;
 
@@ -157,17 +158,17 @@ public:
     uint32_t mPendingRamp = 0;    // length in samples of a ramp that has not started yet; 0: none
     uint32_t mRampCount = 0;      // remaining samples of the running ramp; 0: none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
-    uint32_t mMixTick = kNever; // number of the last mixer block in which the connection carried a sound
-    uint32_t mMutedFrames = 0;  // number of frames for which the next mix() calls output silence: see DSPI::SoundStart
-    bool mFromSilence = false;  // the next ramp starts at 0
-    bool mHasNewMatrix = false; // a ramp leads from mMixMatrixBefore to mMixMatrix
-    int16_t mMixedInputChannels = 0; // channel counts of the last mix; 0 when unknown
-    int16_t mMixedOutputChannels = 0;
-    float mEnvelopeVolume = 1.0f;    // current value of the envelope: see setEnvelope()
-    float mEnvelopeTarget = 1.0f;    // value of the envelope at the end of its ramp
-    uint32_t mEnvelopeRampCount = 0; // remaining samples of the envelope's ramp
-    MixMatrix mMixMatrix;            // target gains, without the level; empty: the default gains
-    MixMatrix mMixMatrixBefore;      // while mHasNewMatrix is set: the gains at which the ramp starts or continues
+    uint32_t mLastSoundTick = kNever; // number of the last mixer block in which the connection carried a sound
+    uint32_t mMutedFrames = 0; // number of silent frames before a sound fades in: see DSPI::SoundStart::silentFrames
+    bool mFromSilence = false; // the next ramp starts at 0
+    bool mIsBetweenMatrices = false;  // a ramp leads from mMixMatrixBefore to mMixMatrix
+    int16_t mMixedInputChannels = 0;  // number of input channels in the last mix; 0 when unknown
+    int16_t mMixedOutputChannels = 0; // number of output channels in the last mix; 0 when unknown
+    float mEnvelopeVolume = 1.0f;     // current value of the envelope: see setEnvelope()
+    float mEnvelopeTarget = 1.0f;     // value of the envelope at the end of its ramp
+    uint32_t mEnvelopeRampCount = 0;  // remaining samples of the envelope's ramp
+    MixMatrix mMixMatrix;             // target gains, without the level; empty: the default gains
+    MixMatrix mMixMatrixBefore; // while mIsBetweenMatrices is set: the gains at which the ramp starts or continues
 
     // The values that the host has set last, for the getters. Guarded by the API lock.
     float mVolumeUser = 1.0f;
@@ -176,11 +177,14 @@ public:
     void *mUserData = nullptr;
 
 private:
+    // Calls `use` while the mixer can't execute commands.
     template <class Use> ZIRK_RESULT withQueueLocked(Use use);
-    ZIRK_RESULT getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit);
+    ZIRK_RESULT getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit); // `end`: mInputUnit or mOutputUnit
+    // Sets the matrix with a command, which the mixer executes before its next block.
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp);
     // Sets the matrix immediately, without a command for the mixer: see MixChange::isQueued.
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp);
+    // The next ramp starts at the current matrix, or at `gains`.
     void storeMatrixAsRampStart();
     void storeGainsAsRampStart(const float *gains, int outchannels, int inchannels);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels, int inchannels,
@@ -188,6 +192,7 @@ private:
     // Fills the kernel matrix `gains` with `matrix` times `level`. If `matrix` is empty, uses the default gains.
     void fillGains(float *gains, const MixMatrix &matrix, float level, bool isRaw, int outchannels,
                    int inchannels) const;
+    // Does the same with the gains that a running ramp has reached.
     void fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const;
     int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };

@@ -111,7 +111,7 @@ FadePoint *DSPFader::lastPointUntil(uint64_t clock) const
 // Adds a point, and removes an existing point at the same clock.
 void DSPFader::insertPoint(uint64_t clock, float volume)
 {
-    removePointRange(clock, clock);
+    removePointsBetween(clock, clock);
     FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
@@ -120,7 +120,7 @@ void DSPFader::insertPoint(uint64_t clock, float volume)
     mFadePointData.mSettled = false;
 }
 
-void DSPFader::removePointRange(uint64_t start, uint64_t end)
+void DSPFader::removePointsBetween(uint64_t start, uint64_t end)
 {
     FadePoint *point = lastPointUntil(end);
     if (!mFadePointData.mList.isEmpty() && (!point || point->mClock < start))
@@ -167,7 +167,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
     for (; pointAfter && pointAfter->mClock < mixedUntil; pointAfter = mFadePointData.mList.next(pointAfter))
         pointBefore = pointAfter;
     const bool keepsVolume = pointBefore && pointAfter && pointAfter->mClock >= start && pointAfter->mClock <= end;
-    removePointRange(start, end);
+    removePointsBetween(start, end);
     if (keepsVolume)
         insertPoint(mixedUntil, mFadeGain);
     mFadePointData.mSettled = false;
@@ -187,7 +187,7 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mi
     float startVolume = pointBefore ? pointBefore->mVolume : volumeBefore();
     if (pointAfter)
         startVolume = volumeBetween(*pointBefore, *pointAfter, rampStart);
-    removePointRange(rampStart, kLastWholeSample);
+    removePointsBetween(rampStart, kLastWholeSample);
     insertPoint(rampStart, startVolume);
     insertPoint(clock, volume);
     return ZIRK_OK;
@@ -359,23 +359,23 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
     return frames;
 }
 
-// Returns the number of channels that the fader outputs with this matrix, for `inChannels` input channels; kAsBus
-// stands for the format of the bus above. When the number changes, the effects above the fader lose the state of some
-// channels. So the number must stay the same while the host moves the sound by changing the matrix, even if a matrix
-// has fewer outputs than the signal has channels.
-constexpr int kAsBus = 0;
+// Returns the number of channels that the fader outputs with this matrix, for `inChannels` input channels;
+// kUseBusFormat stands for the format of the bus above. When the number changes, the effects above the fader lose the
+// state of some channels. So the number must stay the same while the host moves the sound by changing the matrix, even
+// if a matrix has fewer outputs than the signal has channels.
+constexpr int kUseBusFormat = 0;
 int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
 {
     if (!matrix.mData)
         return inChannels;
     const bool hasAllChannels = matrix.numout() >= inChannels;
     if (feedsBus()) // there are no effects between the fader and the bus
-        return hasAllChannels ? matrix.numout() : kAsBus;
+        return hasAllChannels ? matrix.numout() : kUseBusFormat;
     const int busChannelCount = busChannels();
     if (hasAllChannels && busChannelCount > 1)
         return matrix.numout();
     // A stereo bus plays the first two channels unchanged.
-    return busChannelCount == 2 && matrix.numout() <= 2 ? inChannels : kAsBus;
+    return busChannelCount == 2 && matrix.numout() <= 2 ? inChannels : kUseBusFormat;
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
@@ -419,12 +419,12 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
         if (const int channelsBefore = outputChannelsFor(mConnection->mMixMatrixBefore, inChannelsBefore);
             channelsBefore != channels)
             channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 ? std::max(channelsBefore, channels)
-                                                                                    : kAsBus;
+                                                                                    : kUseBusFormat;
     }
     else if (length && !inputsIdle)
         // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
         mConnection->mMixedInputChannels = int16_t(inChannels);
-    if (channels == kAsBus)
+    if (channels == kUseBusFormat)
         requestBusFormat(out);
     else if (channels != inChannels || mConnection->hasMatrix())
     {

@@ -82,7 +82,7 @@ private:
     ZIRK_RESULT processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 
-    void removePointRange(uint64_t start, uint64_t end);
+    void removePointsBetween(uint64_t start, uint64_t end);
     void insertPoint(uint64_t clock, float volume);
     FadePoint *lastPointUntil(uint64_t clock) const;
     // The envelope's volume before the first point.

@@ -9,7 +9,10 @@
 #include <cmath>
 #include <cstring>
 
-constexpr int kHistory = 8;   // number of old frames at the start of the buffer, for interpolation
+// The buffer mResampleBuffer starts with kHistory old frames, the history. After them are the frames of the last read
+// from the source. Frame numbers and positions in the buffer count from the first frame after the history, so that the
+// history has the frames -8 to -1. Positions and steps are 32.32 fixed point: the frame and its fraction.
+constexpr int kHistory = 8;   // number of old frames, which interpolation reads before the play position
 constexpr int kLookAhead = 4; // number of frames that interpolation reads after the play position
 
 // --- Creation and buffer.
@@ -49,15 +52,16 @@ void DSPResampler::emptyBuffer()
     std::fill_n(mResampleBuffer.get(), kHistory * mResampleChannels * bytesPerSample(mFormat), 0);
     mResampleFilled = 0;
     mResamplePosition = 0;
-    mHasHistory = false;
+    mHasReadFrames = false;
     mEndFrame = kNoEnd;
     mUnplayedLoops = {};
 }
 
 void DSPResampler::dropUnplayedFrames()
 {
+    // The next frame to be played. It is negative if it is still in the history.
     const int64_t nextFrame = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
-    // The number of history frames that were not played yet: the history loses them.
+    // How many frames at the end of the history have not been played yet. They are dropped, too.
     const int unplayedHistory = int(std::max<int64_t>(-nextFrame, 0));
     const size_t frameBytes = mResampleChannels * bytesPerSample(mFormat);
     uint8_t *const history = mResampleBuffer.get();
@@ -72,7 +76,7 @@ void DSPResampler::dropUnplayedFrames()
 ZIRK_RESULT DSPResampler::setInput(DSPI *unit)
 {
     mInput = unit;
-    // A unit does not run again in a block with the same tick, so two graphs must never have equal ticks. Multiples of
+    // Two graphs must never have equal ticks: a unit that feeds both would run for the first one only. Multiples of
     // this constant spread the first ticks of all graphs evenly over the 32-bit range.
     static std::atomic<uint32_t> graphCount = 0;
     mReadTick = ++graphCount * 0x9E3779B9u;
@@ -94,6 +98,7 @@ void DSPResampler::setFrequency(float hz)
     mFrequency = std::fabs(hz);
 }
 
+// The buffer of this resampler gets the read position of `other`, but no sound: it contains silence.
 void DSPResampler::synchronize(const DSPResampler &other)
 {
     ZIRK_CHECK_TEXT(mResampleBufferLength == other.mResampleBufferLength,
@@ -106,20 +111,20 @@ void DSPResampler::synchronize(const DSPResampler &other)
 
 // --- The source.
 
-// Reads the next frames from the callback or the input unit, into the resampler's buffer.
+// Reads the next frames from the source, which is the callback or the input unit, into the resampler's buffer.
 ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channels)
 {
     if (mReadCallback)
         return mReadCallback(&mState, buffer, frames, &channels);
     if (mInput)
-        return readInput(buffer, *frames, channels, false);
+        return runInput(buffer, *frames, channels, false);
     *frames = 0;
     return ZIRK_OK;
 }
 
 // Runs the input unit and all units below it for one block of `frames` frames, and converts their output to mFormat.
 // `runsWithMixer`: see DSPJobList::mRunsWithMixer.
-ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer)
+ZIRK_RESULT DSPResampler::runInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer)
 {
     const uint32_t tick = ++mReadTick;
     DSPBufferHandle output;
@@ -136,16 +141,18 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels,
     return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
-// Copies the output of the input unit block by block, without reading ahead. This is only possible if the input runs at
-// the mixer's rate. So the input stays synchronous with the mixer's graph, in which the same units may be heard, too.
-ZIRK_RESULT DSPResampler::copyInput(float *out, uint32_t frames, int channels)
+// Runs the input unit for one block, and writes its output directly to `out`, without resampling and without reading
+// ahead. This is only possible if the input runs at the mixer's rate. So the input stays synchronous with the mixer's
+// graph, in which the same units may be heard, too. The last frames are also stored as history, because the next block
+// may need resampling.
+ZIRK_RESULT DSPResampler::playInputDirectly(float *out, uint32_t frames, int channels)
 {
-    const ZIRK_RESULT result = readInput(out, frames, channels, true);
+    const ZIRK_RESULT result = runInput(out, frames, channels, true);
     if (result != ZIRK_ERR_FILE_EOF)
         ZIRK_TRY(result);
     else
         mEndFrame = 0;
-    mHasHistory = true;
+    mHasReadFrames = true;
     auto *history = static_cast<float *>(static_cast<void *>(mResampleBuffer.get()));
     const int newFrames = std::min<int>(int(frames), kHistory);
     std::copy(history + newFrames * channels, history + kHistory * channels, history);
@@ -155,12 +162,14 @@ ZIRK_RESULT DSPResampler::copyInput(float *out, uint32_t frames, int channels)
 }
 
 // Reads new frames from the source until the buffer has all frames that interpolation needs for the next output frame.
+// `step` is the distance between two output frames in the source.
 ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
 {
     const size_t frameBytes = channels * bytesPerSample(mFormat);
     uint8_t *const newFrames = mResampleBuffer.get() + kHistory * frameBytes;
-    int emptyReads = 0;
-    while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead && mResamplePosition < endPosition(step))
+    int emptyReadsInARow = 0;
+    while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead &&
+           mResamplePosition < sourceEndPosition(step))
     {
         std::memmove(mResampleBuffer.get(), mResampleBuffer.get() + mResampleFilled * frameBytes,
                      kHistory * frameBytes);
@@ -170,7 +179,7 @@ ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
         mResampleFilled = 0;
 
         uint32_t frames = mResampleBufferLength;
-        if (mEndFrame != kNoEnd) // as in DSPWaveTable, the last frame is repeated after the end
+        if (mEndFrame != kNoEnd) // the source has ended: as in DSPWaveTable, its last frame is repeated
             for (uint32_t i = 0; i < frames; ++i)
                 std::memcpy(newFrames + i * frameBytes, newFrames - frameBytes, frameBytes);
         else
@@ -180,11 +189,11 @@ ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
                 ZIRK_TRY(result);
             ZIRK_ASSERT_TEXT(frames <= mResampleBufferLength, "readlen <= mResampleBufferLength",
                              ZIRK_ERR_INTERNAL_FAULT);
-            emptyReads = frames ? 0 : emptyReads + 1;
-            if (result == ZIRK_ERR_FILE_EOF || emptyReads == 2)
+            emptyReadsInARow = frames ? 0 : emptyReadsInARow + 1;
+            if (result == ZIRK_ERR_FILE_EOF || emptyReadsInARow == 2)
                 mEndFrame = frames;
             // As in DSPWaveTable, copies of the first frame serve as the frames before the start.
-            if (frames && !std::exchange(mHasHistory, true))
+            if (frames && !std::exchange(mHasReadFrames, true))
                 for (int i = 1; i <= kHistory; ++i)
                     std::memcpy(newFrames - i * frameBytes, newFrames, frameBytes);
         }
@@ -200,32 +209,35 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     const int fixedChannels = mChannels, channelCount = fixedChannels ? fixedChannels : *channels;
     ZIRK_ASSERT(mResampleBuffer && channelCount <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
     const uint64_t step = this->step(mJob.mClockIncrement, 1e6); // plays at most a million frames per second
-    const uint64_t distance = frames * step;
+    const uint64_t distance = frames * step; // how far the block moves the play position in the source
     *channels = channelCount;
 
+    // The input runs at the mixer's rate, and once for each mixer block.
     const bool runsWithMixer = !mReadCallback && mInput && mFormat == ZIRK_SOUND_FORMAT_PCMFLOAT && step == kOneFrame &&
                                frames == mSystem->mDSPBlockSize;
     if (runsWithMixer && !mResampleFilled && !mResamplePosition && mEndFrame == kNoEnd)
     {
-        ZIRK_TRY(copyInput(out, frames, channelCount));
+        ZIRK_TRY(playInputDirectly(out, frames, channelCount));
         frames = 0;
     }
     while (frames > 0)
     {
         ZIRK_TRY(fillBuffer(channelCount, step));
-        const int64_t end = std::min(this->endPosition(step), (int64_t(mResampleFilled) - kLookAhead) * kOneFrame);
+        // The position up to which the buffer has all frames that interpolation needs.
+        const int64_t end =
+            std::min(this->sourceEndPosition(step), (int64_t(mResampleFilled) - kLookAhead) * kOneFrame);
         const uint32_t count = uint32_t(std::min<uint64_t>(frames, framesToCover(end - mResamplePosition, step)));
         if (!count) // the source has ended
             break;
-        uint64_t position = uint64_t(mResamplePosition + kHistory * kOneFrame);
+        uint64_t position = uint64_t(mResamplePosition + kHistory * kOneFrame); // counts from the start of the history
         const Resampling resampling = chooseResampling(mResamplerMethod, position, step);
         resampling.run(out, count, mResampleBuffer.get(), mFormat, &position, step, channelCount);
         mResamplePosition = int64_t(position) - kHistory * kOneFrame;
         out += size_t(count) * channelCount;
         frames -= count;
     }
-    advancePlayPosition(distance);
-    if (frames > 0)
+    advanceHostPosition(distance);
+    if (frames > 0) // the source has ended in this block
     {
         std::fill_n(out, size_t(frames) * channelCount, 0.0f);
         markFreeAfterBlock();
@@ -234,9 +246,9 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     return ZIRK_OK;
 }
 
-// Advances mPosition, the play position that hosts see, by `distance`. At each loop that is stored in mUnplayedLoops,
-// the position goes back to the start of the loop.
-void DSPResampler::advancePlayPosition(uint64_t distance)
+// Advances mPosition by `distance`. This is the play position in the sound, which hosts can read; mResamplePosition is
+// the position in the buffer. At the end of each loop in mUnplayedLoops, mPosition goes back to the start of the loop.
+void DSPResampler::advanceHostPosition(uint64_t distance)
 {
     uint64_t position = mPosition;
     if (mDirection)
@@ -253,7 +265,7 @@ void DSPResampler::advancePlayPosition(uint64_t distance)
 
 // --- The unit.
 
-// Tells the mixer the format of the output, and whether the unit must process this block.
+// Tells the mixer the format of the output, and whether the unit must process this block: called before readInternal().
 ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out)
 {
     if (isAvailable()) // the sound has ended

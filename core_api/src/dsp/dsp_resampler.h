@@ -34,10 +34,11 @@ public:
 
     // Writes the next frames to `out`, at the mixer's rate and as floats.
     ZIRK_RESULT readInternal(float *out, int *channels, uint32_t frames);
-    // Takes over the read position of `other`, so that both resamplers stay synchronous.
+    // Takes over the position of `other` in its buffer, so that both resamplers request their next frames at the same
+    // time.
     void synchronize(const DSPResampler &other);
-    // Whether the next frame to be played is among the first `frames` of the last read from the source.
-    bool hasJustRead(int frames) const { return mResampleFilled && frameOf(mResamplePosition) < frames; }
+    // Returns whether fewer than `frames` frames have been played since the last read from the source.
+    bool hasPlayedFewerThan(int frames) const { return mResampleFilled && frameOf(mResamplePosition) < frames; }
 
     ReadCallback mReadCallback = nullptr;
 
@@ -48,11 +49,13 @@ protected:
     // Prepares an empty buffer for `frames` frames in this format. Allocates memory only if the old buffer is too
     // small.
     ZIRK_RESULT allocateBuffer(uint32_t frames, int channels, ZIRK_SOUND_FORMAT format);
+    // Drops all frames, also the history, as at the start of a sound.
     void emptyBuffer();
     // Drops all frames that were read but not played yet: the source must deliver them again. Frames that were played
     // stay as history.
     void dropUnplayedFrames();
-    bool hasReadEnd() const { return mEndFrame != kNoEnd; }
+    // Has the source delivered its last frame? This frame may not have been played yet.
+    bool hasSourceEnded() const { return mEndFrame != kNoEnd; }
 
     // Loops of the source that are not played yet, because the source is read ahead. Each loop goes from frame `from`
     // back to frame `to`: when the play position (mPosition) reaches `from`, it continues at `to`.
@@ -68,26 +71,31 @@ protected:
 private:
     ZIRK_RESULT query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out);
     ZIRK_RESULT fillBuffer(int channels, uint64_t step);
-    int64_t endPosition(uint64_t step) const
+    // Returns the position in the buffer at which the sound ends; INT64_MAX until the source has ended. The last frame
+    // may be repeated, which moves the end: see DSPSource::lastFrameRepeatLength.
+    int64_t sourceEndPosition(uint64_t step) const
     {
-        return hasReadEnd() ? mEndFrame * kOneFrame + lastFrameExtension(step) : INT64_MAX;
+        return hasSourceEnded() ? mEndFrame * kOneFrame + lastFrameRepeatLength(step) : INT64_MAX;
     }
+    // The source is the callback or the input unit. readSource() reads from either of them. runInput() runs the input
+    // unit, and converts its output to the buffer's format. playInputDirectly() plays the input without resampling.
     ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
-    ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer);
-    ZIRK_RESULT copyInput(float *out, uint32_t frames, int channels);
-    void advancePlayPosition(uint64_t distance);
+    ZIRK_RESULT runInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer);
+    ZIRK_RESULT playInputDirectly(float *out, uint32_t frames, int channels);
+    void advanceHostPosition(uint64_t distance);
 
     AlignedArray<uint8_t> mResampleBuffer; // the history, followed by room for mResampleBufferLength frames
     uint64_t mResampleBufferBytes = 0;
     uint32_t mResampleBufferLength = 0; // number of frames that one read from the source requests
     int mResampleChannels = 0;          // number of channels for which the buffer has room
     uint32_t mResampleFilled = 0;       // number of frames in the buffer, without the history
-    bool mHasHistory = false;   // false: nothing was played yet, and copies of the first frame will serve as history
+    // false: no frame was read since the start or a seek. Copies of the first frame will then serve as history.
+    bool mHasReadFrames = false;
     int64_t mEndFrame = kNoEnd; // buffer frame after the last frame of the source; kNoEnd until the source has ended
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
 
-    DSPI *mInput = nullptr;
-    DSPJobList mInputJobs;
+    DSPI *mInput = nullptr; // the unit whose output is played if there is no callback
+    DSPJobList mInputJobs;  // the input and all units below it
     uint32_t mReadTick = 0; // the tick of the last block that the input and the units below it have run
 
     static constexpr int64_t kNoEnd = INT64_MAX;

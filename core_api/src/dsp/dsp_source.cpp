@@ -7,16 +7,19 @@
 #include <algorithm>
 #include <cmath>
 
+// --- The sound, its position and its direction.
+
 ZIRK_RESULT DSPSource::initSource()
 {
-    resetPlay();
+    resetPlaybackState();
     mFrequency = 0.0f;
     mOutputFrequency = float(mSystem->mDSPSampleRate);
     mResamplerMethod = mSystem->mAdvancedSettings.resamplerMethod;
     return ZIRK_OK;
 }
 
-void DSPSource::resetPlay()
+// Clears everything that belongs to the previous sound. The unit counts as in use afterwards.
+void DSPSource::resetPlaybackState()
 {
     mSound = nullptr;
     mMode = 0;
@@ -35,7 +38,7 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
 {
     ZIRK_TRY(setActive(false));
     ZIRK_TRY(resetHostSettings(*this));
-    resetPlay();
+    resetPlaybackState();
     mSound = sound;
     mMode = sound->mMode;
     mLength = sound->mLength;
@@ -45,11 +48,12 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
     return ZIRK_OK;
 }
 
+// Prepares the unit to play the output of another unit instead of a sound.
 ZIRK_RESULT DSPSource::clearSound(int channels)
 {
     ZIRK_TRY(setActive(false));
     ZIRK_TRY(resetHostSettings(*this));
-    resetPlay();
+    resetPlaybackState();
     ZIRK_TRY(setChannelFormat(0, channels, ZIRK_SPEAKERMODE_DEFAULT));
     return ZIRK_OK;
 }
@@ -82,6 +86,8 @@ float DSPSource::getFrequency() const
     return mDirection ? -frequency : frequency;
 }
 
+// --- Use by one sound after the other: a unit is free when its sound has ended, and the pool can then use it again.
+
 void DSPSource::markFreeAfterBlock()
 {
     if (mFreeFromTick <= 0)
@@ -107,6 +113,9 @@ void DSPSource::releasePoolSlot()
         mPool->release(this);
 }
 
+// --- Loop count. A host thread posts a new count, and the mixer applies it at the start of its next block. The count
+// is still pending while the serial of the last posted count differs from the serial of the last applied one.
+
 void DSPSource::postLoopCount(int count)
 {
     mPendingLoopCount = count;
@@ -127,6 +136,9 @@ void DSPSource::applyLoopCount()
     mLoopCountApplied.store(serial, std::memory_order_release);
 }
 
+// --- The end of a sound, and changes of its source.
+
+// Called before each block. Marks the unit as free if the end that was set with setDelay() has been reached.
 bool DSPSource::stopIfEndReached(uint32_t length)
 {
     // In the block in which the end is reached, the unit still plays the frames before the end, and stops in the next
@@ -140,7 +152,7 @@ bool DSPSource::stopIfEndReached(uint32_t length)
 }
 
 // Has the host inserted a unit between the source and the fader? `unit` is the first unit above the source. When the
-// source is replaced, a unit of the host would get an abrupt start or end. All other units are above the fader, which
+// source is replaced, such a unit would get an abrupt start or end. All other units are above the fader, and the fader
 // fades the sound.
 static bool hasHostUnitBelowFader(const DSPI *unit)
 {
@@ -151,6 +163,8 @@ static bool hasHostUnitBelowFader(const DSPI *unit)
     return walk->mJob.is(DSP_FROM_HOST);
 }
 
+// Puts `next` at the place of this unit: `next` becomes an input of the unit above, and continues at the same position.
+// `active`: whether `next` plays immediately.
 ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 {
     DSPConnectionI *const connection = mOutputs.first();

@@ -81,7 +81,8 @@ public:
     // one.
     int getLoopCount() const;
 
-    // Called by the mixer: puts `next` at the place of this unit in the graph, and marks this unit as free.
+    // Called by the mixer: puts `next` at the place of this unit in the graph, at the same position of the sound, and
+    // marks this unit as free. `active`: whether `next` plays immediately.
     ZIRK_RESULT replaceInput(DSPSource *next, bool active);
 
 protected:
@@ -104,11 +105,11 @@ protected:
         const double frequency = std::min(playbackFrequency(clockIncrement), highestFrequency);
         return saturate<uint64_t>(frequency / mOutputFrequency * 0x1p32);
     }
-    // Returns for how long a sound whose end was set with setDelay() repeats its last frame, as 32.32 frames of the
-    // sound. The next sound starts on a whole sample of the parent's clock, but the data of this sound may end between
-    // two such samples. To close the gap, this sound repeats its last frame for up to one sample of the parent's clock.
-    // If the parent's clock is slow, one of its samples lasts longer than a mixer sample.
-    int64_t lastFrameExtension(uint64_t step) const
+    // Returns for how long a sound repeats its last frame, as 32.32 frames of the sound; 0 unless its end was set with
+    // setDelay(). The next sound starts on a whole sample of the parent's clock, but the data of this sound may end
+    // between two such samples. To close the gap, this sound repeats its last frame for up to one sample of the
+    // parent's clock. If the parent's clock is slow, one of its samples lasts longer than a mixer sample.
+    int64_t lastFrameRepeatLength(uint64_t step) const
     {
         const uint32_t increment = mJob.mDelayEndIncrement;
         if (!increment || (increment == DSPClock::kUnity && step == uint64_t(kOneFrame)))
@@ -117,9 +118,9 @@ protected:
     }
 
 public:
-    DSPCodecPool *mPool = nullptr;
-    int mPoolIndex = 0;
-    int mResamplerMethod = 0; // ZIRK_ADVANCEDSETTINGS::resamplerMethod
+    DSPCodecPool *mPool = nullptr; // the pool that owns the unit; null: none
+    int mPoolIndex = 0;            // index of the unit in mPool
+    int mResamplerMethod = 0;      // ZIRK_ADVANCEDSETTINGS::resamplerMethod
 
     Relaxed<int> mLoopCount;                     // loops still to play; negative: endless
     Relaxed<int> mPendingLoopCount;              // the last posted count
@@ -150,5 +151,5 @@ public:
     std::atomic<int64_t> mFreeFromTick = -1;
 
 private:
-    void resetPlay(); // clears everything that belongs to the previous sound
+    void resetPlaybackState(); // clears everything that belongs to the previous sound
 };

@@ -1,3 +1,9 @@
+// Positions and steps are 32.32 fixed point: the frame of the sound and its fraction. Each output frame advances the
+// position by one step. A block is played in segments: each of them ends where the sound ends or loops, or where the
+// frames that interpolation reads no longer lie side by side in memory.
+//
+// A stream plays from a ring buffer that the stream thread fills. If the ring has too little data for a block, there is
+// an underrun: the frames without data are silent.
 #include "dsp/dsp_wavetable.h"
 
 #include "codec/codec.h"
@@ -14,7 +20,7 @@ constexpr uint32_t kUnderrunFadeFrames = 64; // length of the fades before and a
 void DSPWaveTable::resetForSeek()
 {
     mHasLooped = mHadUnderrun = false;
-    mBeforeStart = 0;
+    mPositionBelowZero = 0;
 }
 
 ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
@@ -52,21 +58,24 @@ struct DSPWaveTable::SoundLimits
     // the end of the sound with the silence after it, since splines would overshoot there.
     int64_t ringStart = INT64_MIN;
     int64_t ringEnd = INT64_MAX; // the frame after the stream's last one
-    // For how many frames the last frame is repeated after the end, as 32.32: see DSPSource::lastFrameExtension.
-    int64_t lastFrameExtension = 0;
+    // For how many frames the last frame is repeated after the end, as 32.32: see DSPSource::lastFrameRepeatLength.
+    int64_t lastFrameRepeatLength = 0;
 
     // The first frame after the sound. At positions between the last frame and this one, the last frame is repeated. So
     // the next sound follows without a gap at every playback rate.
     int64_t silenceStart() const { return std::min(wrapsAfter ? INT64_MAX : length, ringEnd); }
     // When playing backwards: the position at which the sound ends or loops, as 32.32. A sound that plays backwards
     // ends with its first frame and repeats this frame, just as a sound that plays forwards repeats its last frame.
-    int64_t lowestPosition() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - lastFrameExtension; }
+    int64_t lowestPosition() const
+    {
+        return loops || start ? start * kOneFrame : 1 - kOneFrame - lastFrameRepeatLength;
+    }
     // When playing forwards: the position at which the sound ends or loops, as 32.32; INT64_MAX while the length is
     // unknown.
     int64_t highestPosition() const
     {
         const int64_t soundEnd =
-            silenceStart() >= INT32_MAX ? INT64_MAX : silenceStart() * kOneFrame + lastFrameExtension;
+            silenceStart() >= INT32_MAX ? INT64_MAX : silenceStart() * kOneFrame + lastFrameRepeatLength;
         return loops ? std::min(end * kOneFrame, soundEnd) : soundEnd;
     }
     // Returns the frame that interpolation reads for `frame`, which may lie outside the sound or loop. Before the start
@@ -87,7 +96,7 @@ struct DSPWaveTable::SoundLimits
 };
 
 // Returns the limits that apply when the sound continues from `position`.
-[[gnu::hot]] DSPWaveTable::SoundLimits DSPWaveTable::findLimits(int64_t position, int64_t lastFrameExtension) const
+[[gnu::hot]] DSPWaveTable::SoundLimits DSPWaveTable::findLimits(int64_t position, int64_t lastFrameRepeatLength) const
 {
     const bool backwards = mDirection;
     // For a stream of unknown length, this is INT32_MAX.
@@ -97,10 +106,10 @@ struct DSPWaveTable::SoundLimits
                           .end = length,
                           .loopStart = loop.start,
                           .backwards = backwards,
-                          .lastFrameExtension = lastFrameExtension};
+                          .lastFrameRepeatLength = lastFrameRepeatLength};
     if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
     {
-        limits.ringEnd = end * kOneFrame + lastFrameExtension > position ? end : end + length;
+        limits.ringEnd = end * kOneFrame + lastFrameRepeatLength > position ? end : end + length;
         limits.ringStart = limits.ringEnd - length;
     }
     limits.loopEnd = std::min(limits.loopStart + loop.length, length);
@@ -137,7 +146,7 @@ struct DSPWaveTable::SoundLimits
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
     // Returns after how many output frames the position leaves the range from `rangeStart` to `rangeEnd`.
-    const auto framesUntil = [&](int64_t rangeStart, int64_t rangeEnd)
+    const auto framesUntilOutside = [&](int64_t rangeStart, int64_t rangeEnd)
     {
         const int64_t distance = backwards ? *position - std::max(rangeStart * kOneFrame, limits.lowestPosition()) + 1
                                            : std::min(rangeEnd * kOneFrame, limits.highestPosition()) - *position;
@@ -145,7 +154,7 @@ struct DSPWaveTable::SoundLimits
     };
     if (!out)
     {
-        const uint32_t count = framesUntil(INT32_MIN, INT32_MAX);
+        const uint32_t count = framesUntilOutside(INT32_MIN, INT32_MAX);
         *position += int64_t(count * signedStep);
         return count;
     }
@@ -179,15 +188,15 @@ struct DSPWaveTable::SoundLimits
         }
     }
 
-    const uint32_t count = framesUntil(rangeStart, rangeEnd);
+    const uint32_t count = framesUntilOutside(rangeStart, rangeEnd);
     uint64_t relativePosition = uint64_t(*position - firstSourceFrame * kOneFrame);
     resampling.run(out, count, source, mSound->mFormat, &relativePosition, signedStep, mSound->mChannels);
     *position = int64_t(relativePosition) + firstSourceFrame * kOneFrame;
     return count;
 }
 
-// Returns the position in the loop at which playback continues, now that `position` has passed the end of the loop. In
-// a bidirectional loop, also reverses the direction.
+// Called when `position` has passed the end of the loop. Returns the position in the loop at which playback continues.
+// In a bidirectional loop, also reverses the direction.
 int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
 {
     const int64_t start = limits.start * kOneFrame, end = limits.end * kOneFrame;
@@ -206,7 +215,7 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
 
 // Returns the number of output frames for which a stream's ring has data. If the ring is less than half full, the
 // stream thread is late, so another thread is woken to fill it.
-[[gnu::hot]] uint64_t DSPWaveTable::framesInRing(uint64_t step) const
+[[gnu::hot]] uint64_t DSPWaveTable::outputFramesInRing(uint64_t step) const
 {
     const uint64_t filledTo = mSound->mFilledTo.load(std::memory_order_acquire);
     if (filledTo == UINT64_MAX)
@@ -245,6 +254,7 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
         }
 }
 
+// Plays one block. If `out` is null, only advances the play position.
 [[gnu::hot]] ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
 {
     ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);
@@ -252,19 +262,20 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
     mSound->mDataWriteCount.load(std::memory_order_acquire);
     applyLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
-    uint32_t available = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
+    // The number of output frames for which there is data: fewer than `frames` only in an underrun.
+    uint32_t available = uint32_t(std::min<uint64_t>(frames, out ? outputFramesInRing(step) : UINT64_MAX));
     const bool waitsForData = available < frames && mSound->mWaitsForData;
     // The available frames are too few for a fade. They are played later, when the ring has more data.
     if (waitsForData && available < kUnderrunFadeFrames)
         available = 0;
-    int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;
+    int64_t position = int64_t(uint64_t(mPosition)) + mPositionBelowZero;
     uint32_t missingFrames = play(out, available, &position, step);
-    if (available < frames && !waitsForData)
+    if (available < frames && !waitsForData) // advances the position over the frames without data
         missingFrames = play(nullptr, frames - available, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
     // A sound that plays backwards may end exactly at the end of the block. Then no frames are missing.
-    if (missingFrames > 0 || position <= -kOneFrame - lastFrameExtension(step))
+    if (missingFrames > 0 || position <= -kOneFrame - lastFrameRepeatLength(step))
     {
         if (out)
             std::fill_n(out + (frames - missingFrames) * uint32_t(mSound->mChannels),
@@ -282,15 +293,15 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
     return ZIRK_OK;
 }
 
-// Plays `frames` frames, with all loops on the way. If the sound ends, returns how many frames are missing. If `out` is
-// null, only advances the position.
+// Plays `frames` frames from `*playPosition` on, and loops as often as necessary. Returns how many of these frames are
+// missing because the sound has ended. If `out` is null, only advances the position.
 [[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *playPosition, uint64_t step)
 {
     int64_t position = *playPosition;
     uint32_t loopsPlayed = 0;
     while (frames > 0 && (mSound->mData || !out))
     {
-        const SoundLimits limits = findLimits(position, lastFrameExtension(step));
+        const SoundLimits limits = findLimits(position, lastFrameRepeatLength(step));
         // Becomes false when the position has left the loop.
         mHasLooped = mDirection ? limits.wrapsAfter : limits.wrapsBefore;
         const auto isInside = [&]
@@ -322,14 +333,15 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
             break;
     }
     *playPosition = position;
-    mBeforeStart = std::min<int64_t>(position, 0);
-    mPosition.store(std::min(uint64_t(position - mBeforeStart), positionOf(mSound->mLength)),
+    mPositionBelowZero = std::min<int64_t>(position, 0);
+    mPosition.store(std::min(uint64_t(position - mPositionBelowZero), positionOf(mSound->mLength)),
                     std::memory_order_release);
     if (loopsPlayed)
         mLoopsPlayed.fetch_add(loopsPlayed, std::memory_order_release);
     return frames;
 }
 
+// Tells the mixer the format of the output, and whether the unit is silent in this block: called before perform().
 ZIRK_RESULT DSPWaveTable::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out)
 {
     if (out && mSound)

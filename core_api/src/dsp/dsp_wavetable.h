@@ -21,14 +21,14 @@ private:
     // Tells the mixer the format of the output, and whether the unit is silent in this block.
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out);
 
-    void resetForSeek();
+    void resetForSeek(); // resets the last three fields
     struct SoundLimits;
-    SoundLimits findLimits(int64_t position, int64_t lastFrameExtension) const;
+    SoundLimits findLimits(int64_t position, int64_t lastFrameRepeatLength) const;
     uint32_t playSegment(float *out, uint32_t frames, int64_t *position, uint64_t step,
                          const SoundLimits &limits) const;
     int64_t loopBack(const SoundLimits &limits, int64_t position);
     uint32_t play(float *out, uint32_t frames, int64_t *position, uint64_t step);
-    uint64_t framesInRing(uint64_t step) const;
+    uint64_t outputFramesInRing(uint64_t step) const;
     void muteUnderrun(float *out, uint32_t frames, uint32_t available);
 
     // --- A seek resets the following three fields.
@@ -36,6 +36,6 @@ private:
     bool mHasLooped = false;
     bool mHadUnderrun = false; // underrun: the stream's ring did not have enough data for the last block
     // A sound that plays backwards ends only when the play position is one frame before the sound's first frame.
-    // mPosition can't be negative, so this stores how far the position is below 0 (0 or negative, as 32.32 frames).
-    int64_t mBeforeStart = 0;
+    // mPosition can't be negative, so it stays 0, and this stores the negative part of the position (as 32.32 frames).
+    int64_t mPositionBelowZero = 0;
 };

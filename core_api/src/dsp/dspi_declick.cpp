@@ -148,7 +148,7 @@ void DSPI::SoundStart::startRamp(DSPConnectionI &connection, uint32_t tick) cons
         break;
     case CROSSFADE:
         // As if the connection had carried the sound in the last block: a running ramp of its level continues.
-        connection.mMixTick = tick - 1;
+        connection.mLastSoundTick = tick - 1;
         break;
     case CROSSFADE_AND_RISE:
         connection.setMixInternal(kRampSamples, true, connection.mVolume);

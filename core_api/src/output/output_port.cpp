@@ -108,7 +108,7 @@ void Output::startPorts()
     const DSPResampler *const mainResampler = mSystem->mOutputResampler;
     // If the resampler's position is within this number of frames, it has only just started the block.
     const int framesAtBlockStart = int(kResamplerLookaheadFrames) + mSystem->mDSPSampleRate / mSampleRate;
-    const bool mainHasJustStartedBlock = mainResampler && mainResampler->hasJustRead(framesAtBlockStart);
+    const bool mainHasJustStartedBlock = mainResampler && mainResampler->hasPlayedFewerThan(framesAtBlockStart);
     for (OutputPort *port : mSystem->mPortList)
     {
         if (port->hasStarted || !port->rate)
