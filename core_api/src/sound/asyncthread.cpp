@@ -45,7 +45,7 @@ ZIRK_RESULT AsyncRecord::copyInfo(const ZIRK_CREATESOUNDEXINFO &info)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool needsSeeker, AsyncThread **thread)
+ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool needsSecondThread, AsyncThread **thread)
 {
     if (index < 0 || index >= kOpeningThreads)
     {
@@ -55,11 +55,11 @@ ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool needsSeeker, AsyncThread
     CritScope scope(gGlobal.mAsyncCrit);
     ZIRK_TRY(createThread(index, nullptr));
     AsyncThread *const opener = gAsyncThread[index];
-    if (needsSeeker)
+    if (needsSecondThread)
     {
-        const int seekerIndex = kOpeningThreads + index;
-        ZIRK_TRY(createThread(seekerIndex, opener));
-        opener->mSeeker = gAsyncThread[seekerIndex];
+        const int secondThreadIndex = kOpeningThreads + index;
+        ZIRK_TRY(createThread(secondThreadIndex, opener));
+        opener->mSecondThread = gAsyncThread[secondThreadIndex];
     }
     *thread = opener;
     return ZIRK_OK;
@@ -115,7 +115,7 @@ static void setOpenStates(SoundI *sound, ZIRK_OPENSTATE state)
 
 ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
 {
-    AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSeeker.load();
+    AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSecondThread.load();
     AsyncRecord *const record = sound->mAsyncData;
     {
         CritScope scope(mQueueCrit);
@@ -159,8 +159,8 @@ bool AsyncThread::remove(SoundI *sound)
 bool AsyncThread::isWorkingOn(const AsyncRecord &stream) const
 {
     CritScope scope(mQueueCrit);
-    const AsyncThread *const seeker = mSeeker;
-    return seeker && seeker->mCurrentSound && seeker->mCurrentSound->mAsyncData == &stream;
+    const AsyncThread *const secondThread = mSecondThread;
+    return secondThread && secondThread->mCurrentSound && secondThread->mCurrentSound->mAsyncData == &stream;
 }
 
 // Whether the sound can still be played after a task that ended with `result`. If a seek fails, a playing stream

@@ -46,8 +46,8 @@ class AsyncThread final : public Thread
 {
 public:
     // Returns one of the five threads, and creates it if needed. `index` is 0 to 4; other values fail with
-    // ZIRK_ERR_BAD_ARGUMENT. `needsSeeker` must be true for streams, because they also need the second thread.
-    static ZIRK_RESULT getAsyncThread(int index, bool needsSeeker, AsyncThread **thread);
+    // ZIRK_ERR_BAD_ARGUMENT. `needsSecondThread` must be true for streams, because they also need the second thread.
+    static ZIRK_RESULT getAsyncThread(int index, bool needsSecondThread, AsyncThread **thread);
 
     // Called when a system closes. Removes the system's sounds from all queues, with ZIRK_ERR_NOT_INITIALISED as their
     // result. Aborts the tasks in progress, and waits until they have ended.
@@ -78,5 +78,5 @@ private:
     ZIRK_OS_CRITICALSECTION *mQueueCrit = nullptr;
     IntrusiveList<AsyncRecord> mQueue; // tasks that wait, the oldest first; guarded by mQueueCrit
     SoundI *mCurrentSound = nullptr;   // the sound that the thread is working on, or null; guarded by mQueueCrit
-    std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, which does all tasks except opening sounds
+    std::atomic<AsyncThread *> mSecondThread = nullptr; // the second thread, which does all tasks except opening sounds
 };

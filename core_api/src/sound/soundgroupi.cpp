@@ -51,7 +51,7 @@ ZIRK_RESULT SoundGroupI::addChannel(SoundGroupChannel *channel)
 {
     const SystemCrit lock = lockGroups(mSystem);
     channel->mAudibilityKey = SoundGroupChannel::kNotStarted;
-    queueForFades();
+    queueForLimitCheck();
     return mChannels.pushBack(channel);
 }
 
@@ -67,7 +67,7 @@ bool SoundGroupI::mayStartAudible(const SoundGroupChannel &channel) const
     return mMaxAudible < 0 || numMoreImportant < mMaxAudible;
 }
 
-void SoundGroupI::queueForFades()
+void SoundGroupI::queueForLimitCheck()
 {
     const SystemCrit lock = lockGroups(mSystem);
     IntrusiveList<SoundGroupI>::unlink(this);
@@ -122,7 +122,7 @@ ZIRK_RESULT SoundGroupI::setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior
     if (mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE && behavior != mBehavior)
         unmuteChannels();
     mBehavior = behavior;
-    queueForFades(); // the new behaviour also applies to channels that play already
+    queueForLimitCheck(); // the new behaviour also applies to channels that play already
     return ZIRK_OK;
 }
 

@@ -12,8 +12,8 @@ class SystemCore;
 class SystemLockScope;
 struct InSystem;
 
-// A group is in the system's list of all groups (InSystem). After queueForFades(), it is also in the list of groups
-// whose limit the updates check.
+// A group is in the system's list of all groups (InSystem). After queueForLimitCheck(), it is also in the list of
+// groups whose limit the updates check.
 class SoundGroupI : public ListNode<SoundGroupI>, public ListNode<SoundGroupI, InSystem>
 {
 public:
@@ -39,7 +39,7 @@ public:
     bool mayStartAudible(const SoundGroupChannel &channel) const;
     // Makes the following updates check the limit of audible channels, and fade channels in or out. Only matters for
     // groups that mute the channels above their limit.
-    void queueForFades();
+    void queueForLimitCheck();
 
     ZIRK_RESULT setMaxAudible(int count); // -1: no limit
     ZIRK_RESULT setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior);

@@ -552,7 +552,7 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
         ZIRK_TRY(mSystem->mSounds.pushBack(this));
     if (oldGroup && oldGroup != group)
         ZIRK_TRY(oldGroup->moveChannels(*this, group));
-    group->queueForFades();
+    group->queueForLimitCheck();
     for (int i = 0; isStream() && i < mNumSubSounds; ++i)
         if (mSubSound[i] && mSubSound[i]->mSoundGroup != group)
             ZIRK_TRY(mSubSound[i]->setSoundGroup(group));

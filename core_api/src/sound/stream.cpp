@@ -252,7 +252,7 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
 ZIRK_RESULT Stream::decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool isPlaying, uint32_t *decoded)
 {
     File *const file = mCodec->mFile;
-    if (mNeedsResync && canSeek())
+    if (mNeedsSeekBeforeRead && canSeek())
     {
         ZIRK_REQUIRE_OK(mCodec->reset());
         ZIRK_REQUIRE_OK(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, mPosition, ZIRK_TIMEUNIT_PCM));
@@ -262,7 +262,7 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool i
         file->tell(&firstByte);
     const ZIRK_RESULT result =
         isPlaying ? mRing->readWhilePlaying(ringOffset, samples, decoded) : mRing->read(ringOffset, samples, decoded);
-    mNeedsResync = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
+    mNeedsSeekBeforeRead = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
     if (file && *decoded && file->tell(&endByte) == ZIRK_OK && endByte > firstByte)
     {
         const uint32_t blocks = std::max(*decoded / std::max(mBlockLength, 1u), 1u);
@@ -346,7 +346,7 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     clearFlags(SOUND_NEEDS_SEEK);
     if (result != ZIRK_OK) // data is missing: the next play tries again to fill the ring
         setFlags(SOUND_NEEDS_SEEK);
-    mFilledLoop = {loop.isOn, loop.points, initialLoopCount};
+    mLoopAtFlush = {loop.isOn, loop.points, initialLoopCount};
     return ZIRK_OK;
 }
 
@@ -405,7 +405,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = mPreviousPosition = position;
     mContiguousSamples = 0;
-    mNeedsResync = false;
+    mNeedsSeekBeforeRead = false;
     return ZIRK_OK;
 }
 

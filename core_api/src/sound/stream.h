@@ -59,7 +59,7 @@ public:
     // The position at which each play begins, in samples.
     uint32_t startPosition() const;
     // Whether the loop has changed since flush() filled the ring.
-    bool hasNewLoop() const { return !(mFilledLoop == loop()); }
+    bool hasNewLoop() const { return !(mLoopAtFlush == loop()); }
     // Returns the position in the file at which the last fill() began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     // Switches the loop on or off, as the loop bits of `hostMode` say. If `hostMode` has none, `fileMode` decides.
@@ -100,8 +100,9 @@ private:
     bool canUseSettings() const;
     void clearPlayedAndEnded();
 
-    Loop mFilledLoop;          // the loop that was set when flush() filled the ring
-    bool mNeedsResync = false; // the last read was cut off, perhaps within an encoded frame: seek before the next read
-    uint32_t mBlockBytes = 0;  // bytes of the file that a block needs, as measured; 0 before the first block
+    Loop mLoopAtFlush; // the loop that was set when flush() filled the ring
+    bool mNeedsSeekBeforeRead =
+        false;                // the last read was cut off, perhaps within an encoded frame: seek before the next read
+    uint32_t mBlockBytes = 0; // bytes of the file that a block needs, as measured; 0 before the first block
     Relaxed<uint32_t> mHostLoopMode; // ZIRK_LOOP_OFF or ZIRK_LOOP_NORMAL, as set by the host; 0: the file decides
 };
