@@ -1,3 +1,9 @@
+// Three ideas are needed to read this file:
+// - An opening thread opens sounds, one after another. A second thread beside it does all other tasks for streams, such
+//   as seeks, so that these need not wait until a long sound is open.
+// - The open state of a sound is also its task: ZIRK_OPENSTATE_LOADING means that it must be opened.
+// - A sound's busy count is at least 1 from the moment when its task is queued until the task is done or removed. The
+//   sound is not freed before.
 #include "sound/asyncthread.h"
 #include "core/systemcore.h"
 #include "runtime/disk.h"
@@ -69,7 +75,7 @@ ZIRK_RESULT AsyncThread::createThread(int index, AsyncThread *opener)
 {
     if (gAsyncThread[index])
         return ZIRK_OK;
-    const MemoryTracking::UnownedMemoryScope chargeNobody;
+    const MemoryTracking::UnownedMemoryScope noMemoryOwner;
     Owned<AsyncThread> newThread = make<AsyncThread>();
     ZIRK_ASSERT_TEXT(newThread, "asyncthread", ZIRK_ERR_NO_MEMORY);
     if (!opener)
@@ -156,6 +162,7 @@ bool AsyncThread::remove(SoundI *sound)
     return true;
 }
 
+// Whether the second thread is working on this stream now.
 bool AsyncThread::isWorkingOn(const AsyncRecord &stream) const
 {
     CritScope scope(mQueueCrit);
@@ -186,7 +193,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     SoundI *const sound = record->mSound;
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
-    const MemoryTracking::ThreadOwnerScope chargeSound(sound, true);
+    const MemoryTracking::ThreadOwnerScope soundAsMemoryOwner(sound, true);
     const bool isHostRequest = sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill: hosts get no callback
     const ZIRK_RESULT result = doTask(*record);
     record->mResult = result;
@@ -215,9 +222,10 @@ ZIRK_RESULT AsyncThread::threadFunction()
     return ZIRK_OK;
 }
 
+// Removes the tasks of a system that closes, and waits until no thread works on its sounds.
 void AsyncThread::endWorkFor(const SystemCore *system)
 {
-    const DiskLoan loan; // so that the threads can finish reading, even if this thread has reserved the disk
+    const DiskLoan loan; // lets the background threads read, even if this thread has reserved the disk
     for (int i = 0; i < kAsyncThreads; ++i)
     {
         AsyncThread *thread;

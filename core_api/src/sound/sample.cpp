@@ -121,6 +121,8 @@ ZIRK_RESULT Sample::unlock(void *part1, void *, uint32_t length1, uint32_t)
     return part1 && length1 ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
+// From here on, offsets and lengths are in steps: a step is a frame, or one byte of compressed data.
+
 ZIRK_RESULT Sample::findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *stepsAvailable) const
 {
     const uint64_t totalSteps = bytesPerStep() ? mDataBytes / bytesPerStep() : 0;
@@ -134,6 +136,7 @@ ZIRK_RESULT Sample::findAddress(uint32_t offset, uint32_t length, uint8_t **addr
     return ZIRK_OK;
 }
 
+// Decodes the next samples and stores them from `offset` on.
 ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;
@@ -186,6 +189,7 @@ ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t 
     return result;
 }
 
+// Copies the `length` samples before `offset` to `offset`, in the ring buffer of a stream.
 void Sample::repeatPrevious(uint32_t offset, uint32_t length)
 {
     uint32_t sourceOffset = (offset + mLength - length) % mLength;
@@ -201,6 +205,7 @@ void Sample::repeatPrevious(uint32_t offset, uint32_t length)
     mDataWriteCount.fetch_add(1, std::memory_order_release);
 }
 
+// Writes silence.
 void Sample::clear(uint32_t offset, uint32_t length)
 {
     const uint64_t startByte = uint64_t(offset) * bytesPerStep();

@@ -55,6 +55,7 @@ ZIRK_RESULT SoundGroupI::addChannel(SoundGroupChannel *channel)
     return mChannels.pushBack(channel);
 }
 
+// Whether the channel is important enough to be heard: the lower its mAudibilityKey, the more important it is.
 bool SoundGroupI::mayStartAudible(const SoundGroupChannel &channel) const
 {
     if (mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_MUTE || !mutesWithoutFade())
@@ -67,6 +68,7 @@ bool SoundGroupI::mayStartAudible(const SoundGroupChannel &channel) const
     return mMaxAudible < 0 || numMoreImportant < mMaxAudible;
 }
 
+// Makes the next updates check whether more channels are audible than mMaxAudible allows.
 void SoundGroupI::queueForLimitCheck()
 {
     const SystemCrit lock = lockGroups(mSystem);
@@ -91,6 +93,7 @@ ZIRK_RESULT SoundGroupI::moveChannels(const SoundI &sound, SoundGroupI *newGroup
     return ZIRK_OK;
 }
 
+// Frees the group when its system closes, or before the system is initialised.
 ZIRK_RESULT SoundGroupI::releaseInternal()
 {
     for (auto iterator = mSounds.begin(); iterator.isValid();)

@@ -1,3 +1,9 @@
+// Three ideas are needed to read this file:
+// - A sound is a sample in memory, a stream, or a container of subsounds. A stream is decoded while it plays, into a
+//   small ring buffer: the ring.
+// - The subsounds of a container can share the codec of their parent. The codec reads one subsound at a time.
+// - Background threads open sounds, and seek in streams. mBusyCount is the number of their unfinished tasks for this
+//   sound, plus the number of running calls in which the host reads its data. The sound is only freed when it is 0.
 #include "sound/soundi.h"
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
@@ -81,7 +87,7 @@ void SoundI::destroy(LateFree *memory)
         const SystemCrit lock(mSystem, CRIT_SOUND);
         gSystemObjects<SoundI>.remove(this, mSystem);
     }
-    if (memory)
+    if (memory) // frees the samples later, because freeing a large block takes long
         moveDataTo(*memory);
     releaseContents();
     if (mSubSoundParent && mSubSoundParent->mSubSound)
@@ -124,13 +130,14 @@ void SoundI::releaseContents()
 void SoundI::ensureCanRelease()
 {
     leaveAsyncQueue();
-    const DiskLoan loan; // so that the thread can finish reading, even if this thread has reserved the disk
+    const DiskLoan loan; // lets the background thread read, even if this thread has reserved the disk
     while (mBusyCount.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kBusyCheckMs);
 }
 
-// Also changes the count of the parent, because the release of the parent must wait for this work, too. The sound's own
-// count changes last: once it is 0, another thread may free the sound at any moment.
+// Changes the number of tasks and calls that use the sound. Also changes the number of the parent, because the release
+// of the parent must wait for this work, too. The sound's own count changes last: once it is 0, another thread may free
+// the sound at any moment.
 void SoundI::changeBusyCount(int change)
 {
     if (mSubSoundParent)
@@ -152,6 +159,7 @@ void SoundI::abortFileReads()
         file->abortReads();
 }
 
+// Sets the file from which a background thread is opening the sound.
 void SoundI::setOpeningFile(File *file)
 {
     SystemCrit lock{mSystem, CRIT_SOUND};
@@ -552,7 +560,7 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
         ZIRK_TRY(mSystem->mSounds.pushBack(this));
     if (oldGroup && oldGroup != group)
         ZIRK_TRY(oldGroup->moveChannels(*this, group));
-    group->queueForLimitCheck();
+    group->queueForLimitCheck(); // the group may now have too many audible channels
     for (int i = 0; isStream() && i < mNumSubSounds; ++i)
         if (mSubSound[i] && mSubSound[i]->mSoundGroup != group)
             ZIRK_TRY(mSubSound[i]->setSoundGroup(group));

@@ -1,3 +1,10 @@
+// Four ideas are needed to read this file:
+// - The ring is a small ring buffer of decoded samples. A voice plays it. fill() decodes the next part of the stream
+//   into the ring, and seeks back to the start of the loop whenever it arrives at the loop's end.
+// - If the ring can hold the whole stream (fitsIntoRing), the stream is decoded once, and plays like a sample.
+// - The length of some streams is only a guess. Such a stream ends where its data ends.
+// - A stream with subsounds has one child object, which stands for one subsound at a time. It shares ring and voice
+//   with its parent.
 #include "sound/stream.h"
 #include "file/file.h"
 #include "sound/asyncthread.h"
@@ -80,6 +87,7 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
     return ZIRK_OK;
 }
 
+// Called on the child object: gives it the format, length and loop of subsound `index`.
 ZIRK_RESULT Stream::updateSubSound(int index)
 {
     // The text for the log names two flags that don't exist in this code. Together they mean the same as mIsStopped:
@@ -104,6 +112,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     return ZIRK_OK;
 }
 
+// Like updateSubSound, but also seeks to the position where each play begins, and fills the ring.
 ZIRK_RESULT Stream::switchSubSound(int index)
 {
     ZIRK_TRY(updateSubSound(index));
@@ -165,6 +174,8 @@ ZIRK_RESULT Stream::copyDataFromHost()
 
 // --- Filling the ring
 
+// Decodes the next `samples` samples into the ring, from `ringOffset` on, and follows the loop. `loop.count` is the
+// number of repeats that are left; -1 means without end.
 ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool isPlaying)
 {
     const uint32_t ringLength = mRing->mLength;
@@ -297,6 +308,7 @@ uint32_t Stream::repeatLoop(uint32_t ringOffset, uint32_t loopLength, uint32_t s
     return copied;
 }
 
+// Subtracts one repeat from those that are left.
 void Stream::countRepeat(Loop &loop)
 {
     loop.count -= loop.count > 0;
@@ -314,6 +326,7 @@ ZIRK_RESULT Stream::returnToLoopStart(Loop &loop)
     return ZIRK_OK;
 }
 
+// The codec has delivered its last sample. The voice still plays the ring up to `ringOffset`.
 void Stream::markEnded(uint32_t ringOffset)
 {
     if (!fitsIntoRing())
@@ -331,6 +344,7 @@ bool Stream::fitsIntoRing() const
            !(mCodec && mCodec->mDescription.getmusicnumchannels);
 }
 
+// Replaces the whole contents of the ring, after a seek or a change of the loop.
 ZIRK_RESULT Stream::flush(Loop &loop)
 {
     if (!mRing)
@@ -376,6 +390,7 @@ bool Stream::canSeek() const
     return mCodec->mDescription.setposition && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE));
 }
 
+// Whether the position of the stream stops when no decoded samples are left, until new data arrives.
 bool Stream::waitsOnUnderrun() const
 {
     return !canSeek() || (mCodec->mFile && mCodec->mFile->isFromNetwork());
@@ -409,6 +424,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     return ZIRK_OK;
 }
 
+// Sets the speed of a song. `factor` is its new length divided by its old length.
 ZIRK_RESULT Stream::setSpeed(float speed, double factor)
 {
     ZIRK_TRY(mCodec->mDescription.setmusicspeed(mCodec, speed));
