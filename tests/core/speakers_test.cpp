@@ -48,7 +48,7 @@ TEST(SpeakerPositions, StereoSpeakersStandInFrontButArePannedAsIfAtTheSides)
     positions.setMode(ZIRK_SPEAKERMODE_STEREO, 2, false);
     for (const SpeakerPosition *speaker : positions.sorted())
     {
-        EXPECT_FALSE(speaker->vectorPair);
+        EXPECT_FALSE(speaker->pansWithVectors);
         EXPECT_NEAR(speaker->direction.x, speaker->speaker == ZIRK_SPEAKER_FRONT_LEFT ? -1 : 1, 1e-6);
         EXPECT_NEAR(speaker->direction.z, 0, 1e-6);
     }

@@ -313,7 +313,7 @@ protected:
 
     OwnedArray<DSPI *> mDSPList; // the units of the chain, from the head to the tail; null while there is only one unit
     int mNumDSPs = 1;
-    int mNumGainModifiers = 0; // units in the chain that report an overall gain
+    int mNumUnitsWithGain = 0; // units in the chain that report an overall gain
 
     MixMatrix mMixMatrix; // set by the host
     // Send level to each reverb instance. Channels start with 1, but groups with 0, because their channels already have

@@ -71,7 +71,7 @@ void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirect
 {
     const auto speakers = positions.sorted();
     const auto addGain = [&](const SpeakerPosition &speaker, float gain)
-    { column[speaker.slot * kKernelStride] += gain * level; };
+    { column[speaker.outputChannel * kKernelStride] += gain * level; };
     if (speakers.size() == 1)
         return addGain(*speakers[0], 1);
     if (sourceDirection.x == 0 && sourceDirection.z == 0)
@@ -95,10 +95,10 @@ void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirect
             beforeIndex = i;
     const SpeakerPosition &a = *speakers[beforeIndex];
     const SpeakerPosition &b = *speakers[(beforeIndex + 1) % speakers.size()];
-    if (a.vectorPair) // gainA * a.direction + gainB * b.direction points to the source
+    if (a.pansWithVectors) // gainA * a.direction + gainB * b.direction points to the source
     {
-        const float gainA = (b.direction.z * sourceDirection.x - b.direction.x * sourceDirection.z) * a.pairSign;
-        const float gainB = (a.direction.x * sourceDirection.z - a.direction.z * sourceDirection.x) * a.pairSign;
+        const float gainA = (b.direction.z * sourceDirection.x - b.direction.x * sourceDirection.z) * a.gainSign;
+        const float gainB = (a.direction.x * sourceDirection.z - a.direction.z * sourceDirection.x) * a.gainSign;
         const float length = std::hypot(gainA, gainB);
         addGain(a, length > 0 ? gainA / length : 1);
         addGain(b, length > 0 ? gainB / length : 0);
@@ -130,9 +130,10 @@ void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDir
     panInPlane(positions, {}, 1 - directionalPart, gains);
     float power = 0;
     for (const SpeakerPosition *speaker : speakers)
-        power += gains[speaker->slot * kKernelStride] * gains[speaker->slot * kKernelStride];
+        power += gains[speaker->outputChannel * kKernelStride] * gains[speaker->outputChannel * kKernelStride];
     for (const SpeakerPosition *speaker : speakers)
-        column[speaker->slot * kKernelStride] += gains[speaker->slot * kKernelStride] * level / std::sqrt(power);
+        column[speaker->outputChannel * kKernelStride] +=
+            gains[speaker->outputChannel * kKernelStride] * level / std::sqrt(power);
 }
 
 // The host's own rolloff curve. Each point has a distance (x) and a volume (y), with straight lines between the points.

@@ -102,7 +102,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     dsp->mJob.set(DSP_IN_CHAIN);
     dsp->mOwner = this;
     if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
-        ++mNumGainModifiers;
+        ++mNumUnitsWithGain;
 
     std::swap(mDSPList, newList); // the old list is freed after the locks are released, so that the mixer waits less
     ++mNumDSPs;
@@ -140,7 +140,7 @@ ZIRK_RESULT ChannelControlI::removeDSP(DSPI *dsp)
     ZIRK_TRY(dsp->setActive(false));
     ZIRK_TRY(dsp->removeToInclusive(dsp));
     if (dsp->mGainParameter >= 0)
-        --mNumGainModifiers;
+        --mNumUnitsWithGain;
     dsp->mGainParameter = -1;
 
     // Removes the entry in place: the array is not reallocated, so this can't fail.
@@ -273,7 +273,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
         // The loop below runs from the head to the tail, against the signal: the sends summed up so far are post-fader.
         postFaderSend = std::exchange(preFaderSend, 0) * loudestFade * mVolume;
     };
-    if (mNumGainModifiers == 0)
+    if (mNumUnitsWithGain == 0)
         applyFader();
     else
         for (int i = 0; i < mNumDSPs; ++i)

@@ -694,7 +694,7 @@ ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool hasFades = mFader && mFader->hasFadePoints();
     if (!(mMode & kModeInaudible) &&
-        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || hasFades || hasPendingDelay()))
+        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumUnitsWithGain || hasFades || hasPendingDelay()))
         return queueForUpdate();
     return ZIRK_OK;
 }

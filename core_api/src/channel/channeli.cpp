@@ -170,7 +170,7 @@ void ChannelI::clearChain()
 }
 
 // Separates the channel from its voice. Takes the lock because the stream thread reads the same fields of the voice.
-void ChannelI::releaseVoice()
+void ChannelI::detachVoice()
 {
     clearChain(); // again, because an end callback may have added units or a delay since the stop
     if (!mRealChannel)
@@ -182,7 +182,7 @@ void ChannelI::releaseVoice()
     mRealChannel = nullptr;
 }
 
-void ChannelI::detachVoice(ChannelReal *voice)
+void ChannelI::onVoiceDestroyed(ChannelReal *voice)
 {
     if (mRealChannel == voice)
         mRealChannel = nullptr;
@@ -190,15 +190,15 @@ void ChannelI::detachVoice(ChannelReal *voice)
 
 // The first step when a play starts: makes `voice` the channel's voice. If a later step fails, the caller of
 // playSound() or playDSP() calls stopEx(STOP_FAILED_START).
-void ChannelI::bindVoice(ChannelReal *voice)
+void ChannelI::attachVoice(ChannelReal *voice)
 {
-    releaseVoice();
+    detachVoice();
     // The voice of a stream may still belong to another channel: a callback has started the stream again after the
     // caller stopped it, or this call comes from the stream's own end callback.
     if (ChannelI *other = voice->mChannel)
     {
         other->stopEx(STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP);
-        other->releaseVoice();
+        other->detachVoice();
     }
     ++mPlayCount;
     mFlags |= kChannelStarting | kChannelIsNew;
@@ -221,7 +221,7 @@ ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
     ZIRK_TRY(mDSPHead->setActive(false));
     ZIRK_TRY(mDSPHead->disconnectWithoutFade(true, true));
     ZIRK_TRY(mFader->init());
-    joinGroup(group);
+    setParentGroup(group);
     ZIRK_TRY(connectTo(*group));
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();
@@ -246,7 +246,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
 {
     auto *stream = sound && sound->isStream() ? static_cast<Stream *>(sound) : nullptr;
     auto *streamVoice = stream ? static_cast<ChannelStream *>(stream->mVoice) : nullptr;
-    bindVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
+    attachVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
     ZIRK_REQUIRE(sound && !stream == !streamVoice, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->mNumSubSounds == 0, ZIRK_ERR_SUBSOUND_MISMATCH);
     // If a channel was stopped to make room for this play, its end callback may have played the same stream, and
@@ -299,7 +299,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
 
 ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted)
 {
-    bindVoice(&mOwnVoice);
+    attachVoice(&mOwnVoice);
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(prepareChain(group));
     mOwnVoice.mChannel = this;
@@ -335,7 +335,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     mFlags &= ~kChannelStarting;
 
     if (options & STOP_LEAVE_GROUP)
-        joinGroup(nullptr);
+        setParentGroup(nullptr);
     if (SoundI *sound = mRealChannel->mSound)
         if (--sound->mNumPlaying == 0)
             sound->mLastPlayed = mSystem->mUpdateCount.load();
@@ -359,7 +359,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
         if (mPlayCount != playNumber)
             return ZIRK_OK;
     }
-    releaseVoice();
+    detachVoice();
     mCallback = nullptr;
     return options & STOP_ADVANCE_HANDLE ? advanceHandle(false) : ZIRK_OK;
 }
@@ -428,10 +428,10 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(applyVolume());
             ZIRK_TRY(updateSortKey());
         }
-        if (!hasVoice() && !wouldGetVoice())
+        if (!hasRealVoice() && !wouldGetRealVoice())
             ZIRK_TRY(updateOtherSortKeys());
-        if (!hasVoice() && wouldGetVoice())
-            ZIRK_TRY(claimVoice());
+        if (!hasRealVoice() && wouldGetRealVoice())
+            ZIRK_TRY(makeVoiceReal());
     }
     else if (paused && !(mFlags & kChannelStarting))
         ZIRK_TRY(updateSortKey()); // now, so that a sound that starts next can take this channel's voice
@@ -467,7 +467,7 @@ ZIRK_RESULT ChannelI::applyPause(bool paused, bool isGroupPaused)
 
 // --- Groups.
 
-void ChannelI::joinGroup(ChannelGroupI *group)
+void ChannelI::setParentGroup(ChannelGroupI *group)
 {
     if (ChannelGroupI *oldGroup = mChannelGroupParent)
     {
@@ -500,7 +500,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         group = mSystem->mMasterChannelGroup;
     if (group == oldGroup)
         return ZIRK_OK;
-    joinGroup(group);
+    setParentGroup(group);
     {
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the channel is disconnected
         ZIRK_TRY(oldGroup->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));

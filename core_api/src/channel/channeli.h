@@ -159,10 +159,10 @@ public:
     bool hasBegun() const { return ownClock() > 0; }
 
     // Called before `voice` is destroyed: the channel drops its pointer to the voice.
-    void detachVoice(ChannelReal *voice);
+    void onVoiceDestroyed(ChannelReal *voice);
     bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
     // After the end of a play: empties the chain, and separates the channel from its voice and sound.
-    void releaseVoice();
+    void detachVoice();
 
     // The voice that plays the channel, real or virtual: mOwnVoice, or the voice of a stream. Null while the slot is
     // free.
@@ -185,12 +185,12 @@ private:
     // Returns the slot's handle that has this number: see handleNumberOf() in channeli.cpp.
     uintptr_t handleOf(uint64_t handleNumber) const;
     void resetToDefaults();
-    void bindVoice(ChannelReal *voice); // the first step of playSound() and playDSP()
+    void attachVoice(ChannelReal *voice); // the first step of playSound() and playDSP()
     // Removes the delay window, all units but the fader, and the host's mix matrix.
     void clearChain();
     // Moves the channel to the list of another group; null only removes the channel from its present group's list. The
     // connections in the mixer's graph don't change.
-    void joinGroup(ChannelGroupI *group);
+    void setParentGroup(ChannelGroupI *group);
     // The second step of playSound() and playDSP(): connects the chain to the group.
     ZIRK_RESULT prepareChain(ChannelGroupI *group);
     ZIRK_RESULT connectTo(ChannelGroupI &group);
@@ -218,13 +218,13 @@ private:
     // Called in each update: takes a voice and a source unit for the channel, and counts them in `use`. Sets `*result`
     // to true if none is left, or if the channel is too soft.
     ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
-    int poolType() const; // number of the pool from which the channel gets its source unit
+    int sourcePool() const; // number of the pool from which the channel gets its source unit
     // Updates the outdated sort keys of other playing channels, so that this channel can be compared with them.
     ZIRK_RESULT updateOtherSortKeys();
-    bool wouldGetVoice() const; // whether the next update would give the channel a real voice
-    ZIRK_RESULT claimVoice();   // makes the channel's voice real now
+    bool wouldGetRealVoice() const; // whether the next update would give the channel a real voice
+    ZIRK_RESULT makeVoiceReal();    // makes the channel's voice real now
     // Whether the channel has a real voice that is not fading out to become virtual.
-    bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
+    bool hasRealVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT reportVirtual(bool isVirtual); // tells the host's callback that the channel became virtual or real
     // If the group's levels have changed, copies them, and sets the levels of the reverb sends, which depend on them.
     ZIRK_RESULT applyGroupLevels();

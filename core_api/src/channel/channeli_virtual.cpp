@@ -113,7 +113,7 @@ ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
     // If a sound starts before the next update, its sort key is compared with the keys of channels that have a voice.
     // So mark these keys as outdated.
-    if (mSystem->mPlaying.hasVoice(int(mIndex)))
+    if (mSystem->mPlaying.hasRealVoice(int(mIndex)))
         mSystem->mPlaying.setSortKeysOutdated(true);
     markChanged(kControlAudibilityChanged);
     return ZIRK_OK;
@@ -132,7 +132,7 @@ ZIRK_RESULT ChannelI::updateSortKey()
 
     PlayingChannels &playing = mSystem->mPlaying;
     const int index = int(mIndex);
-    playing.setSourcePool(index, poolType());
+    playing.setSourcePool(index, sourcePool());
     playing.setSilent(index, isUnheard || isPausedOrMuted());
     // Channels that are too soft become virtual even when there are free voices. But not while they are paused: the
     // mixer doesn't run a paused voice, so it costs nothing, and it may still be fading out.
@@ -160,10 +160,10 @@ ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)
 // The number of the pool from which the channel takes its source unit. A channel that plays a unit of the host
 // (System::playDSP) takes none, and counts like a sample: pool 0 has a source unit for each voice, and so never runs
 // out.
-int ChannelI::poolType() const
+int ChannelI::sourcePool() const
 {
     const SoundI *sound = mRealChannel->mSound;
-    return sound ? codecPoolType(*sound) : 0;
+    return sound ? sourcePoolOf(*sound) : 0;
 }
 
 static const char *nameOf(const SoundI *sound)
@@ -185,7 +185,7 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
         *result = true;
     };
     *result = false;
-    const int countedVoices = isStartPending() && poolType() == 0 ? 0 : 1;
+    const int countedVoices = isStartPending() && sourcePool() == 0 ? 0 : 1;
     if (mSystem->mPlaying.isInaudible(int(mIndex)))
     {
         refuseVoice("Audiblity below vol0virtualvol.");
@@ -193,12 +193,12 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
     }
     if (sound)
     {
-        const int type = poolType();
+        const int poolIndex = sourcePool();
         DSPCodecPool *pool = nullptr;
         int unitsInPool = 0;
-        ZIRK_TRY(mSystem->getDSPCodecPool(type, &pool));
+        ZIRK_TRY(mSystem->getDSPCodecPool(poolIndex, &pool));
         ZIRK_TRY(pool->getUsage(nullptr, &unitsInPool));
-        if (std::exchange(use.mSourceUnits[type], use.mSourceUnits[type] + countedVoices) >= unitsInPool)
+        if (std::exchange(use.mSourceUnits[poolIndex], use.mSourceUnits[poolIndex] + countedVoices) >= unitsInPool)
         {
             refuseVoice("All codecs in use.");
             return ZIRK_OK;
@@ -225,22 +225,22 @@ ZIRK_RESULT ChannelI::updateOtherSortKeys()
 
 // Whether the next update would give the channel a voice. For this, a voice and a source unit must still be free when
 // all channels of the same or higher importance have theirs.
-bool ChannelI::wouldGetVoice() const
+bool ChannelI::wouldGetRealVoice() const
 {
     const PlayingChannels &playing = mSystem->mPlaying;
     if (playing.isSilent(int(mIndex)))
         return false;
     int freeVoices = mSystem->mSoftwareChannels;
     int freeSources[ZIRK_DSPCODECPOOL_MAX] = {};
-    for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
-        if (DSPCodecPool *pool = nullptr; mSystem->getDSPCodecPool(type, &pool) == ZIRK_OK)
-            pool->getUsage(nullptr, &freeSources[type]);
-    const auto isVoiceFree = [&] { return freeVoices > 0 && freeSources[poolType()] > 0; };
+    for (int poolIndex = 0; poolIndex < ZIRK_DSPCODECPOOL_MAX; ++poolIndex)
+        if (DSPCodecPool *pool = nullptr; mSystem->getDSPCodecPool(poolIndex, &pool) == ZIRK_OK)
+            pool->getUsage(nullptr, &freeSources[poolIndex]);
+    const auto isVoiceFree = [&] { return freeVoices > 0 && freeSources[sourcePool()] > 0; };
     playing.visitMoreImportant(int(mIndex),
-                               [&](int type)
+                               [&](int poolIndex)
                                {
-                                   const bool getsVoice = freeSources[type] > 0;
-                                   freeSources[type] -= getsVoice;
+                                   const bool getsVoice = freeSources[poolIndex] > 0;
+                                   freeSources[poolIndex] -= getsVoice;
                                    freeVoices -= getsVoice;
                                    return isVoiceFree();
                                });
@@ -249,7 +249,7 @@ bool ChannelI::wouldGetVoice() const
 
 // Gives the channel a real voice now. If all source units are in use, an audible channel gets a spare one, and the next
 // update takes a voice from a less important channel.
-ZIRK_RESULT ChannelI::claimVoice()
+ZIRK_RESULT ChannelI::makeVoiceReal()
 {
     setFlag(kChannelUsesReserve, !mSystem->mPlaying.isSilent(int(mIndex)));
     const ZIRK_RESULT result = mRealChannel->setVirtual(false);
@@ -275,10 +275,10 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
     bool isRefused = false;
     ZIRK_TRY(mustBeVirtual(use, &isRefused));
-    ZIRK_TRY(isRefused && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
-    const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && poolType() == 0;
-    mSystem->mPlaying.setHasVoice(int(mIndex), hasVoice());
-    mSystem->mPlaying.setKeepsVoice(int(mIndex), hasVoice() && playsSample);
+    ZIRK_TRY(isRefused && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : makeVoiceReal());
+    const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && sourcePool() == 0;
+    mSystem->mPlaying.setHasRealVoice(int(mIndex), hasRealVoice());
+    mSystem->mPlaying.setKeepsVoice(int(mIndex), hasRealVoice() && playsSample);
     const bool isVirtual = mOwnVoice.has(kVoiceVirtual);
     return isVirtual == wasVirtual ? ZIRK_OK : reportVirtual(isVirtual);
 }

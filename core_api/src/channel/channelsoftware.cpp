@@ -17,7 +17,7 @@
 constexpr float kLowestCutoff = 10;     // Hz; at this cutoff, the high-pass filter removes nothing
 constexpr float kHighestCutoff = 22050; // Hz; at this cutoff, the low-pass filter removes nothing
 
-int codecPoolType(const SoundI &sound)
+int sourcePoolOf(const SoundI &sound)
 {
     return sound.mMode & ZIRK_CREATECOMPRESSEDSAMPLE && sound.mCodec ? int(sound.mCodec->mDescription.mKind) : 0;
 }
@@ -51,7 +51,7 @@ ZIRK_RESULT ChannelSoftware::close()
 ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 {
     DSPCodecPool *pool = nullptr;
-    ZIRK_TRY(mSystem->getDSPCodecPool(codecPoolType(*mSound), &pool));
+    ZIRK_TRY(mSystem->getDSPCodecPool(sourcePoolOf(*mSound), &pool));
     if (pool->alloc(source, mChannel->mFlags & kChannelUsesReserve) == ZIRK_OK)
         (*source)->mResamplerMethod = mSystem->mAdvancedSettings.resamplerMethod; // the host may have changed it
     else
@@ -76,9 +76,9 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
             ZIRK_TRY(filter->reset()); // otherwise the end of the last sound could be heard again
-    const int poolType = codecPoolType(*sound);
+    const int sourcePool = sourcePoolOf(*sound);
     // Compressed sounds can't play backwards.
-    mMinFrequency = poolType ? std::max(mMinFrequency, 100.0f) : -mMaxFrequency;
+    mMinFrequency = sourcePool ? std::max(mMinFrequency, 100.0f) : -mMaxFrequency;
     ZIRK_TRY(takeSource(&mSource));
     if (mSource == &mChannel->mVirtualDSP)
     {
@@ -134,7 +134,7 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
 // is virtual.
 uint32_t ChannelSoftware::sourceMode() const
 {
-    return mSound && codecPoolType(*mSound) ? mMode & ~ZIRK_LOOP_BIDIRECTIONAL : uint32_t(mMode);
+    return mSound && sourcePoolOf(*mSound) ? mMode & ~ZIRK_LOOP_BIDIRECTIONAL : uint32_t(mMode);
 }
 
 // Connects source -> high pass -> low pass -> tail of the channel's chain.

@@ -10,7 +10,7 @@ class DSPSource;
 
 // The number of the pool from which a sound gets its source unit. Each codec of compressed samples has its own pool;
 // pool 0 is for all other sounds.
-int codecPoolType(const SoundI &sound);
+int sourcePoolOf(const SoundI &sound);
 
 class ChannelSoftware final : public ChannelReal
 {

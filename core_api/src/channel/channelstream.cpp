@@ -36,7 +36,7 @@ constexpr uint32_t kLayerTimeoutMs = 500; // a stream waits no longer than this 
 ChannelStream::~ChannelStream()
 {
     if (mChannel) // the host has released the stream in the channel's end callback
-        mChannel->detachVoice(this);
+        mChannel->onVoiceDestroyed(this);
 }
 
 void ChannelStream::destroy()
@@ -70,9 +70,9 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mRingVoice = &channel->mOwnVoice;
         mIsStopped = mIsIdle = false;
         mLayerGroup = 0;
-        mSoundLoop = lastPosition().loop;
+        mLastSoundLoop = measuredPosition().loop;
         mFitsIntoRing = fitsIntoRing;
-        restartRing(stream, 0, stream.startPosition());
+        markRingFilled(stream, 0, stream.startPosition());
         if (fitsIntoRing)
             ring.mFilledTo = UINT64_MAX;
         ring.mWaitsForData = stream.waitsOnUnderrun();
@@ -139,7 +139,7 @@ ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
 {
     ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
     if (!mIsStopped && mRingVoice)
-        ZIRK_TRY(updateProgress());
+        ZIRK_TRY(updatePositionOrEndPlay());
     *playing = !mIsStopped;
     return ZIRK_OK;
 }
@@ -164,14 +164,14 @@ ZIRK_RESULT ChannelStream::setReverbWet(int instance, float wet)
 ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
 {
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(updateProgress());
+    ZIRK_TRY(updatePositionOrEndPlay());
     Stream &stream = *this->stream();
     const uint32_t oldMode = stream.mMode;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(ChannelReal::setMode(mode));
         ZIRK_TRY(stream.setMode(mode));
-        mSoundLoop.isOn = lastPosition().loop.isOn;
+        mLastSoundLoop.isOn = measuredPosition().loop.isOn;
     }
     ZIRK_TRY(mRingVoice->setMode(mFitsIntoRing ? mode : mode & ~kLoopModes));
     return (oldMode ^ stream.mMode) & ZIRK_LOOP_NORMAL && !mFitsIntoRing ? refillAfterChange(stream) : ZIRK_OK;
@@ -180,12 +180,12 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
 ZIRK_RESULT ChannelStream::setLoopPoints(LoopPoints points)
 {
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(updateProgress());
+    ZIRK_TRY(updatePositionOrEndPlay());
     Stream &stream = *this->stream();
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(ChannelReal::setLoopPoints(points));
-        stream.mLoopPoints = mSoundLoop.points = points;
+        stream.mLoopPoints = mLastSoundLoop.points = points;
     }
     if (mFitsIntoRing)
         return mRingVoice->setLoopPoints(points);
@@ -195,14 +195,14 @@ ZIRK_RESULT ChannelStream::setLoopPoints(LoopPoints points)
 ZIRK_RESULT ChannelStream::setLoopCount(int count)
 {
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(updateProgress());
+    ZIRK_TRY(updatePositionOrEndPlay());
     Stream &stream = *this->stream();
     const bool changed = mLoopCount != count || stream.mLoopCount != count;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (changed)
             ZIRK_TRY(stream.setLoopCount(count));
-        mSoundLoop.count = count;
+        mLastSoundLoop.count = count;
         ZIRK_TRY(ChannelReal::setLoopCount(count));
     }
     if (mFitsIntoRing)
@@ -277,7 +277,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     const uint64_t ringStart = uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength;
     if (hasUnplayedRing && !mFitsIntoRing && position == firstFrame && !stream.hasNewLoop())
     {
-        restartRing(stream, ringStart, position);
+        markRingFilled(stream, ringStart, position);
         *hasMoved = true;
         return mRingVoice->setPosition(0);
     }
@@ -292,7 +292,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     const uint32_t skippedFrames = position - firstFrame;
     ZIRK_TRY(mRingVoice->setPosition(positionOf(skippedFrames)));
     if (!mFitsIntoRing)
-        restartRing(stream, ringStart, firstFrame);
+        markRingFilled(stream, ringStart, firstFrame);
     mRingPlace = ringStart + skippedFrames;
     mPosition = positionOf(position);
     stream.mLoopsLeft = mLoopCount;
@@ -361,7 +361,7 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         mPosition = positionOf(saturate<uint32_t>(position));
         mZeroPositionUntil = position < 0 ? mRingPlace + uint64_t(-position) : 0;
         mLoopPoints = scaleFrames(LoopPoints(mLoopPoints), factor);
-        mSoundLoop.points = scaleFrames(mSoundLoop.points, factor);
+        mLastSoundLoop.points = scaleFrames(mLastSoundLoop.points, factor);
         isAtStart = oldPosition == stream.startPosition();
     }
     ZIRK_TRY(mChannel->updateSyncPoints(true));
@@ -379,7 +379,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mRingVoice || mSound != &stream)
             return ZIRK_OK;
-        target = {0, position, lastPosition().loop};
+        target = {0, position, measuredPosition().loop};
         if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it called setPosition
             target = target.wrappedIntoLoop();
         ZIRK_TRY(mRingVoice->setUnitsActive(false));
@@ -405,8 +405,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     correctLoopEnd(oldLoopPoints, target.loop.points);
     if (result == ZIRK_OK)
     {
-        restartRing(stream, uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength,
-                    unit == ZIRK_TIMEUNIT_PCM ? position : newPosition);
+        markRingFilled(stream, uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength,
+                       unit == ZIRK_TIMEUNIT_PCM ? position : newPosition);
         ZIRK_TRY(mRingVoice->rewind());
     }
     else if (stream.canSeek() && !hasNeverMoved) // playback continues at the old position, but the codec has moved

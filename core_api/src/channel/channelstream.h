@@ -100,7 +100,7 @@ private:
 
     // Measures the present place of the ring voice.
     ZIRK_RESULT measureRingPlace(const Stream &stream, uint64_t *place) const;
-    StreamPosition lastPosition() const; // the position that was last measured
+    StreamPosition measuredPosition() const; // the position that was last measured
     // Converts a place in the ring to the position in the stream.
     StreamPosition positionAt(const Stream &stream, uint64_t ringPlace) const;
     // Whether the position stops on an underrun until data arrives.
@@ -108,10 +108,10 @@ private:
     // Measures the position, and stores it in mPosition and mRingPlace.
     ZIRK_RESULT updatePosition(const Stream &stream);
     // Like updatePosition(), but also ends the play if the stream has reached its end.
-    ZIRK_RESULT updateProgress();
+    ZIRK_RESULT updatePositionOrEndPlay();
     // Called when the whole ring has been filled: stores where playback begins. The next sample to be played is at
     // `place` in the ring, and at `position` in the stream.
-    void restartRing(const Stream &stream, uint64_t place, uint32_t position);
+    void markRingFilled(const Stream &stream, uint64_t place, uint32_t position);
     // Sets mRingState, unless the present state is already worse.
     void degradeRing(RingState state);
     void markRingValid();
@@ -141,7 +141,7 @@ private:
     // The stream is so short that the ring contains all of it, and plays like a sample. Threads that hold the API lock
     // may read this without CRIT_STREAM_CHANNEL.
     bool mFitsIntoRing = false;
-    Loop mSoundLoop; // the loop of the Stream object when last read, to notice changes by the host
+    Loop mLastSoundLoop; // the loop of the Stream object when last read, to notice changes by the host
     // Counts the plays. So a thread that released the lock for a while can see that another play has begun.
     uint32_t mPlayCount = 0;
     // The place of the ring voice when last measured. mPosition is the position in the stream at the same moment.

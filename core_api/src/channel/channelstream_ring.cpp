@@ -44,7 +44,7 @@ ZIRK_RESULT ChannelStream::measureRingPlace(const Stream &stream, uint64_t *plac
 }
 
 // Returns the position that was last measured. The caller holds CRIT_STREAM_CHANNEL.
-StreamPosition ChannelStream::lastPosition() const
+StreamPosition ChannelStream::measuredPosition() const
 {
     return {mRingPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
@@ -55,7 +55,7 @@ StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlac
 {
     if (waitsForData(stream))
         ringPlace = std::clamp(ringPlace, mRingPlace, std::max<uint64_t>(mRingPlace, stream.mRing->mFilledTo));
-    StreamPosition lastMeasured = lastPosition();
+    StreamPosition lastMeasured = measuredPosition();
     lastMeasured.ringPlace = std::max(mRingPlace, mZeroPositionUntil);
     return lastMeasured.movedTo(std::max(ringPlace, lastMeasured.ringPlace), stream.mLength);
 }
@@ -81,7 +81,7 @@ ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
 
 // Updates the position, and ends the play if the stream has reached its end: the stream thread may not have noticed the
 // end yet. Also called before the loop changes, because the position can only be computed with the old loop.
-ZIRK_RESULT ChannelStream::updateProgress()
+ZIRK_RESULT ChannelStream::updatePositionOrEndPlay()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     Stream &stream = *this->stream();
@@ -97,7 +97,7 @@ ZIRK_RESULT ChannelStream::updateProgress()
 
 // Called when the whole ring has been filled: stores where playback begins. The next sample to be played is at `place`
 // in the ring, and at `position` in the stream. The caller holds CRIT_STREAM_CHANNEL.
-void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t position)
+void ChannelStream::markRingFilled(const Stream &stream, uint64_t place, uint32_t position)
 {
     mRingPlace = place;
     mPosition = positionOf(position);
@@ -136,7 +136,7 @@ uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) con
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, bufferedFrames = filledTo - std::min(mRingPlace, filledTo);
     const uint64_t decodedTo = ringEndFrame(stream, position);
-    const Loop loop = lastPosition().loop;
+    const Loop loop = measuredPosition().loop;
     const bool isContinuous = stream.mPosition == decodedTo && bufferedFrames <= stream.mContiguousSamples &&
                               !stream.hasFlag(SOUND_ENDED) && (!loop.willLoop() || decodedTo <= loop.points.end());
     return isContinuous ? uint32_t(bufferedFrames) : 0;
@@ -224,8 +224,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         if (!mRingVoice || mSound != &stream)
             return ZIRK_OK;
         ZIRK_TRY(updatePosition(stream));
-        oldLoop = lastPosition().loop;
-        playPosition = lastPosition().wrappedIntoLoop();
+        oldLoop = measuredPosition().loop;
+        playPosition = measuredPosition().wrappedIntoLoop();
         if (playPosition.frame && playPosition.frame >= stream.mLength)
         {
             degradeRing(RingState::Stale); // the end is reached: the next updateStream() ends the play
@@ -252,7 +252,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     if (!mRingVoice || mPlayCount != playCount)
         return ZIRK_OK;
     // If the host has changed the loop again during the refill, the ring must be filled once more.
-    if (mRingState == RingState::Stale && !(lastPosition().loop == oldLoop))
+    if (mRingState == RingState::Stale && !(measuredPosition().loop == oldLoop))
     {
         stream.mRing->mFilledTo = playPosition.ringPlace + validFrames;
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
@@ -260,7 +260,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     // While the voice was virtual, its place in the ring has moved on. But if the stream waits for data on an underrun,
     // its position in the stream has not changed. The refill has written frame `playPosition.frame` of the stream to
     // `playPosition.ringPlace`, so store these two together.
-    if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == oldLoop)
+    if (waitsForData(stream) && mWaitReason != WaitReason::Seek && measuredPosition().loop == oldLoop)
     {
         mRingPlace = playPosition.ringPlace;
         mPosition = positionOf(playPosition.frame);
@@ -396,7 +396,7 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
         const uint32_t ringOffset = uint32_t(filledTo % ringLength);
         const uint32_t framesToDecode = std::min(stream.mBlockLength, ringLength - ringOffset);
         stream.setFlags(SOUND_NEEDS_SEEK);
-        Loop loop = lastPosition().loop;
+        Loop loop = measuredPosition().loop;
         const LoopPoints guessedLoop = loop.points;
         loop.count = stream.mLoopsLeft;
         lock.leave();
@@ -436,23 +436,23 @@ ZIRK_RESULT ChannelStream::updateStreamThatFits(const Stream &stream, uint64_t p
 bool ChannelStream::adoptSoundLoop(const Stream &stream)
 {
     const Loop loop = stream.loop();
-    if (loop == mSoundLoop)
+    if (loop == mLastSoundLoop)
         return false;
-    if (loop.count != mSoundLoop.count)
+    if (loop.count != mLastSoundLoop.count)
         mLoopCount = loop.count;
     mMode = (mMode & ~kLoopModes) | (loop.isOn ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
     mLoopPoints = loop.points;
-    mSoundLoop = loop;
+    mLastSoundLoop = loop;
     return true;
 }
 
 // Called after each fill(). While the length of a stream is only estimated, the end of its loop is estimated, too. When
-// fill() has found the real end, this function stores the real loop in mLoopPoints and in mSoundLoop. Otherwise
+// fill() has found the real end, this function stores the real loop in mLoopPoints and in mLastSoundLoop. Otherwise
 // adoptSoundLoop() would treat the difference as a change by the host. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop)
 {
     if (mLoopPoints == guessedLoop)
-        mLoopPoints = mSoundLoop.points = realLoop;
+        mLoopPoints = mLastSoundLoop.points = realLoop;
 }
 
 // Whether playback has reached the end of the stream. The length in a file's header may be wrong. So this length alone
@@ -465,7 +465,7 @@ bool ChannelStream::hasReachedEnd(const Stream &stream) const
     // the data while playback was still in an earlier repeat of the loop. So compare places in the ring, not positions
     // in the stream. The data end where the ring voice reaches frame mRingEnd of the ring for the last time before
     // `filledTo`.
-    if (hasCodecEnded && lastPosition().loop.willLoop())
+    if (hasCodecEnded && measuredPosition().loop.willLoop())
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t endFrame = hasCodecEnded ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
     const bool isRingEmpty = mRingPlace >= filledTo && !stream.mIsLengthGuessed;

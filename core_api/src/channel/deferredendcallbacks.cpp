@@ -86,7 +86,7 @@ void DeferredEndCallbacks::invokeAll()
         IntrusiveList<EndedChannel>::unlink(ended.get());
         ended->restoreTo(mStandIn);
         mStandIn.invokeEndCallback();
-        mStandIn.releaseVoice();
+        mStandIn.detachVoice();
         mStandIn.mHandle = 0;
     }
     mIsInvoking = false;

@@ -81,8 +81,8 @@ public:
     bool isInaudible(int channel) const { return mChannels[channel].mInaudible; }
 
     // Whether the channel had a real voice after the last System::update that visited the channel.
-    void setHasVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
-    bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
+    void setHasRealVoice(int channel, bool hasVoice) { mChannels[channel].mHasRealVoice = hasVoice; }
+    bool hasRealVoice(int channel) const { return mChannels[channel].mHasRealVoice; }
 
     // Whether the channel plays an uncompressed sample with a real voice. Such a channel keeps its voice, even when it
     // is silent, as long as there are enough voices for all channels.
@@ -125,7 +125,7 @@ private:
         bool mQueued : 1;
         bool mInaudible : 1;
         bool mSilent : 1;
-        bool mHasVoice : 1;
+        bool mHasRealVoice : 1;
         bool mKeepsVoice : 1;
     };
 

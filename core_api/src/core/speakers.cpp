@@ -152,7 +152,7 @@ void SpeakerPositions::setSpeaker(int channel, ZIRK_SPEAKER speaker, float x, fl
 {
     SpeakerPosition &position = mSpeakers[channel];
     position.speaker = speaker;
-    position.slot = channel;
+    position.outputChannel = channel;
     position.position = {x, 0, y};
     position.active = active;
 }
@@ -235,9 +235,9 @@ void SpeakerPositions::preparePairs()
         SpeakerPosition &a = *mSorted[i];
         const SpeakerPosition &b = *next(i);
         // Vectors can't be used for panning between two speakers in the same or in opposite directions.
-        a.vectorPair =
+        a.pansWithVectors =
             a.pseudoAngle != b.pseudoAngle && std::fabs(std::fabs(b.pseudoAngle - a.pseudoAngle) - 4) > 0.002f;
-        if (a.vectorPair)
-            a.pairSign = a.direction.x * b.direction.z - b.direction.x * a.direction.z > 0 ? 1.0f : -1.0f;
+        if (a.pansWithVectors)
+            a.gainSign = a.direction.x * b.direction.z - b.direction.x * a.direction.z > 0 ? 1.0f : -1.0f;
     }
 }

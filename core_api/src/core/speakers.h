@@ -57,7 +57,7 @@ float pseudoAngle(float x, float z);
 struct SpeakerPosition
 {
     ZIRK_SPEAKER speaker;
-    int slot;              // index of the output channel
+    int outputChannel;     // index of the output channel
     ZIRK_VECTOR position;  // relative to the listener: x to the right, z to the front
     ZIRK_VECTOR direction; // horizontal direction, a vector of length 1; zero if the speaker is directly above
     float pseudoAngle;     // of `direction`: see the function pseudoAngle()
@@ -65,8 +65,8 @@ struct SpeakerPosition
     bool active;           // false: 3D sounds are not panned to this speaker
     // True: sounds between this speaker and the next one clockwise are panned with vectors. False: they are panned with
     // equal power, because the two speakers are in the same or in opposite directions.
-    bool vectorPair;
-    float pairSign; // 1 or -1: makes the gains of both speakers positive for a direction between them
+    bool pansWithVectors;
+    float gainSign; // 1 or -1: makes the gains of both speakers positive for a direction between them
 };
 
 // The positions of the speakers around the listener. The host may change them.
@@ -92,7 +92,7 @@ private:
     void setSpeaker(int channel, ZIRK_SPEAKER speaker, float x, float y, bool active);
     // Updates mSorted, and everything that is derived from the positions.
     void sort();
-    void preparePairs(); // sets `vectorPair` and `pairSign` of the sorted speakers
+    void preparePairs(); // sets `pansWithVectors` and `gainSign` of the sorted speakers
 
     ZIRK_SPEAKERMODE mMode = ZIRK_SPEAKERMODE_RAW;
     int mChannelCount = 0;

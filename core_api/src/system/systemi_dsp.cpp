@@ -30,7 +30,7 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
     };
     if (mEndingChannel && mEndingChannel->isStopped() && mEndingChannel->mRealChannel &&
         mEndingChannel->mRealChannel->mDSP == unit)
-        mEndingChannel->releaseVoice(); // the channel has stopped, and its end callback is running
+        mEndingChannel->detachVoice(); // the channel has stopped, and its end callback is running
     const WeakRef unitRef(unit);
     uint32_t stopOptions = STOP_ALL;
     for (ChannelI *channel = findPlayingChannel(); channel; channel = unitRef.isGone() ? nullptr : findPlayingChannel())

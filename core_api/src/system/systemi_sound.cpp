@@ -215,7 +215,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 {
     ZIRK_TRY(stopRecordingsInto(sound));
     if (mEndingChannel && mEndingChannel->isStopped() && isPlaying(mEndingChannel->mRealChannel, sound))
-        mEndingChannel->releaseVoice(); // the channel has stopped, and its end callback is running
+        mEndingChannel->detachVoice(); // the channel has stopped, and its end callback is running
     // There is nothing to stop if the sound is a sample that no channel has played. But the mixer may still read the
     // ring buffer of a stream that no channel plays any more.
     if (!sound->isStream() && !sound->hasFlag(SOUND_PLAYED) && !sound->mNumPlaying)

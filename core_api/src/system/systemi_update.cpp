@@ -180,7 +180,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         for (const bool hasVoice : {true, false})
             assignVoices(
                 selectChannels([=, this](int channel)
-                               { return mPlaying.isSilent(channel) && mPlaying.hasVoice(channel) == hasVoice; }));
+                               { return mPlaying.isSilent(channel) && mPlaying.hasRealVoice(channel) == hasVoice; }));
     return result;
 }
 
