@@ -1,9 +1,13 @@
 // Memory tracking: how many bytes each owner, such as a bus or an event, has allocated. Each allocation has a header of
 // 8 bytes, which is counted, too.
+#include "runtime/global.h"
 #include "runtime/memory.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/thread.h"
+#include "support/log_capture.h"
+#include "support/wait_until.h"
 
+#include <atomic>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -108,6 +112,39 @@ TEST_F(MemoryTrackingOn, AllocationsOfASystemsThreadAreChargedToThatSystem)
         .join();
     EXPECT_EQ(getOwnerBytes(ownerOf(&system)), 108u);
     pool.free(block);
+}
+
+// For example, the callback may release a sound that another thread is still loading.
+TEST_F(MemoryTrackingOn, TheCallbackForFailedAllocationsMayWaitForAThreadThatAllocates)
+{
+    static std::thread otherThread;
+    static std::atomic<bool> hasAllocated;
+    static int callCount;
+    callCount = 0;
+    const auto waitForOtherThread = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        ++callCount;
+        hasAllocated = false;
+        otherThread = std::thread(
+            []
+            {
+                MemPool::global().free(MemPool::global().alloc(100));
+                hasAllocated = true;
+            });
+        EXPECT_TRUE(waitUntil([] { return hasAllocated.load(); }));
+        return ZIRK_OK;
+    };
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    gGlobal.mHostCallbacks.set(0, waitForOtherThread, ZIRK_SYSTEM_CALLBACK_MEMORYFAILED);
+    constexpr uint64_t kTooLarge = uint64_t(1) << 32;
+    EXPECT_EQ(pool.alloc(kTooLarge), nullptr);
+    otherThread.join();
+    void *const block = pool.alloc(100);
+    EXPECT_EQ(pool.realloc(block, kTooLarge), nullptr);
+    otherThread.join();
+    EXPECT_EQ(callCount, 2);
+    pool.free(block);
+    gGlobal.mHostCallbacks.remove(0);
 }
 
 TEST(MemoryTrackingStart, MemoryFromBeforeTheStartIsNotCounted)

@@ -244,6 +244,8 @@ bool LockScope::enter()
 
 void LockScope::leave()
 {
-    ZIRK_OS_CriticalSection_Leave(gLock);
+    if (mLocked)
+        ZIRK_OS_CriticalSection_Leave(gLock);
+    mLocked = false;
 }
 } // namespace MemoryTracking

@@ -145,13 +145,15 @@ void *MemPool::allocate(uint64_t size, const char *file, int line, uint32_t type
 void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool mustRecord)
 {
     const uint32_t callNumber = mCallCount.fetch_add(1, std::memory_order_relaxed) + 1;
-    const MemoryTracking::LockScope trackingLock(mustRecord);
+    MemoryTracking::LockScope trackingLock(mustRecord);
     const uint64_t fullSize = sizeWithHeader(size);
     CritScope lock(mCrit);
     void *const block = allocateRaw(fullSize, maskedType(type), file, line);
     if (!block) [[unlikely]]
     {
-        reportFailure("alloc", fullSize, file, line, lock);
+        lock.leave();
+        trackingLock.leave();
+        reportFailure("alloc", fullSize, file, line);
         return nullptr;
     }
     const uint32_t bytes = countedSize(block);
@@ -202,14 +204,16 @@ void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *fi
     if (!block)
         return allocate(size, file, line, type, false, true);
     const bool mustRecord = isRecordingBlocks();
-    const MemoryTracking::LockScope trackingLock(mustRecord);
+    MemoryTracking::LockScope trackingLock(mustRecord);
     const uint64_t fullSize = sizeWithHeader(size);
     CritScope lock(mCrit);
     const uint32_t oldBytes = countedSize(block);
     void *const resized = resize(block, fullSize, file, line);
     if (!resized)
     {
-        reportFailure("realloc", fullSize, file, line, lock);
+        lock.leave();
+        trackingLock.leave();
+        reportFailure("realloc", fullSize, file, line);
         return nullptr;
     }
     const uint32_t newBytes = countedSize(resized);
@@ -225,13 +229,13 @@ void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *fi
     return resized;
 }
 
-// Logs a failed allocation, and reports it to the host. Releases `lock` before it calls the host.
-void MemPool::reportFailure(const char *function, uint64_t fullSize, const char *file, int line, CritScope &lock)
+// Logs a failed allocation, and reports it to the host. The caller has left its locks, because the host's callback may
+// wait for another thread that allocates or frees memory.
+void MemPool::reportFailure(const char *function, uint64_t fullSize, const char *file, int line)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool", function,
              "Failed allocating %-45s line %5d.  Wanted %d bytes, current %d/%d\n", file, line,
              int(std::min<uint64_t>(fullSize, INT32_MAX)), int(currentBytes()), 0);
-    lock.leave();
     if (!gGlobal.mHostCallbacks.isWanted(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED))
         return;
     char location[256];

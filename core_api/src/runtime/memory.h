@@ -14,7 +14,6 @@
 #include <utility>
 
 typedef void *mspace;
-class CritScope;
 
 enum ZIRK_MEMPOOL_FLAGS : uint32_t
 {
@@ -122,7 +121,7 @@ private:
     uint64_t sizeWithHeader(uint64_t size) const;
     uint32_t countedSize(const void *block) const;
     bool isRecordingBlocks() const;
-    void reportFailure(const char *function, uint64_t fullSize, const char *file, int line, CritScope &lock);
+    void reportFailure(const char *function, uint64_t fullSize, const char *file, int line);
 
     LargeBlock *mLargeBlocks = nullptr;   // the large blocks that a sub-pool has taken from the global pool
     uint32_t mFlags = 0;                  // ZIRK_MEMPOOL_FLAGS

@@ -60,19 +60,17 @@ class LockScope
 {
 public:
     explicit LockScope(bool isNeeded) : mLocked(isNeeded && enter()) {}
-    ~LockScope()
-    {
-        if (mLocked)
-            leave();
-    }
+    ~LockScope() { leave(); }
     LockScope(const LockScope &) = delete;
     LockScope &operator=(const LockScope &) = delete;
 
+    // Leaves the lock before the end of the scope.
+    void leave();
+
 private:
     static bool enter();
-    static void leave();
 
-    const bool mLocked;
+    bool mLocked;
 };
 
 // Charges the calling thread's allocations to `owner` until the end of a scope. For `inherit`, see ThreadState.
