@@ -1,7 +1,10 @@
 // When the host changes the level of playing events, the level moves to its new value in a short ramp: without a click,
 // without a gap, and without a moment in which a sound is heard twice.
 #include "support/event_runtime.h"
+#include "support/log_capture.h"
 
+#include <atomic>
+#include <cstdlib>
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -252,6 +255,46 @@ TEST(Levels, AnEnvelopeRaisesTheVolumeWithoutFlutter)
     const float evenRise = std::pow(10.0f, 80.0f / 20 * kRampFrames / 24000); // 80 dB in half a second
     for (size_t i = 0; i + kRampFrames < out.size(); ++i)
         ASSERT_LT(out[i + kRampFrames] / out[i], evenRise * 1.02f) << i;
+}
+
+// An envelope makes the event ten times softer. In each run, another request for memory fails while the event starts.
+// Then the event may be silent, but it must never play without its envelope, which would be much too loud.
+TEST(Levels, AnEventNeverPlaysWithoutItsEnvelopeWhenMemoryIsShort)
+{
+    static std::atomic<int> requestsUntilFailure;
+    const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
+    { return requestsUntilFailure-- == 0 ? nullptr : std::malloc(size); };
+    const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
+    EventBank bank;
+    EventItem pad{.number = 100};
+    const uint32_t instrument = bank.next(), envelope = bank.envelope(instrument, 0, -20, -20, -20, 0, 0, 0, 0, -20);
+    bank.instrument(bank.waveform(constant(0.5f, 4800)), pad,
+                    {.loopCount = -1, .properties = {{.index = 0, .modulators = {envelope}}}, .number = instrument});
+    pad.triggered = {{instrument, 0, 48000}};
+    bank.add(pad);
+    const float expectedPeak = 0.05f * std::sqrt(0.5f);
+    int failingRequest = 0, audibleRuns = 0;
+    for (bool hasFailed = true; hasFailed; ++failingRequest)
+    {
+        requestsUntilFailure = -1;
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        requestsUntilFailure = failingRequest;
+        instance->start();
+        for (int i = 0; i < 10; ++i)
+            runtime->update();
+        hasFailed = requestsUntilFailure < 0;
+        requestsUntilFailure = -1;
+        const float level = peak(runtime.renderBlocks(10).left());
+        audibleRuns += level > 0;
+        EXPECT_NEAR(level, level > 0 ? expectedPeak : 0, 1e-4f) << "request " << failingRequest;
+    }
+    EXPECT_GT(failingRequest, 20);
+    EXPECT_GT(audibleRuns, 0);
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
 // A square wave changes the volume. Several update passes run between two edges of the wave, and they must not move the

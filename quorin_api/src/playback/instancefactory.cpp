@@ -66,8 +66,7 @@ ZIRK_RESULT InstanceFactory::addModulator(PlaybackPropertyOwner &owner, Playback
     ZIRK_ASSERT_TEXT(model, "modulator != 0", ZIRK_ERR_INTERNAL_FAULT);
     Owned<ModulatorInstance> modulator =
         makeModulator({mCore, *this, owner.modulatorManager(), mEvent, property}, *model);
-    if (!modulator)
-        return ZIRK_OK;
+    ZIRK_ASSERT_TEXT(modulator, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(createPropertyInstances(*modulator)); // the modulator's own properties, such as the rate of an LFO
     ZIRK_TRY(modulator->init());
     return property.addModulator(std::move(modulator));
@@ -96,10 +95,8 @@ Owned<ModulatorInstance> makeModulator(const ModulatorContext &context, const Mo
         return make<SeekModulatorInstance>(context, model);
     case ModulatorModel::Kind::SideChain:
         return make<SideChainModulatorInstance>(context, model);
-    case ModulatorModel::Kind::SpectralSideChain:
-        return make<SpectralSideChainModulatorInstance>(context, model);
     default:
-        return nullptr;
+        return make<SpectralSideChainModulatorInstance>(context, model);
     }
 }
 

@@ -144,5 +144,5 @@ protected:
     float mValue = 0;
 };
 
-// Creates a modulator of the class for the model's kind. Null if the kind is unknown.
+// Creates a modulator of the class for the model's kind. Returns null when there is no memory.
 Owned<ModulatorInstance> makeModulator(const ModulatorContext &context, const ModulatorModel &model);
