@@ -32,12 +32,12 @@ ZIRK_RESULT PluginFactory::release(bool force)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT PluginFactory::releaseHostPlugins(uint32_t except)
+ZIRK_RESULT PluginFactory::releaseHostPlugins(uint32_t exceptHandle)
 {
     for (uint32_t handle = mFirstHostHandle; handle < mNextHandle; ++handle)
     {
         const Plugin *plugin = findPlugin(handle);
-        const Plugin *keptPlugin = findPlugin(except);
+        const Plugin *keptPlugin = findPlugin(exceptHandle);
         if (plugin && plugin != keptPlugin && (!plugin->mList || !keptPlugin || plugin->mList != keptPlugin->mList))
             ZIRK_TRY(unloadPlugin(plugin->mList ? plugin->mList->firstHandle() : handle, true));
     }

@@ -86,9 +86,9 @@ public:
 
     // Unregisters all plugins, and frees the factory. Without `force`, the call fails while units of plugins exist.
     ZIRK_RESULT release(bool force);
-    // Unregisters all plugins of the host, except for the plugin with the handle `except` and all others of its
+    // Unregisters all plugins of the host, except for the plugin with the handle `exceptHandle` and all others of its
     // library.
-    ZIRK_RESULT releaseHostPlugins(uint32_t except);
+    ZIRK_RESULT releaseHostPlugins(uint32_t exceptHandle);
     // Must be called after the built-in plugins have been registered: all later ones belong to the host.
     void endBuiltInPlugins() { mFirstHostHandle = mNextHandle; }
     // Sets the folder in which loadPlugin() searches first.

@@ -61,7 +61,7 @@ private:
     ZIRK_RESULT buildStream();
     ZIRK_RESULT buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format);
     ZIRK_RESULT buildSubStreams(Stream &stream);
-    ZIRK_RESULT startStream(Stream &stream);
+    ZIRK_RESULT prepareFirstPlay(Stream &stream);
     ZIRK_RESULT allocateFileBuffer(const Stream &stream); // replaces mFileBuffer with the file's own buffer
     ZIRK_RESULT enableDoubleBuffer(const Stream &stream);
     ZIRK_RESULT setName();

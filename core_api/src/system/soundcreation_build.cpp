@@ -284,7 +284,7 @@ ZIRK_RESULT SoundCreation::buildStream()
         ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
         mSystem->wakeStreamThread();
     }
-    ZIRK_TRY(startStream(*stream));
+    ZIRK_TRY(prepareFirstPlay(*stream));
     if (!mCodec->has(Codec::IN_MEMORY))
         return allocateFileBuffer(*stream);
     closeFile();
@@ -372,7 +372,7 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 }
 
 // Sets the position at which the stream starts each time it is played, and fills the ring buffer from there.
-ZIRK_RESULT SoundCreation::startStream(Stream &stream)
+ZIRK_RESULT SoundCreation::prepareFirstPlay(Stream &stream)
 {
     // If a stream has subsounds, the host does not play the stream itself, but the child object for the subsounds.
     Stream &playedStream = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;

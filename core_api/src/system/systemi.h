@@ -297,7 +297,7 @@ private:
     void waitForStreamSeeks();
     void waitForFileRead();
 
-    ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted);
+    ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *channelToReplace, bool *startMuted);
 
     // When the host chooses an output, setRequestedOutput() stores the choice and calls setOutputInternal(). After
     // init, setOutputInternal() calls switchToOutput(), which opens the new output while the current one still plays.

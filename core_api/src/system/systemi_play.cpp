@@ -34,10 +34,10 @@ ChannelI *SystemI::getFreeChannel(int index)
 }
 
 // Applies the limit of the sound's group. If the group is full, the new sound fails, starts muted, or replaces the
-// quietest sound, whose channel index is stored in `index`. Channels that have ended since the last update do not
-// count. If the sound has the mode ZIRK_ONE_AT_A_TIME, channels that already play this sound do not count either,
-// because they will be stopped before it starts again.
-ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted)
+// quietest sound, whose channel channelToReplace is stored in `channelToReplace`. Channels that have ended since the
+// last update do not count. If the sound has the mode ZIRK_ONE_AT_A_TIME, channels that already play this sound do not
+// count either, because they will be stopped before it starts again.
+ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *channelToReplace, bool *startMuted)
 {
     SoundGroupI *const group = played.mSoundGroup;
     int numPlaying = 0;
@@ -72,7 +72,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
         *startMuted = true;
     else
-        *index = quietestChannel;
+        *channelToReplace = quietestChannel;
     return ZIRK_OK;
 }
 
@@ -104,15 +104,15 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     // channels, the host may release this sound or its group.
     const WeakRef soundRef(sound);
     const WeakRef groupRef(channelgroup);
-    int index = -1;
+    int channelToReplace = -1;
     bool startMuted = false;
-    ZIRK_TRY(applySoundGroupLimit(*sound, &index, &startMuted));
+    ZIRK_TRY(applySoundGroupLimit(*sound, &channelToReplace, &startMuted));
     if (sound->mMode & ZIRK_ONE_AT_A_TIME)
         ZIRK_TRY(stopSound(sound));
-    ZIRK_TRY(ensureFreeChannel(index));
+    ZIRK_TRY(ensureFreeChannel(channelToReplace));
     ZIRK_REQUIRE(!soundRef.isGone() && !groupRef.isGone(), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *const channelToUse = getFreeChannel(index);
+    ChannelI *const channelToUse = getFreeChannel(channelToReplace);
     return finishStart(channelToUse, channelToUse->playSound(sound, channelgroup, startMuted), paused, channel);
 }
 

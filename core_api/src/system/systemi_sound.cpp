@@ -226,16 +226,16 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     // stopped without a callback.
     const WeakRef soundRef(sound);
     uint32_t stopOptions = sound->isStream() ? STOP_ALL : STOP_CLOSE;
-    for (bool found = true; found;)
+    for (bool mustSearchAgain = true; mustSearchAgain;)
     {
-        found = false;
+        mustSearchAgain = false;
         for (const int index : mPlaying)
             if (isPlaying(mChannel[index].mRealChannel, sound))
             {
                 ZIRK_TRY(mChannel[index].stopEx(std::exchange(stopOptions, STOP_CLOSE)));
                 if (soundRef.isGone())
                     return ZIRK_OK; // the host has released the sound in the callback
-                found = true;
+                mustSearchAgain = true;
                 break;
             }
     }
