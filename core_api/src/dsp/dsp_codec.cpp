@@ -1,3 +1,8 @@
+// Two codecs are involved. The sound's own codec has read its file, and knows the format. The unit's mCodec is a
+// decoder with its own state: it is attached (bound) to the sound's codec, and decodes the compressed bytes in memory.
+//
+// mDecodePosition is the next frame to be decoded. It is ahead of mPosition, the play position. A round is one pass
+// through the loop. mUnplayedLoops counts the jumps back to the loop start that were decoded but not played yet.
 #include "dsp/dsp_codec.h"
 
 #include "dsp/builtin_unit.h"
@@ -52,6 +57,7 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
     return allocateBuffer(decodesInBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
 }
 
+// Attaches the unit's codec to the codec of `sound`.
 ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 {
     ZIRK_TRY(DSPSource::setSound(sound));
@@ -117,6 +123,7 @@ ZIRK_RESULT DSPCodec::applyLoopChanges()
         return ZIRK_OK;
     mLoop = loop;
     const bool isLooping = loop.end && mLoopCount != 0;
+    // Frames after the loop were decoded, but now the loop must be played again instead.
     const bool hasDecodedPastLoop = isLooping && (mDecodePosition > loop.end || hasSourceEnded());
     if (!mUnplayedLoops.count && !hasDecodedPastLoop)
         return ZIRK_OK;
@@ -148,7 +155,7 @@ ZIRK_RESULT DSPCodec::process(ZIRK_DSP_STATE *state, unsigned int length, const 
                              unit.mSystem->channelOrder(unit.mChannelOrder));
 }
 
-// The resampler's read callback.
+// The read callback: the resampler calls it for the next frames of the sound.
 ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels)
 {
     DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));

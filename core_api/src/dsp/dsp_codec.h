@@ -43,7 +43,7 @@ private:
     uint32_t exactLength() const;
     Loop currentLoop() const;
 
-    Codec *mCodec = nullptr;
+    Codec *mCodec = nullptr;      // the decoder of this unit; it is attached to the codec of the sound
     MemoryFile mFile;             // the sound's compressed bytes, for the codec
     uint32_t mContextSize = 0;    // bytes allocated for the state of the decoder
     uint32_t mChannelOrder = 0;   // channel order of the sound's data

@@ -4,8 +4,9 @@
 #include "dsp/dsp_wavetable.h"
 #include "runtime/give.h"
 
-// Returns the size of the reserve: the number of voices that can be stolen between two updates. The reserve is smaller
-// for units with decoders, because decoders need much memory.
+// Returns the number of units in the reserve, for a pool of `count` units: this is how many voices can be stolen
+// between two updates. `type` is 0 for wavetable units. For other units the reserve is smaller, because their decoders need much
+// memory.
 static int reserveSize(int type, int count)
 {
     constexpr int kWaveTableReserve = 128;
@@ -73,6 +74,8 @@ ZIRK_RESULT DSPCodecPool::close()
     return ZIRK_OK;
 }
 
+// Gets a free unit. After release(), the mixer may still be running the unit for a while: it is free only when
+// isAvailable() returns true.
 ZIRK_RESULT DSPCodecPool::alloc(DSPSource **unit, bool fromReserve)
 {
     const int count = mNumUnits - (fromReserve ? 0 : mReserve);
@@ -90,6 +93,7 @@ ZIRK_RESULT DSPCodecPool::alloc(DSPSource **unit, bool fromReserve)
     return ZIRK_ERR_NO_CHANNEL;
 }
 
+// Marks the unit as no longer in use.
 void DSPCodecPool::release(DSPSource *unit)
 {
     bool &inUse = mSlots[unit->mPoolIndex].inUse;

@@ -1,3 +1,11 @@
+// The envelope is a list of fade points, and its volume changes linearly from point to point. Host threads add and
+// remove points. The mixer applies the envelope block by block, and deletes the points that have passed. If no point is
+// left, the volume stays at mFadeGain. While mSettled is set, the mixer need not look at the list.
+//
+// The clock of a point is the clock of the group that the fader's channel or group feeds, as fixed point with 20
+// fractional bits. Points are at whole samples: `clock & kLastWholeSample` removes the fraction.
+//
+// A fader has an owner, which is a channel or a group. Faders of channels are used again for the next sound.
 #include "dsp/dsp_fader.h"
 
 #include "dsp/builtin_unit.h"
@@ -45,6 +53,7 @@ void DSPFader::resetInternal(FaderReset what)
     }
 }
 
+// Prepares the fader for a new owner. The mixer may still be fading out the sound of the old one.
 ZIRK_RESULT DSPFader::init()
 {
     ZIRK_TRY(resetHostSettings(*this));
@@ -68,6 +77,8 @@ ZIRK_RESULT DSPFader::init()
     return ZIRK_OK;
 }
 
+// Chooses the clock to which the times of fade points refer: the clock of the unit that `clockSource` feeds. The mixer
+// applies the change from its command queue.
 ZIRK_RESULT DSPFader::setQueuedValue(DSPClock *clockSource)
 {
     if (mJob.is(DSP_OUTSIDE_GRAPH))
@@ -90,6 +101,7 @@ ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inC
     return mConnection->setMixMatrix(matrix, outChannels, inChannels, rowStride, ramp, queued);
 }
 
+// Starts a ramp from silence to the level that the host has set last.
 ZIRK_RESULT DSPFader::refreshMix()
 {
     return setMix(mConnection->mVolumeUser, {.isQueued = !mJob.is(DSP_OUTSIDE_GRAPH), .isFromSilence = true});
@@ -120,6 +132,7 @@ void DSPFader::insertPoint(uint64_t clock, float volume)
     mFadePointData.mSettled = false;
 }
 
+// Removes the points from `start` to `end`, both included.
 void DSPFader::removePointsBetween(uint64_t start, uint64_t end)
 {
     FadePoint *point = lastPointUntil(end);
@@ -153,8 +166,8 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
 {
     ZIRK_REQUIRE(start <= end, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
-    uint64_t &mixedUntil = mFadePointData.mMixedUntil;
-    if (start == 0 && end >= kLastWholeSample)
+    uint64_t &mixedUntil = mFadePointData.mMixedUntil; // the mixer has applied the envelope up to this clock
+    if (start == 0 && end >= kLastWholeSample)         // removes everything: the volume goes back to 1
     {
         mFadePointData.mResetFadePending = true;
         mixedUntil = 0;
@@ -166,6 +179,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
     const FadePoint *pointBefore = nullptr, *pointAfter = mFadePointData.mList.first();
     for (; pointAfter && pointAfter->mClock < mixedUntil; pointAfter = mFadePointData.mList.next(pointAfter))
         pointBefore = pointAfter;
+    // The points around `mixedUntil` are the start and the end of the running fade.
     const bool keepsVolume = pointBefore && pointAfter && pointAfter->mClock >= start && pointAfter->mClock <= end;
     removePointsBetween(start, end);
     if (keepsVolume)
@@ -174,6 +188,8 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
     return ZIRK_OK;
 }
 
+// Adds a short ramp that reaches `volume` at `clock`. The ramp can't start before `mixedUntil`, because the sound up to
+// this clock has been mixed already.
 ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mixedUntil)
 {
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
@@ -220,6 +236,7 @@ ZIRK_RESULT DSPFader::getFadePoints(uint32_t *count, uint64_t *clocks, float *vo
     return ZIRK_OK;
 }
 
+// Returns the envelope's volume at `clock`.
 float DSPFader::volumeAt(uint64_t clock) const
 {
     if (mFadePointData.mSettled)
@@ -237,6 +254,7 @@ float DSPFader::volumeAt(uint64_t clock) const
     return pointBefore ? pointBefore->mVolume : volumeBefore();
 }
 
+// Returns the highest volume that the envelope has at `clock` or later.
 float DSPFader::highestVolumeFrom(uint64_t clock)
 {
     const float volumeAtClock = volumeAt(clock);
@@ -260,6 +278,8 @@ float DSPFader::highestVolumeFrom(uint64_t clock)
 
 // --- The envelope in the mixer.
 
+// Returns the clock to which the times of fade points refer, at the first frame of this block in which the fader is
+// heard.
 DSPFader::FadeClock DSPFader::fadeClock() const
 {
     const DSPClock &clockSource = mClockSource ? *mClockSource : mJob;
@@ -280,6 +300,7 @@ int64_t DSPFader::samplesUntil(uint64_t clock) const
     return clock >= now ? int64_t((clock - now) / increment) : -int64_t((now - clock) / increment);
 }
 
+// Returns the envelope's volume at a sample of this block.
 float DSPFader::envelopeAt(uint32_t sample) const
 {
     const auto [now, increment] = fadeClock();
@@ -293,6 +314,7 @@ void DSPFader::updateFadeState()
     if (mFadePointData.mSettled)
         return;
     const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
+    // The sound was heard up to the end of the last block, and continues without a gap.
     const bool wasHeard = mLastHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
     if (!mFadePointData.mHasNewOwner && std::exchange(mFadePointData.mResetFadePending, false))
     {
@@ -389,6 +411,8 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
            mConnection->mVolumePrevious * mConnection->mEnvelopeVolume > kClearlyHeard;
 }
 
+// Called before each block: updates the envelope, and tells the mixer the format of the output and whether perform()
+// must run. With a `length` of 0, only the format is needed. `inputsIdle`: the input is silent in this block.
 [[gnu::hot]] ZIRK_RESULT DSPFader::processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
 {
     if (length)
@@ -417,7 +441,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     if (rampsBetweenMatrices)
     {
         if (const int channelsBefore = outputChannelsFor(mConnection->mMixMatrixBefore, inChannelsBefore);
-            channelsBefore != channels)
+            channelsBefore != channels) // the output must have enough channels for both matrices
             channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 ? std::max(channelsBefore, channels)
                                                                                     : kUseBusFormat;
     }
@@ -447,11 +471,13 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     if (!isWholeBlock || mIsFading || rampsBetweenMatrices || mMustCrossfadeOutput ||
         mConnection->outChannels(inChannels) != channels)
         return ZIRK_OK;
+    // The fader changes nothing, or the graph applies its gains while it mixes the input into the next unit.
     const bool needsNoProcessing =
         mConnection->isUnity() || (length && deferLevels(mConnection, mConnection->isSteady()));
     return needsNoProcessing ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 
+// Applies level, matrix and envelope to one block.
 ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out)
 {
     const int inChannels = in.buffernumchannels[0], outChannels = out.buffernumchannels[0];
@@ -500,20 +526,21 @@ struct DSPFader::Callbacks
                                                    : unit(state).perform(length, *in, *out);
     }
 
-    static ZIRK_RESULT setFloat(ZIRK_DSP_STATE *state, int, float gainDb)
+    static ZIRK_RESULT setGain(ZIRK_DSP_STATE *state, int, float gainDb)
     {
         unit(state).mGainDB = gainDb;
         return unit(state).setMix(decibelsToLinear(gainDb));
     }
-    static ZIRK_RESULT getFloat(ZIRK_DSP_STATE *state, int, float *gainDb, char *text)
+    static ZIRK_RESULT getGain(ZIRK_DSP_STATE *state, int, float *gainDb, char *text)
     {
         *gainDb = unit(state).mGainDB;
         if (text)
             ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, "%.02f", double(*gainDb));
         return ZIRK_OK;
     }
-    static ZIRK_RESULT setData(ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; }
-    static ZIRK_RESULT getData(ZIRK_DSP_STATE *state, int, void **data, unsigned int *length, char *text)
+    // Does nothing: hosts can only read the overall gain.
+    static ZIRK_RESULT setOverallGain(ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; }
+    static ZIRK_RESULT getOverallGain(ZIRK_DSP_STATE *state, int, void **data, unsigned int *length, char *text)
     {
         DSPFader &self = unit(state);
         self.mOverallGain = {decibelsToLinear(self.mGainDB), 0.0f};
@@ -549,10 +576,10 @@ static constexpr ZIRK_DSP_DESCRIPTION kDescription = {
     .process = DSPFader::Callbacks::process,
     .numparameters = ZIRK_DSP_FADER_NUM_PARAMETERS,
     .paramdesc = const_cast<ZIRK_DSP_PARAMETER_DESC **>(kParameters),
-    .setparameterfloat = DSPFader::Callbacks::setFloat,
-    .setparameterdata = DSPFader::Callbacks::setData,
-    .getparameterfloat = DSPFader::Callbacks::getFloat,
-    .getparameterdata = DSPFader::Callbacks::getData,
+    .setparameterfloat = DSPFader::Callbacks::setGain,
+    .setparameterdata = DSPFader::Callbacks::setOverallGain,
+    .getparameterfloat = DSPFader::Callbacks::getGain,
+    .getparameterdata = DSPFader::Callbacks::getOverallGain,
 };
 constinit const BuiltInUnit kFaderUnit = {
     .mDescription = &kDescription,

@@ -1,6 +1,6 @@
 // The unit that applies the volume of a channel or group: a level, an optional matrix, and a volume envelope. The
-// envelope consists of fade points: volumes at times of the parent's clock. A connection that belongs to the fader
-// applies level, matrix and envelope, with ramps, so that no change clicks.
+// envelope consists of fade points: volumes at times on the parent's clock, which is the clock of the group above. A
+// connection that belongs to the fader applies level, matrix and envelope, with ramps, so that no change clicks.
 #pragma once
 #include "dsp/builtin_unit.h"
 #include "dsp/dsp_connectioni.h"
@@ -8,7 +8,8 @@
 
 #include <algorithm>
 
-constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock without a fraction
+// The largest clock without a fraction. It also serves as a mask that removes the fraction of a clock.
+constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000;
 
 // What a reset of the fader clears. Each value also clears what the values before it clear.
 enum class FaderReset
@@ -78,6 +79,7 @@ public:
 
 private:
     ZIRK_RESULT create();
+    // Returns the number of channels that the fader outputs with this matrix.
     int outputChannelsFor(const MixMatrix &matrix, int inChannels) const;
     ZIRK_RESULT processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
@@ -96,8 +98,9 @@ private:
     };
     FadeClock fadeClock() const; // the clock to which the times of fade points refer
 
-    void updateFadeState();
+    void updateFadeState(); // deletes the points that have passed
     int64_t samplesUntil(uint64_t clock) const;
+    // Sets the connection's envelope for a part of the block. Returns the length of this part.
     uint32_t updateEnvelope(uint32_t firstFrame, uint32_t length);
     bool wasInputSilent() const;
 
@@ -107,7 +110,7 @@ private:
     // The last block in which the fader's output was heard up to the end of the block.
     uint32_t mLastHeardTick = UINT32_MAX - 1;
 
-    Relaxed<float> mGainDB;
+    Relaxed<float> mGainDB; // the parameter ZIRK_DSP_FADER_GAIN
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 };
 
