@@ -215,7 +215,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
                 unit.mUnit->mGroup3DFormat = unit.mUnit->findGroup3DFormat();
         }
         unit.mIsReachedOnlyBySend = bySend;
-        unit.mWasChainHead = unitAbove.is(DSP_BUS);
+        unit.mLastOutputFedBus = unitAbove.is(DSP_BUS);
         unit.mWalkedFrom = &unitAbove;
         unit.mNextInput = unit.mInputs.first();
         return true;

@@ -174,7 +174,8 @@ struct DSPClock
     // Set if perhaps one of the inputs does not run in this block, although its sound has not ended.
     // DSPI::fadeOutMissingInputs then finds and handles that input.
     bool mMayMissInput = false;
-    bool mWasChainHead = false; // the unit was the head of its chain when the job list was last built
+    // The unit's last output was mixed into the bus of a group: the unit was the head of its chain.
+    bool mLastOutputFedBus = false;
 
     // Temporary data of DSPI::runJobList, which walks the graph depth first.
     uint32_t mListedInBuild = 0;          // DSPJobList::mBuildNumber when the unit was last added to a list
@@ -329,7 +330,7 @@ public:
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return postDisconnectAll(inputs, outputs, true); }
     // Like disconnectAll(), but without a fade-out, for a sound that must stop on an exact sample.
     ZIRK_RESULT disconnectWithoutFade(bool inputs, bool outputs) { return postDisconnectAll(inputs, outputs, false); }
-    ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
+    ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool withFadeOut);
 
     // Inserts `count` units, from `unit` downwards, into the chain whose head is `this`, or moves them within this
     // chain. The head has index 0; the indices grow towards the sources. `oldIndex` is -1 for units that are not in the
@@ -580,8 +581,8 @@ private:
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void removeConnection(DSPConnectionI *connection, bool freesConnection);
     void fadeOutAndRemove(DSPConnectionI *connection);
-    ZIRK_RESULT postDisconnectAll(bool inputs, bool outputs, bool fades);
-    void removeConnections(bool inputs, bool outputs, bool fades);
+    ZIRK_RESULT postDisconnectAll(bool inputs, bool outputs, bool withFadeOut);
+    void removeConnections(bool inputs, bool outputs, bool withFadeOut);
     ZIRK_RESULT insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection);
     ZIRK_RESULT insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection);
     ZIRK_RESULT startInChain(const DSPI &head, DSPI &bottom, bool isNew);
@@ -642,7 +643,7 @@ private:
     ZIRK_RESULT addDeclickFrames(const LastFrames &frames, uint32_t lastTick, float sign = 1);
     ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
     ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
-    ZIRK_RESULT cancelFadeOut(const DSPConnectionI &connection, uint32_t tick);
+    ZIRK_RESULT cancelFadeOutOfMissingInput(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT applyDeclick(uint32_t length, uint32_t tick);
     ZIRK_RESULT widenInputForDeclick(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT cancelFadeOutOfEndedSound(uint32_t tick);

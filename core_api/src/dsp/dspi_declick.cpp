@@ -272,8 +272,8 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
             return ZIRK_OK;
         DSPI *const next = output->mOutputUnit;
         // If a group on the path has moved, too, its whole last output fades out at its old place, and the declick
-        // frames are not needed. There is one exception: if `next` cancels this fade-out (see cancelFadeOut), the
-        // declick frames are still needed.
+        // frames are not needed. There is one exception: if `next` cancels this fade-out (see
+        // cancelFadeOutOfMissingInput), the declick frames are still needed.
         const bool hasMoved = !output->wasMixedIn(next->previousTick(tick));
         if (hasMoved && (next->mJob.mTick != tick || !unit->entersMidSound(*output, tick) ||
                          next->wasSofterBeforeMove(*output, *unit, tick)))
@@ -317,10 +317,10 @@ ZIRK_RESULT DSPI::cancelFadeOutOfEndedSound(uint32_t tick)
 // Like cancelFadeOutOfEndedSound(), for an input that has moved to this unit and does not run any more. What fades out
 // at the old place is the output of the unit that was the head of the input's chain at that time. If the sound was
 // softer there, the fade-out is not cancelled.
-ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
+ZIRK_RESULT DSPI::cancelFadeOutOfMissingInput(const DSPConnectionI &connection, uint32_t tick)
 {
     const DSPI *formerHead = connection.mInputUnit;
-    while (formerHead && !formerHead->mJob.mWasChainHead)
+    while (formerHead && !formerHead->mJob.mLastOutputFedBus)
         formerHead = unitBelowInChain(formerHead);
     const DSPI &source = formerHead ? *formerHead : *connection.mInputUnit;
     return wasSofterBeforeMove(connection, source, tick) ? ZIRK_OK : fadeInInput(connection, source, tick);
@@ -341,7 +341,7 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
         if (isStopped || input->mFlags & CONNECTION_SEND || source.hadOnlyEffectTail(previousTick(tick)))
             fadeOutInput(*input, previousTick(tick));
         else if ((input->isInTree() || !source.mJob.is(DSP_IN_TREE)) && source.entersMidSound(*input, tick))
-            ZIRK_TRY(cancelFadeOut(*input, tick));
+            ZIRK_TRY(cancelFadeOutOfMissingInput(*input, tick));
     }
     return ZIRK_OK;
 }

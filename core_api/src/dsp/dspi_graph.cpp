@@ -1,7 +1,16 @@
 // How units are connected. Each public function that changes connections posts a command. The mixer executes this
 // command by calling the function of the same name with the ending `Internal`. For a unit outside the running graph,
-// the public function calls the `Internal` function itself. The words chain, head, bus, tree, above and below are
-// explained in dspi.h.
+// the public function calls the `Internal` function itself.
+//
+// Five ideas on which the code relies:
+// - The units of one channel or group form a chain. "Below" means towards the sources. The top unit of a chain is its
+//   head. It feeds the lowest unit in the chain of another group: the bus of that group.
+// - All chains together are the tree. Connections that the host has added are not in the tree.
+// - DSPI::mJob is the part of a unit that the mixer uses most: the unit's clock, its flags and its list of inputs.
+// - While the clock of a group is stopped, the units below do not run. Later they continue as if no time had passed.
+// - Before a connection is cut or moved, fadeOutInput() is called. Then the sound that the connection carried fades out
+//   in the unit that it fed. If the sound continues through another connection, it fades in there at the same time. The
+//   frames that fade out are the declick frames of the unit: see dspi_declick.cpp.
 #include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
@@ -15,6 +24,7 @@ constexpr int kMaxInputs = INT16_MAX;
 
 // --- Neighbours of a unit.
 
+// Returns the first of the connections that is in the tree; null if none is.
 static DSPConnectionI *firstInTree(const auto &connections)
 {
     for (DSPConnectionI *connection : connections)
@@ -23,6 +33,7 @@ static DSPConnectionI *firstInTree(const auto &connections)
     return nullptr;
 }
 
+// Returns how many of the connections are in the tree.
 static int countInTree(const auto &connections)
 {
     int count = 0;
@@ -39,13 +50,14 @@ DSPI *unitBelowInTree(const DSPI *unit)
 
 DSPI *unitBelowInChain(const DSPI *unit)
 {
+    // The units that feed a bus are in other chains.
     return unit->mJob.is(DSP_BUS) ? nullptr : unitBelowInTree(unit);
 }
 
 [[gnu::hot]] const DSPConnectionI *outputInTree(const DSPI *unit)
 {
     for (const DSPConnectionI *output : unit->mOutputs)
-        if (output->isInTree() && output->isStandard())
+        if (output->isInTree() && output->isStandard()) // standard: neither a send nor a sidechain
             return output;
     return nullptr;
 }
@@ -58,6 +70,8 @@ DSPI *unitBelowInChain(const DSPI *unit)
 
 bool TreeWalk::moveUp()
 {
+    // If the host has connected the units in a circle, the walk would never end. So it marks a unit after 1, 2, 4 ...
+    // steps, and ends when it comes to the marked unit again.
     const DSPI *const next = unitAboveInTree(mUnit);
     if (!next || next == mMarkedUnit)
         return false;
@@ -71,33 +85,36 @@ bool TreeWalk::moveUp()
     return true;
 }
 
+// Wakes all sleeping voices that feed the unit. When a voice wakes, its connection moves from mSleepingInputs to
+// mInputs. So mInputs, which the function returns, then contains all inputs.
 IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 {
-    // Waking a voice moves its connection from mSleepingInputs to mInputs.
     while (const DSPConnectionI *connection = mJob.mSleepingInputs.first())
         connection->mInputUnit->wakeAndMarkGraphChanged();
     return mJob.mInputs;
 }
 
-// Was the unit's clock stopped in the last block, at the unit itself or at a unit above?
+// Has the unit's clock been stopped since the last block in which the unit ran? If the clocks were stopped at a unit
+// above, only that unit is marked. So the function also looks at the units above.
 static bool wasClockStoppedHereOrAbove(const DSPI *unit)
 {
-    TreeWalk above(unit);
-    while (!above->mJob.wasClockStopped())
-        if (!above.moveUp())
+    TreeWalk walk(unit);
+    while (!walk->mJob.wasClockStopped())
+        if (!walk.moveUp())
             return false;
     return true;
 }
 
+// Adds the connection to this unit's inputs (`change` is 1), or removes it from them (-1).
 void DSPI::addOrRemoveInput(DSPConnectionI *connection, int change)
 {
     wakeAndMarkGraphChanged();
     if (DSPI *input = connection->mInputUnit)
     {
         input->wakeAndMarkGraphChanged();
-        input->mJob.mParent = nullptr; // set again when the job list is prepared
-        // If the clock of this unit is stopped, the input did not run either. So the input, too, must resume from its
-        // last block when it runs again.
+        input->mJob.mParent = nullptr; // set again when the mixer prepares its next block
+        // While the clock of this unit is stopped, its inputs do not run. If such an input is disconnected, its own
+        // clock counts as stopped. So its sound continues where it stopped as soon as it runs elsewhere.
         if (change < 0 && connection->isInTree() && wasClockStoppedHereOrAbove(this))
             input->mJob.markClockStopped();
     }
@@ -111,21 +128,22 @@ void DSPI::addOrRemoveInput(DSPConnectionI *connection, int change)
         mJob.mInputs.unlink(connection);
 }
 
+// Adds the connection to this unit's outputs (`change` is 1), or removes it from them (-1).
 void DSPI::addOrRemoveOutput(DSPConnectionI *connection, int change)
 {
     wakeAndMarkGraphChanged();
     mNumOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
-    // Sends to reverbs don't count here: whether such a send is audible depends on the groups above (see
-    // ChannelI::feedsReverb).
     if (connection->mFlags & CONNECTION_REVERB)
         mNumReverbOutputs += change;
+    // Sends to reverbs are no extra outputs: whether such a send is audible depends on the groups above (see
+    // ChannelI::feedsReverb).
     const bool hasSeveralOutputs = mNumOutputs - mNumReverbOutputs > 1;
     if (const bool hasExtraOutputs = hasSeveralOutputs || mNumSidechainOutputs; hasExtraOutputs != mHasExtraOutputs)
     {
         mHasExtraOutputs = hasExtraOutputs;
-        if (mOwner) // virtual channels that feed the unit may now need a real voice
+        if (mOwner) // the next update must check all channels: those that feed the unit may now need a real voice
             mSystem->mPlaying.queueAllChannels();
     }
     connection->mInputUnit = change > 0 ? this : nullptr;
@@ -135,7 +153,7 @@ void DSPI::addOrRemoveOutput(DSPConnectionI *connection, int change)
         mOutputs.pushBack(connection);
     else
         mOutputs.unlink(connection);
-    mJob.mParent = nullptr; // set again when the job list is prepared
+    mJob.mParent = nullptr; // set again when the mixer prepares its next block
 }
 
 // Makes the connection carry the output of `input` instead of another unit's. The connection keeps its levels, and
@@ -157,7 +175,7 @@ static ZIRK_RESULT changeOutputUnit(DSPConnectionI *connection, DSPI *output)
     return ZIRK_OK;
 }
 
-// Makes `to` the bus of a group instead of `from`. Does nothing if `from` is no bus.
+// If `from` is the bus of a group, makes `to` the bus instead.
 static void moveBusFlag(DSPI *from, DSPI *to)
 {
     if (!from->mJob.is(DSP_BUS))
@@ -166,7 +184,8 @@ static void moveBusFlag(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
-// If the clock of a chain is stopped at the old head (`from`), stops it at the new head (`to`) instead.
+// The head of a group's chain stores whether the clock of the group is stopped. When the chain gets a new head, moves
+// this state from the old head (`from`) to the new one (`to`).
 static void moveClockStop(DSPClock &from, DSPClock &to)
 {
     to.mStopsClock |= std::exchange(from.mStopsClock, false);
@@ -176,6 +195,7 @@ static void moveClockStop(DSPClock &from, DSPClock &to)
 
 // --- Connecting.
 
+// Checks that `input` has an output, and that this unit has an input. `function` is the caller's name for the log.
 ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) const
 {
     if (isGenerator())
@@ -233,6 +253,8 @@ ZIRK_RESULT DSPI::addReverbSend(DSPI *input, DSPConnectionI **connection)
     return connect(input, connection, ZIRK_DSPCONNECTION_TYPE_SEND, CONNECTION_REVERB);
 }
 
+// Connects `input` to this unit. `flags` (DSPConnectionFlag) are set in the new connection. `connection` gets the new
+// connection. For ZIRK_DSPCONNECTION_TYPE_PREALLOCATED, it already contains the connection to use.
 ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags)
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
@@ -268,7 +290,7 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
     ZIRK_ASSERT_TEXT(mNumInputs != kMaxInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
     DSPConnectionI *added = reuse;
     if (!added)
-        ZIRK_TRY(mSystem->mConnectionPool->alloc(&added, !inGraph()));
+        ZIRK_TRY(mSystem->mConnectionPool->alloc(&added, !inGraph())); // in the graph, the caller holds the lock
     added->setType(type);
     addOrRemoveInput(added, 1);
     input->addOrRemoveOutput(added, 1);
@@ -278,14 +300,14 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // --- Disconnecting.
 
-// Finds the connection to cut between two units. If `wantedType` is ZIRK_DSPCONNECTION_TYPE_MAX, as in calls from the
-// host, returns the first connection of any type. The code for the tree passes a real type, because it must cut the
-// branch: other connections, which the host has added between the two units, must stay. If the host has replaced the
-// branch by a connection of its own, the function returns the host's connection.
+// Finds the connection to cut between two units. For the host, `wantedType` is ZIRK_DSPCONNECTION_TYPE_MAX: then the
+// function returns the first connection of any type. The engine passes the exact type, because it must cut the
+// connection that it has made itself, and not those that the host has added. If the host has replaced the engine's
+// connection by one of its own, the function returns the host's connection.
 static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wantedType)
 {
     const bool acceptsAnyType = wantedType > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
-    DSPConnectionI *replacement = nullptr;
+    DSPConnectionI *hostConnection = nullptr;
     // Searches the outputs of `input`, because `unit` may be a bus with thousands of inputs.
     for (DSPConnectionI *each : input->mOutputs)
     {
@@ -293,10 +315,10 @@ static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, 
             continue;
         if (acceptsAnyType || each->isInTree())
             return each;
-        if (!replacement)
-            replacement = each;
+        if (!hostConnection)
+            hostConnection = each;
     }
-    return replacement;
+    return hostConnection;
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -321,7 +343,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
 {
     if (!input)
     {
-        removeConnections(true, true, true);
+        removeConnections(/*inputs*/ true, /*outputs*/ true, /*withFadeOut*/ true);
         return ZIRK_OK;
     }
     if (!mNumInputs || !input->mNumOutputs)
@@ -331,7 +353,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
         connection = findConnectionToCut(this, input, type);
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
-    fadeOutInputThatMayMove(*connection);
+    fadeOutInputThatMayMove(*connection); // `input` may already be connected to another unit, or may be soon
     removeConnection(connection, freesConnection);
     return ZIRK_OK;
 }
@@ -344,13 +366,14 @@ void DSPI::removeConnection(DSPConnectionI *connection, bool freesConnection)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
-void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
+// Cuts all connections to the unit's inputs, to its outputs, or both. `withFadeOut`: their sound fades out.
+void DSPI::removeConnections(bool inputs, bool outputs, bool withFadeOut)
 {
     const auto removeFrom = [&](auto &connections)
     {
         while (DSPConnectionI *connection = connections.first())
         {
-            if (fades)
+            if (withFadeOut)
                 connection->mOutputUnit->fadeOutInputThatMayMove(*connection);
             removeConnection(connection, true);
         }
@@ -361,23 +384,26 @@ void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
         removeFrom(mOutputs);
 }
 
-ZIRK_RESULT DSPI::postDisconnectAll(bool inputs, bool outputs, bool fades)
+ZIRK_RESULT DSPI::postDisconnectAll(bool inputs, bool outputs, bool withFadeOut)
 {
     if (!inputs && !outputs)
         return ZIRK_OK;
     if (!inGraph())
-        return disconnectAllInternal(inputs, outputs, fades);
+        return disconnectAllInternal(inputs, outputs, withFadeOut);
     mJob.set(DSP_DISCONNECT_QUEUED);
-    ZIRK_TRY(mSystem->post(DisconnectAllCmd{this, inputs, outputs, fades, false}));
+    ZIRK_TRY(mSystem->post(DisconnectAllCmd{this, inputs, outputs, withFadeOut, false}));
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
+ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool withFadeOut)
 {
-    fades |= hadOnlyEffectTail(mJob.mTick);
-    if (!fades)
-        clearSoundHistory();
-    removeConnections(inputs, outputs, fades);
+    // Callers that want no fade-out stop a sound on its exact sample. But if only the tail of an effect was still
+    // heard, for example of a reverb, the sound has already ended. The tail fades out, because it would end with a
+    // click.
+    withFadeOut |= hadOnlyEffectTail(mJob.mTick);
+    if (!withFadeOut)
+        clearSoundHistory(); // forgets the last output, so that nothing of it fades out
+    removeConnections(inputs, outputs, withFadeOut);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
     return ZIRK_OK;
@@ -385,6 +411,8 @@ ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 
 // --- Chains.
 
+// Inserts `count` units, from `unit` downwards, into the chain whose head is this unit, or moves them within this
+// chain. The head has index 0. `oldIndex` is -1 for units that are not in the chain yet.
 ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count)
 {
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
@@ -399,19 +427,22 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
     return ZIRK_OK;
 }
 
-// Sets the unit's last output to the sum of its inputs in the last block, as if the unit had been there and had not
-// changed them.
+// Called for a unit that was inserted where a sound may already be playing. Sets the unit's last output to the sum of
+// its inputs in the last block (`lastTick`), as if the unit had already been there and had not changed them.
 ZIRK_RESULT DSPI::inheritLastOutput(uint32_t lastTick)
 {
     clearSoundHistory();
-    mJob.mWasChainHead = false; // the last output is no longer the one that the unit had as the head of a chain
+    // The last output is replaced, and the new one was never mixed into a bus.
+    mJob.mLastOutputFedBus = false;
+    // The mixer will treat the inputs as new, and subtract their last frames from the declick frames. So the same
+    // frames are added here, and the sound continues unchanged.
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isInTree() && input->mInputUnit->mLastOutput.mTick == lastTick)
             ZIRK_TRY(addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels),
                                       lastTick));
     if (mHasDeclickFrames)
         mLastOutput = mDeclickFrames;
-    // From now on, the sounds from the host's connections pass through this unit, too.
+    // The sounds from connections that the host has added pass through this unit, too.
     for (const DSPConnectionI *input : mJob.mInputs)
         if (!input->isInTree() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(lastTick) &&
             input->mInputUnit->mLastOutput.mTick == lastTick)
@@ -436,14 +467,14 @@ static DSPI *lowestUnit(DSPI *unit, int count)
 
 ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count)
 {
-    DSPI *const bottom = lowestUnit(unit, count);
+    DSPI *const bottom = lowestUnit(unit, count); // the lowest of the units that are inserted or moved
     if (count == 1 && (unit == this) != (oldIndex == 0))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "addInputChainAtInternal",
                  "ERROR! Function was called on DSP (%s) with incorrect old index.\n", unit->name());
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    // The head of the chain without the moved units. `newIndex` counts from there.
+    // The head that the chain has without the moved units. `newIndex` counts from there.
     DSPI *const head = oldIndex == 0 ? unitBelowInTree(bottom) : this;
     ZIRK_REQUIRE(head && head != unit, ZIRK_ERR_DSP_UNIT_MISSING);
     DSPConnectionI *newConnection = nullptr;
@@ -466,7 +497,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     }
     const bool isNew = oldIndex < 0;
     ZIRK_TRY(unit->startInChain(*head, *bottom, isNew));
-    if (newIndex <= 0 && mSystem->mDSPJobList->mHead == head)
+    if (newIndex <= 0 && mSystem->mDSPJobList->mHead == head) // the unit whose output is the mix
         ZIRK_TRY(mSystem->mDSPJobList->setHead(unit));
     if (isNew || newIndex <= 0)
         unit->takeOverClock(neighbour->mJob, *bottom);
@@ -495,7 +526,7 @@ ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConne
 }
 
 // Prepares the units from this one down to `bottom` for their first block in the chain of `head`, where a sound may
-// already be playing.
+// already be playing. `isNew`: the units were not in this chain before.
 ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
 {
     bool hasSound = false; // a sound is playing and continues in the next block
@@ -511,9 +542,9 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
     if (isNew && head.mHasRun)
     {
         mIsBypassed = mJob.is(DSP_BYPASS);
-        snapLevelsToTarget();
+        snapLevelsToTarget(); // sets the wet and dry levels without a ramp
         if (hasSound && !mIsBypassed)
-            startMidSound(); // the same as at the end of a bypass
+            startMidSound(); // crossfades from the unit's input to its output, as at the end of a bypass
         // The unit counts as having run, because another unit may be inserted into the chain before the next block.
         mHasRun = true;
         mJob.mTick = head.mJob.mTick;
@@ -540,6 +571,7 @@ void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
     }
 }
 
+// Removes the units from this one down to `bottom`, including these two, from their chain.
 ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
 {
     if (!mSystem)
@@ -566,8 +598,10 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     {
         DSPClock &below = input->mInputUnit->mJob;
         moveClockStop(mJob, below);
-        if (this == bottom && isPassThrough()) // the unit below had the same output as this one
-            below.mWasChainHead |= std::exchange(mJob.mWasChainHead, false);
+        // If this unit did not change its input, the unit below had the same output. So if this output was mixed into a
+        // bus, that of the unit below was, too: see cancelFadeOutOfMissingInput().
+        if (this == bottom && isPassThrough())
+            below.mLastOutputFedBus |= std::exchange(mJob.mLastOutputFedBus, false);
     }
     if (mSystem->mDSPJobList->mHead == this)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(unitBelowInTree(bottom)));
@@ -582,6 +616,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     return ZIRK_OK;
 }
 
+// Cuts the connection. Its sound fades out in the unit that it fed.
 void DSPI::fadeOutAndRemove(DSPConnectionI *connection)
 {
     connection->mOutputUnit->fadeOutInput(*connection);
@@ -621,6 +656,7 @@ void DSPI::removeUnitsKeepingOutputs(DSPI *bottom)
 
 // --- Getters. They first execute all queued commands, so that the caller sees his own changes.
 
+// Calls `read` when all queued commands have been executed, and while no other thread can change the graph.
 template <class Read> ZIRK_RESULT DSPI::readGraph(Read read)
 {
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
@@ -638,8 +674,8 @@ ZIRK_RESULT DSPI::getNumOutputs(int &count)
     return readGraph([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
-// Returns the connection with the index `remaining`; null if the list is shorter. In that case, `remaining` is the
-// index in the next list.
+// Returns the connection with the index `remaining`; null if the list is shorter. In that case, `remaining` becomes the
+// index of the connection in the next list. `treeOnly`: only connections of the tree count, and no sends.
 static DSPConnectionI *connectionAt(const auto &connections, uint32_t &remaining, bool treeOnly)
 {
     for (DSPConnectionI *connection : connections)
@@ -678,7 +714,7 @@ ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connectio
 
 // --- The delay window, in which the unit is heard.
 
-// `start` and `end` are clocks; 0: no limit.
+// Can a unit be heard from `start` to `end`? Both are times on a clock; 0: no limit.
 static bool isValidDelay(uint64_t start, uint64_t end)
 {
     return !start || !end || start <= end;
@@ -689,6 +725,7 @@ ZIRK_RESULT DSPI::setDelay(uint64_t start, uint64_t end, bool stopAtEnd)
     ZIRK_REQUIRE(isValidDelay(start, end), ZIRK_ERR_BAD_ARGUMENT);
     if (start == mJob.mDelayStartUser && end == mJob.mDelayEndUser && stopAtEnd == mJob.mStopAtEndUser)
         return ZIRK_OK;
+    // These copies are for getDelay(). The mixer has its own, which setDelayInternal() sets.
     mJob.mDelayStartUser = start;
     mJob.mDelayEndUser = end;
     mJob.mStopAtEndUser = stopAtEnd;
