@@ -1,5 +1,6 @@
-// Posts and executes the commands of core/dspqueue.h, which explains each command and its fields. This file is not in
-// core, because the commands change objects of other folders.
+// Threads of the host never change the DSP graph while the mixer runs. They post commands, and the mixer executes these
+// before its next block. This file posts and executes the commands. core/dspqueue.h explains each command and its
+// fields. This file is not in core, because the commands change objects of other folders.
 #include "core/dspqueue.h"
 
 #include "core/systemcore.h"
@@ -12,6 +13,7 @@
 
 #include <cstring>
 
+// Appends a command to the queue. `payload` is the struct of the command.
 ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t payloadSize)
 {
     const uint32_t size = (sizeof(DSPQueueCmd) + payloadSize + 7) & ~7u;
@@ -173,6 +175,7 @@ template <class... Commands> static void execute(SystemCore *system, const DSPQu
     (void)((command.mId == Commands::kId && (run(system, command.as<Commands>()), true)) || ...);
 }
 
+// Executes all commands that were posted.
 ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
 {
     ZIRK_TRY(enterCrit(CRIT_DSP_QUEUE));
@@ -195,6 +198,7 @@ ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
     return leaveCrit(CRIT_DSP_QUEUE);
 }
 
+// Frees the units that the host has released, and that the mixer no longer uses.
 ZIRK_RESULT SystemCore::flushDSPReleaseList()
 {
     for (;;)

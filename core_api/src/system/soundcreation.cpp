@@ -1,3 +1,7 @@
+// Opens the file of a new sound, and finds the codec for its format. soundcreation_build.cpp then builds the sound.
+//
+// With ZIRK_NONBLOCKING, the host already has an empty sound. A background thread runs this code to fill that sound,
+// and mFillsExistingSound is true. Otherwise the host waits for the new sound.
 #include "system/soundcreation.h"
 #include "codec/codec_tag.h"
 #include "codec/decoders.h"
@@ -367,7 +371,7 @@ static int decoderPoolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind
 // buffer for one block.
 ZIRK_RESULT SoundCreation::prepareCodecOrPool()
 {
-    mWidestFormat = mWaveFormat;
+    mWidestFormat = mWaveFormat; // prepareDecoding() raises its values to the highest ones of all subsounds
     if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
         return ZIRK_OK;
     const CodecKind kind = mCodec->mDescription.mKind;
@@ -392,6 +396,7 @@ ZIRK_RESULT SoundCreation::countSubSounds()
     return ZIRK_OK;
 }
 
+// Only songs can be too long: a music file of a few bytes may play for hours. Their codecs set `defaultasstream`.
 bool SoundCreation::isTooLongForSample() const
 {
     return mCodec->mDescription.defaultasstream &&

@@ -100,6 +100,7 @@ bool SoundCreation::isSubSoundIncluded(int index) const
     return !list || std::find(list, list + mInfo.inclusionlistnum, index) != list + mInfo.inclusionlistnum;
 }
 
+// Creates a sample, or a parent with a sample for each subsound that the host wants, and loads the data.
 ZIRK_RESULT SoundCreation::buildSamples()
 {
     ZIRK_REQUIRE(!isTooLongForSample(), ZIRK_ERR_NO_MEMORY);
@@ -145,6 +146,7 @@ ZIRK_RESULT SoundCreation::buildSubSample(Sample &parent, int index)
     return loadSample(*sample, index);
 }
 
+// Sets the format of the sample, allocates its memory, and reads subsound `index` into this memory.
 ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
 {
     ZIRK_CODEC_WAVEFORMAT format;
@@ -248,6 +250,7 @@ void SoundCreation::closeFile()
 
 // --- Streams
 
+// Creates a stream with its ring buffer, which contains decoded samples, and with the voice that plays this buffer.
 ZIRK_RESULT SoundCreation::buildStream()
 {
     Stream *stream = nullptr;

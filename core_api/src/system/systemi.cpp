@@ -1,4 +1,12 @@
 // Creation, init and close of an engine system. ZIRK_System_Create creates the object, and registers it.
+//
+// Three ideas are needed to read this file:
+// - Most calls of the host hold the API lock (CRIT_API). Slow calls, such as those that open sounds, don't hold it:
+//   mUnlockedUseCount is the number of threads in such calls, and close() waits for them.
+// - While a ReconfigureScope or ClosingScope exists, the system is not complete. If the host gets a callback on this
+//   thread meanwhile, it can't call functions that need the API lock.
+// - The mixer changes the DSP graph. Other threads post commands for it, which flushDSPQueueCmd() executes immediately.
+//   flushDSPReleaseList() frees the units that the mixer no longer uses.
 #include "system/systemi.h"
 
 #include "channel/channelgroupi.h"
@@ -26,12 +34,14 @@
 
 #include <cstring>
 
-constexpr int kPooledDecoderChannels = 2;     // the decoders of pooled source units have memory for this channel count
-constexpr int kJobListCapacity = 1024;        // initial size of the mixer's job list in units; also its growth
+constexpr int kPooledDecoderChannels = 2; // the decoders of pooled source units have memory for this channel count
+// The job list contains the units that the mixer runs in each block. This is its initial capacity, and the number of
+// units by which a full list grows.
+constexpr int kJobListCapacity = 1024;
 constexpr int kInitialConnections = 1024;     // connections for which init allocates memory
 constexpr int kAdditionalConnections = 512;   // connections for which memory is added when none is free
-constexpr uint32_t kLevelsPoolBytes = 262144; // initial size of mDSPLevelsPool
-constexpr uint32_t kCachePoolBytes = 8192;    // initial size of mDSPCachePool
+constexpr uint32_t kLevelsPoolBytes = 262144; // initial size of mDSPLevelsPool: sample buffers and mix matrices
+constexpr uint32_t kCachePoolBytes = 8192;    // initial size of mDSPCachePool: memory for a short time
 
 SystemI::SystemI()
 {
@@ -83,6 +93,7 @@ int SystemCore::getNumOutputChannels() const
 
 // ------------------------------------------------------------------------------------------------- init
 
+// `slot` is the index of this system in the table of all systems.
 ZIRK_RESULT SystemI::prepare(uint32_t slot)
 {
     mSystemIndex = slot;
@@ -236,6 +247,7 @@ ZIRK_RESULT SystemI::startProfilerLink()
     return ProfileStats::create(mProfile, this);
 }
 
+// Connects to a profiler tool, instead of waiting until a tool connects.
 ZIRK_RESULT SystemI::createClientProfile()
 {
     ZIRK_ASSERT(mProfile == nullptr, ZIRK_ERR_INTERNAL_FAULT);
@@ -375,7 +387,7 @@ void SystemI::freeChannels()
 {
     for (int i = 0; i < mNumChannels; ++i)
     {
-        mChannel[i].saveHandleNumber();
+        mChannel[i].saveHandleNumber(); // so that the next system doesn't use the same handles again
         mChannel[i].~ChannelI();
     }
     MemPool::global().free(mChannel);

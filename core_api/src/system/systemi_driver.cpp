@@ -4,6 +4,9 @@
 // operating systems, the default output has the type ZIRK_OUTPUTTYPE_WASAPI. While no device exists, the silent output
 // (ZIRK_OUTPUTTYPE_NOSOUND) plays instead. A ReconfigureScope exists while the output is being replaced. During that
 // time, callbacks of the host must not replace the output again.
+//
+// Calls of the host hold the API lock. A device may take long to open, so an APILockPause releases this lock meanwhile.
+// mSearch searches for devices in a background thread.
 #include "core/apilockpause.h"
 #include "dsp/downmix.h"
 #include "output/output.h"
@@ -137,7 +140,7 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int blockCo
     mOutputHandle = mOutput->mDescription.handle;
     mSelectedDriver = driver;
     ensureSelectedDriverExists();
-    mDSPJobList->markChanged();
+    mDSPJobList->markChanged(); // the mixer must build its list of units again
     const ZIRK_RESULT result = startOpenedDriver(blockCount, additionalBlocks);
     if (result != ZIRK_OK)
         switchToSilentOutput(result);
@@ -192,6 +195,8 @@ ZIRK_RESULT SystemI::refuseOutputChangeWhileSuspended() const
     return ZIRK_ERR_DEVICE_INIT;
 }
 
+// Changes the output for the host, and stores the host's choice. If no device exists now, the silent output plays, and
+// the system changes to the host's choice later.
 ZIRK_RESULT SystemI::setRequestedOutput(int type, uint32_t handle)
 {
     ZIRK_TRY(refuseOutputChangeWhileSuspended());
@@ -406,7 +411,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     const int oldDriver = mSelectedDriver;
     const ZIRK_GUID oldGuid = mSelectedDriverGuid;
     ZIRK_TRY(stopDriver());
-    mDSPJobList->markChanged();
+    mDSPJobList->markChanged(); // the mixer must build its list of units again
     const ZIRK_RESULT result = startDriver(driver);
     if (result == ZIRK_OK)
         return ZIRK_OK;
@@ -485,6 +490,7 @@ ZIRK_RESULT SystemI::detectDeviceListChange(bool isInUpdate)
     return ZIRK_OK;
 }
 
+// Whether the host has set a callback in which it chooses a device after each change.
 bool SystemI::hostHandlesDeviceChanges() const
 {
     return isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);

@@ -23,7 +23,8 @@ ZIRK_RESULT SystemI::ensureFreeChannel(int index)
     return mFreeList.isEmpty() ? ZIRK_ERR_NO_CHANNEL : ZIRK_OK;
 }
 
-// ensureFreeChannel() must have been called before.
+// Takes a channel from the free ones, and adds it to the playing ones. ensureFreeChannel() must have been called
+// before.
 ChannelI *SystemI::getFreeChannel(int index)
 {
     ChannelI *channelToUse = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
@@ -34,9 +35,9 @@ ChannelI *SystemI::getFreeChannel(int index)
 }
 
 // Applies the limit of the sound's group. If the group is full, the new sound fails, starts muted, or replaces the
-// quietest sound, whose channel channelToReplace is stored in `channelToReplace`. Channels that have ended since the
-// last update do not count. If the sound has the mode ZIRK_ONE_AT_A_TIME, channels that already play this sound do not
-// count either, because they will be stopped before it starts again.
+// quietest sound, whose channel index is stored in `channelToReplace`. Channels that have ended since the last update
+// do not count. If the sound has the mode ZIRK_ONE_AT_A_TIME, channels that already play this sound do not count
+// either, because they will be stopped before it starts again.
 ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *channelToReplace, bool *startMuted)
 {
     SoundGroupI *const group = played.mSoundGroup;
@@ -104,7 +105,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     // channels, the host may release this sound or its group.
     const WeakRef soundRef(sound);
     const WeakRef groupRef(channelgroup);
-    int channelToReplace = -1;
+    int channelToReplace = -1; // -1: any free channel, or the least important one if none is free
     bool startMuted = false;
     ZIRK_TRY(applySoundGroupLimit(*sound, &channelToReplace, &startMuted));
     if (sound->mMode & ZIRK_ONE_AT_A_TIME)

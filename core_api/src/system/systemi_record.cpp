@@ -245,6 +245,7 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
     return ZIRK_OK;
 }
 
+// Stops the recordings into this sound or its subsounds.
 ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
 {
     for (RecordDriver &driver : mRecordDrivers)
@@ -267,6 +268,7 @@ ZIRK_RESULT SystemI::updateRecordings()
     return ZIRK_OK;
 }
 
+// Stops the recordings whose sound is full or whose device has failed. Then tells the host of new and lost devices.
 ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
 {
     for (RecordDriver &driver : mRecordDrivers)
@@ -292,6 +294,7 @@ ZIRK_RESULT SystemI::setRecordingsSuspended(bool suspend)
     return ZIRK_OK;
 }
 
+// Stops all recordings before the output is restarted. restartRecordings() continues them.
 ZIRK_RESULT SystemI::saveRecordings()
 {
     for (RecordDriver &driver : mRecordDrivers)

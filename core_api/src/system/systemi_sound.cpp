@@ -33,7 +33,7 @@ static const void *hostDataOf(const char *nameOrData, uint32_t mode, const ZIRK_
 ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
                                  SoundI **sound)
 {
-    const UnlockedUseScope openingScope(this);
+    const UnlockedUseScope openingScope(this); // this call doesn't hold the API lock, so close() must wait for its end
     ZIRK_REQUIRE(mInitialized && !openingScope.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(sound && (nameOrData || mode & ZIRK_OPENUSER), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};

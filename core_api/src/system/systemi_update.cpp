@@ -1,4 +1,12 @@
 // The work of System::update, and the refills of streams.
+//
+// Three ideas are needed to read this file:
+// - There may be thousands of channels, and most of them need no work. So an update only visits the queued ones, whose
+//   settings have changed or which must be checked regularly. If a listener has moved, it also visits the others.
+// - The number of real voices is limited. Each update gives them to the most important channels. The other channels are
+//   virtual: they play without being heard.
+// - Some outputs mix inside System::update (mMixesInUpdate), for example to write a file. The update then waits for
+//   slow streams, so that no block is mixed without their data.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/channelstream.h"
@@ -31,7 +39,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
     FirstFailure result;
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_PREUPDATE);
-    mUpdateMeter.stampIn();
+    mUpdateMeter.stampIn(); // measures the CPU usage of the update, until stampOut()
     ++mUpdateCount;
 
     const int elapsedMs = elapsedMsSinceLastUpdate();
@@ -168,6 +176,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         {
             if (hasVoiceForAll && mPlaying.keepsVoice(index)) // most channels keep their voices, so this saves time
                 continue;
+            // An inaudible channel is below the volume limit of the host (vol0virtualvol), and never gets a voice.
             const bool mustStayVirtual = voiceUse.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
             if ((!mustStayVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
                 mChannel[index].updateVirtualState(voiceUse);
@@ -227,6 +236,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
     return ZIRK_OK;
 }
 
+// Reads the level meters of all units, for the host.
 void SystemI::updateMetering()
 {
     if (!mOutput || mMeteringCount <= 0)
