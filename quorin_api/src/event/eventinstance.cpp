@@ -32,7 +32,7 @@ uint32_t EventInstance::getPlaybackState() const
 {
     if (mState != State::Stopped && mTimeline.isSustaining())
         return ZIRK_QUORIN_PLAYBACK_SUSTAINING;
-    if (mIsStopping)
+    if (mIsStoppingByConditions)
         return ZIRK_QUORIN_PLAYBACK_STOPPING;
     switch (mState)
     {
@@ -126,15 +126,15 @@ EventInstance::DeferHostCallsScope::DeferHostCallsScope(EventInstance &event) : 
     // The number of instruments that one call can start is limited. The outermost scope resets the count.
     if (!event.mSystem.mStartBudget.hostCallDeferrals)
         event.mSystem.mStartBudget.instrumentStarts = 0;
-    changeCounts(1);
+    changeDeferralCounts(1);
 }
 
 EventInstance::DeferHostCallsScope::~DeferHostCallsScope()
 {
-    changeCounts(-1);
+    changeDeferralCounts(-1);
 }
 
-void EventInstance::DeferHostCallsScope::changeCounts(int change)
+void EventInstance::DeferHostCallsScope::changeDeferralCounts(int change)
 {
     mEvent.mSystem.mStartBudget.hostCallDeferrals += change;
     for (EventInstance *event = &mEvent; event; event = event->mParent)
@@ -252,7 +252,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     if (!mInstrument) // the fade points of a nested event belong to its instrument
         ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
-    ZIRK_TRY(reset3DProperties());
+    ZIRK_TRY(recalculate3DProperties());
     ZIRK_TRY(update3DAttributes());
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
@@ -355,7 +355,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(layout->updateControllers());
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->start(true));
-    ZIRK_TRY(reset3DProperties());
+    ZIRK_TRY(recalculate3DProperties());
 
     for (TriggerState *trigger : mTriggers)
         if (trigger->isOnTimeline && trigger->hasConditions)
@@ -511,7 +511,7 @@ bool EventInstance::isScheduling() const
 // end.
 bool EventInstance::hasEnded() const
 {
-    const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
+    const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStoppingByConditions ||
                         (mEarliestEndOnParentClock && mParentClock >= mEarliestEndOnParentClock);
     return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
            !mTimeLockedInstruments.hasStoppingInstrument() && mTimeline.isStopPending();
@@ -620,7 +620,8 @@ void EventInstance::detachSnapshot(const SnapshotModel &model)
 
 // Connects the output of the event's group to the input of its parent group, in the same way as ChannelGroup::addGroup:
 // the signal also passes through units that the host has added to the group, and the group keeps its own clock.
-static ZIRK_RESULT addInputInTree(ZIRK::DSP *parentInput, ZIRK::DSP *groupOutput, ZIRK::DSPConnection **connection)
+static ZIRK_RESULT connectGroupToParent(ZIRK::DSP *parentInput, ZIRK::DSP *groupOutput,
+                                        ZIRK::DSPConnection **connection)
 {
     SystemLockScope scope;
     DSPI *parentUnit, *groupUnit;
@@ -656,7 +657,7 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(group->getDSP(kOutputUnit, &groupOutput));
     ZIRK_TRY(group->getParentGroup(&parent));
     ZIRK_TRY(parent->getDSP(kInputUnit, &parentInput));
-    ZIRK_TRY(connected ? addInputInTree(parentInput, groupOutput, &mOutputConnection)
+    ZIRK_TRY(connected ? connectGroupToParent(parentInput, groupOutput, &mOutputConnection)
                        : parentInput->disconnectFrom(groupOutput, mOutputConnection));
     mOutputConnection = connected ? mOutputConnection : nullptr;
     mIsConnected = connected;

@@ -199,8 +199,8 @@ public:
     // Whether the event counts for the limits of buses.
     bool countsOnBuses()
     {
-        return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !mReplacementClock &&
-               !hasPlayedOut();
+        return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStoppingByConditions &&
+               !mReplacementClock && !hasPlayedOut();
     }
     void detachInputBus(); // called when the bus is unloaded with its bank; the event continues to play
     // Called when the snapshot's model is unloaded. The event continues without the snapshot.
@@ -230,7 +230,7 @@ public:
 
     ParameterInstance *findOwnParameter(const ZIRK_GUID &model) override;
     ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
-    bool isStopping() const override { return mIsStopping; }
+    bool isStopping() const override { return mIsStoppingByConditions; }
     bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
 
     const Event3DState &state3D() const override { return mState3D; }
@@ -307,7 +307,7 @@ private:
         DeferHostCallsScope(const DeferHostCallsScope &) = delete;
 
     private:
-        void changeCounts(int change);
+        void changeDeferralCounts(int change);
 
         EventInstance &mEvent;
     };
@@ -381,7 +381,7 @@ private:
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
-    ZIRK_RESULT reset3DProperties();
+    ZIRK_RESULT recalculate3DProperties();
     bool hasMoved(); // since the last update pass, relative to the listeners
     ZIRK_RESULT sendPositionToEffects(std::span<EffectInstance *const> effects) const;
     bool hasParentDoppler() const;
@@ -461,16 +461,16 @@ private:
     // The host has called start, but the event has not started yet. If the host stops the event in this state, the host
     // gets the callback STARTREFUSED.
     bool mIsHostStartPending = false;
-    bool mIsReleased = false;          // see release
-    bool mIsStarted = false;           // the timeline and the instruments have started, and the event has not stopped
-    bool mIsStopping = false;          // its conditions are ending the event; see stopByConditions
-    bool mIsPaused = false;            // set by the host; possible in any state, and kept when the event ends
-    bool mIsVirtual = false;           // see setVirtual
-    bool mIsConnected = true;          // connected to the mixer; stopped events are not, to save CPU time
-    bool mRetainsSampleData = false;   // see preloadSoundData
-    bool mWasFadedOut = false;         // the last update found that the final fade was over
-    bool mHasReportedLongTail = false; // the log has a warning that the tails of the event's effects don't end
-    bool mHasOldTracks = false;        // a live update has removed tracks that are still heard
+    bool mIsReleased = false; // see release
+    bool mIsStarted = false;  // the timeline and the instruments have started, and the event has not stopped
+    bool mIsStoppingByConditions = false; // its conditions are ending the event; see stopByConditions
+    bool mIsPaused = false;               // set by the host; possible in any state, and kept when the event ends
+    bool mIsVirtual = false;              // see setVirtual
+    bool mIsConnected = true;             // connected to the mixer; stopped events are not, to save CPU time
+    bool mRetainsSampleData = false;      // see preloadSoundData
+    bool mWasFadedOut = false;            // the last update found that the final fade was over
+    bool mHasReportedLongTail = false;    // the log has a warning that the tails of the event's effects don't end
+    bool mHasOldTracks = false;           // a live update has removed tracks that are still heard
 
     uint32_t mStartCounter = 0;        // number of the last start among all starts in the runtime
     uint32_t mStartPass = 0;           // number of the update pass of the last start; 0: never started

@@ -201,11 +201,11 @@ EventInstance::~EventInstance()
     // Tracks play into other tracks. A track can only be destroyed when no other track plays into it.
     for (BusInstance *bus = mOwnBuses.first(); bus;)
     {
-        const bool isNeeded = !bus->inputs().isEmpty();
+        const bool hasInputs = !bus->inputs().isEmpty();
         BusInstance *next = mOwnBuses.next(bus);
-        if (!isNeeded)
+        if (!hasInputs)
             mSystem.destroyBusInstance(bus);
-        bus = isNeeded ? next : mOwnBuses.first();
+        bus = hasInputs ? next : mOwnBuses.first();
     }
     if (mInputBus)
         mSystem.relinquishBusInstance(mInputBus);
@@ -396,8 +396,8 @@ int EventInstance::nestingDepth() const
 ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                             Owned<InstrumentInstance> *instance)
 {
-    constexpr int kDeepestNesting = 32; // a limit, because events and playlists may contain themselves
-    const bool hasRoom = parent.depth < kDeepestNesting && mSystem.hasRoomForInstrument();
+    constexpr int kMaxNestingDepth = 32; // a limit, because events and playlists may contain themselves
+    const bool hasRoom = parent.depth < kMaxNestingDepth && mSystem.hasRoomForInstrument();
     ++mSystem.mStartBudget.instrumentStarts;
     if (hasRoom)
         ZIRK_TRY(InstrumentMaker(mSystem, *this, parent).create(model, instance));

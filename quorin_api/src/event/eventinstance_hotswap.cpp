@@ -87,7 +87,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     if (oldModel)
     {
         removeOldTracks();
-        result.note(reset3DProperties());
+        result.note(recalculate3DProperties());
     }
     mState3D.hasChanged = true; // so the next update tells new effects where the event is
     markAudibilityDirty();

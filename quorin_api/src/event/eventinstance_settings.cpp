@@ -146,7 +146,7 @@ ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
 bool EventInstance::cancelStop(ClockTime clock)
 {
     const ClockTime cutOnParentClock = mCutOnParentClock;
-    if (mIsStopping || std::max(cutOnParentClock, mEarliestEndOnParentClock) <= clock)
+    if (mIsStoppingByConditions || std::max(cutOnParentClock, mEarliestEndOnParentClock) <= clock)
         return false;
     mCutOnParentClock = mEarliestEndOnParentClock = 0;
     mTimeline.mCutClock = TimelineInstance::kNeverCut;
@@ -369,7 +369,7 @@ ZIRK_RESULT EventInstance::sendPositionToEffects(std::span<EffectInstance *const
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::reset3DProperties()
+ZIRK_RESULT EventInstance::recalculate3DProperties()
 {
     return resetProperties(
         {PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance});

@@ -188,7 +188,7 @@ ZIRK_RESULT EventInstance::finishStop()
 // and release envelopes start. The event ends when no instrument plays any more.
 ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
 {
-    if (std::exchange(mIsStopping, true))
+    if (std::exchange(mIsStoppingByConditions, true))
         return ZIRK_OK;
     for (TriggerState *trigger = mTriggers.first(); trigger;)
     {
@@ -238,7 +238,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
         order->onEventStopped();
     if (mSnapshot)
         result.note(mSnapshot->setActive(false));
-    mIsStopping = mWasFadedOut = false;
+    mIsStoppingByConditions = mWasFadedOut = false;
     mDeferredSeek.reset();
     mDeferredKeyOffs = 0;
     mCutOnParentClock = mEarliestEndOnParentClock = mReplacementClock = 0;

@@ -313,7 +313,8 @@ ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot 
     Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
     ClockTime &earliestStart = scheduler.mAnchor.clock;
     earliestStart = std::max({earliestStart, this->clock(), visit.begin});
-    if (mIsStopping) // the instrument must not start before the stop, which may be planned ahead in a nested event
+    // The instrument must not start before the stop, which may be planned ahead in a nested event.
+    if (mIsStoppingByConditions)
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
     scheduler.mClipStart = visit.clipStart;
     ZIRK_TRY(scheduler.schedule(trigger, slot));

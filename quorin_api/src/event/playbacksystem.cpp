@@ -109,12 +109,12 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
     result.note(applyPauses()); // pauses that the host has set or ended
     result.note(startDeferredEvents());
     result.note(applyPauses()); // events are paused at their start, and now all begin in the same mixer block
-    result.note(endPhase());
+    result.note(reportPhaseEnd());
     mPhase = HostCalls;
     return result;
 }
 
-ZIRK_RESULT PlaybackSystem::endPhase()
+ZIRK_RESULT PlaybackSystem::reportPhaseEnd()
 {
     return mObserver ? mObserver->onPhaseEnd() : ZIRK_OK;
 }
@@ -151,14 +151,14 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
-    result.note(endPhase());
+    result.note(reportPhaseEnd());
     mPhase = StartingDeferred;
     if (!mDeferredStarts.isEmpty()) // the host has started events in callbacks, while others were updated
     {
         result.note(startDeferredEvents());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
-    result.note(endPhase());
+    result.note(reportPhaseEnd());
     result.note(applyPauses()); // events that have started in this update all begin in the same mixer block
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
@@ -204,7 +204,7 @@ void PlaybackSystem::reportLostLoops()
 ZIRK_RESULT PlaybackSystem::startDeferredEvents()
 {
     FirstFailure result;
-    for (int remaining = mDeferredStarts.count(); remaining > 0 && !mDeferredStarts.isEmpty(); --remaining)
+    for (int startsLeft = mDeferredStarts.count(); startsLeft > 0 && !mDeferredStarts.isEmpty(); --startsLeft)
     {
         EventInstance *event = mDeferredStarts.first();
         removeDeferredStart(*event);
@@ -414,10 +414,10 @@ ZIRK_RESULT PlaybackSystem::acquireMasterBus(const MasterBusModel &model)
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "PlaybackSystem", "acquireMasterBus", "Setting master channel group format to %d\n",
              int(mode));
     ZIRK::ChannelGroup *master;
-    ZIRK::DSP *tail;
+    ZIRK::DSP *inputUnit;
     ZIRK_TRY(mSystem->getMasterChannelGroup(&master));
-    ZIRK_TRY(master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail));
-    return tail->setChannelFormat(0, 0, mode);
+    ZIRK_TRY(master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &inputUnit));
+    return inputUnit->setChannelFormat(0, 0, mode);
 }
 
 void PlaybackSystem::relinquishMasterBus()
