@@ -1,3 +1,5 @@
+// In each block, the mixer adds the squared samples of a metered unit to the unit's meters. System::update calculates
+// the levels that the host reads, and starts a new measurement.
 #include "dsp/dsp_metering.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -76,6 +78,7 @@ ZIRK_WIDE static uint32_t measureWide(const float *samples, int channels, uint32
     return measureWithVectors<Lanes<float, 8>>(samples, channels, count, levels);
 }
 
+// Measures interleaved samples. `samples` is null for silence.
 void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames)
 {
     static const auto measureFast =
@@ -125,6 +128,7 @@ void DSPI::measure(uint32_t frames, BlockLevels *levels) const
 {
     const float *const samples = mOutputBuffer.get();
     const int channels = mOutputBuffer.mNumChannels;
+    // After a stop of the unit's clock, the block starts with frames that are not heard, and must not be measured.
     const uint32_t settling = std::min(settlingFrames(frames), frames);
     levels->measure(samples ? samples + settling * channels : nullptr, channels, frames - settling);
 }
@@ -151,8 +155,8 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     else
         ++mSilentBlocks;
     BlockLevels output;
-    const bool hasLevelsOfInput = isUnchanged && meters & METERS_INPUT;
-    if (meters & METERS_OUTPUT && !hasLevelsOfInput)
+    const bool equalsMeteredInput = isUnchanged && meters & METERS_INPUT;
+    if (meters & METERS_OUTPUT && !equalsMeteredInput)
         measure(frames, &output);
 
     SystemCrit lock(mSystem, CRIT_METERING);
@@ -165,10 +169,12 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     if (meters & METERS_INPUT && context->mInput.mEnabled)
         addBlock(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
-        addBlock(context->mOutput, hasLevelsOfInput ? input : output,
+        addBlock(context->mOutput, equalsMeteredInput ? input : output,
                  mDeferredLevels ? mDeferredLevels->steadyGain() : 1.0f, frames, tick);
 }
 
+// Called by System::update for each meter. Calculates the levels that the host reads from the blocks since the last
+// update, and starts a new measurement. `tick` is the number of the mixer's block.
 void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
 {
     if (int32_t(meter.mTick + 2 - tick) < 0) // the unit does not run any more
@@ -192,6 +198,7 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
     meter.mSamples = 0;
 }
 
+// Clears the levels of both meters.
 void DSPI::resetMetering()
 {
     if (!mMeters.load(std::memory_order_relaxed))
@@ -259,6 +266,7 @@ ZIRK_RESULT DSPI::getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERI
     return ZIRK_OK;
 }
 
+// Returns null if the output is not metered.
 const ZIRK_DSP_METERING_INFO *DSPI::outputLevels() const
 {
     return mMetering && mMetering->mOutput.mEnabled ? &mMetering->mOutput.mInfo : nullptr;

@@ -16,11 +16,11 @@ struct SquaredLevel
 struct DSPMeter
 {
     bool mEnabled = false;
-    int16_t mChannels = 0;
-    uint32_t mTick = 0;   // number of the last mixer block that was metered
-    int64_t mSamples = 0; // number of frames since the last System::update
-    SquaredLevel mLevels[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    ZIRK_DSP_METERING_INFO mInfo = {}; // the levels that the host reads; set by each System::update
+    int16_t mChannels = 0;                             // number of channels in the last metered block
+    uint32_t mTick = 0;                                // number of the last mixer block that was metered
+    int64_t mSamples = 0;                              // number of frames since the last System::update
+    SquaredLevel mLevels[ZIRK_MAX_CHANNEL_WIDTH] = {}; // of each channel since the last System::update
+    ZIRK_DSP_METERING_INFO mInfo = {};                 // the levels that the host reads; set by each System::update
 };
 
 // The levels of one block.

@@ -61,7 +61,7 @@ struct DSPI::LevelRamp
     // Multiplies the samples by this level.
     void apply(float WetDry::*level, float *samples, int channels, uint32_t length) const
     {
-        scaleTo(samples, channels, length, start.*level, end.*level, frames);
+        applyGainRamp(samples, channels, length, start.*level, end.*level, frames);
     }
 
     WetDry start, end; // the levels at the start and at the end of the ramp
@@ -351,7 +351,7 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     if (isGenerator())
         std::fill_n(mOutputBuffer.get() + uint64_t(end) * channels, uint64_t(length - end) * channels, 0.0f);
     else if (length - end >= kRampSamples)
-        scaleTo(mOutputBuffer.get() + uint64_t(end) * channels, channels, length - end, 1, 0, kRampSamples);
+        applyGainRamp(mOutputBuffer.get() + uint64_t(end) * channels, channels, length - end, 1, 0, kRampSamples);
     return ZIRK_OK;
 }
 
@@ -668,7 +668,8 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
     const auto totalGain = [silent](const WetDry &levels)
     { return levels.mDry + (silent ? 0.0f : levels.mPostWet * levels.mPreWet); };
     ZIRK_TRY(mOutputBuffer.unshare());
-    scaleTo(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, totalGain(start), totalGain(end), rampFrames);
+    applyGainRamp(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, totalGain(start), totalGain(end),
+                  rampFrames);
     mLastOutputChannels = mOutputBuffer.mNumChannels;
     return ZIRK_OK;
 }

@@ -33,8 +33,9 @@ template <bool kOverwrite, class Vector> void putLanes(float *out, const Vector 
 
 // --- Fixed channel counts. Only the first `Rows` output channels get a signal.
 
+// `In` and `Out` are the numbers of input and output channels. A row of the matrix has the gains of one output channel.
 template <int In, int Out, int Rows, bool kOverwrite>
-void mixRows(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
+void mixWithFixedCounts(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
 {
     float gains[Rows][In];
     for (int row = 0; row < Rows; ++row)
@@ -56,8 +57,8 @@ void mixRows(const float *__restrict in, float *__restrict out, uint32_t frames,
 template <int In, int Out, int Rows = Out>
 void mixFixed(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
 {
-    overwrite ? mixRows<In, Out, Rows, true>(in, out, frames, matrix)
-              : mixRows<In, Out, Rows, false>(in, out, frames, matrix);
+    overwrite ? mixWithFixedCounts<In, Out, Rows, true>(in, out, frames, matrix)
+              : mixWithFixedCounts<In, Out, Rows, false>(in, out, frames, matrix);
 }
 
 // Mixes stereo to `Out` channels. Often, only the two front channels get a signal. This case is faster, because the
@@ -77,7 +78,7 @@ void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *
 }
 
 // --- Mono to several channels. The lanes of a vector hold output samples that follow each other in memory. Frames that
-// don't fill a whole vector are mixed by mixRows() at the end.
+// don't fill a whole vector are mixed by mixWithFixedCounts() at the end.
 
 // `N` is the number of lanes of a vector: 4 or 8.
 template <int N, bool kOverwrite>
@@ -101,7 +102,7 @@ void spreadToStereo(const float *__restrict in, float *__restrict out, uint32_t 
             putLanes<kOverwrite, Vector>(out + N, __builtin_shufflevector(x, x, 4, 4, 5, 5, 6, 6, 7, 7) * gains);
         }
     }
-    mixRows<1, 2, 2, kOverwrite>(in, out, frames, matrix);
+    mixWithFixedCounts<1, 2, 2, kOverwrite>(in, out, frames, matrix);
 }
 
 template <int N>
@@ -126,7 +127,7 @@ void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t fr
             const Float4 x = {in[o / Out], in[(o + 1) / Out], in[(o + 2) / Out], in[(o + 3) / Out]};
             putLanes<kOverwrite, Float4>(out + o, gains[v] * x);
         }
-    mixRows<1, Out, Out, kOverwrite>(in, out, frames, matrix);
+    mixWithFixedCounts<1, Out, Out, kOverwrite>(in, out, frames, matrix);
 }
 
 template <int Out>
@@ -192,8 +193,8 @@ void scaleFrames(const float *in, float *out, uint32_t frames, const float *gain
 // --- Any numbers of input and output channels.
 
 template <bool kOverwrite>
-void mixAnyRows(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix, int inChannels,
-                int outChannels)
+void mixWithAnyCounts(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix,
+                      int inChannels, int outChannels)
 {
     for (; frames > 0; frames--, in += inChannels, out += outChannels)
         for (int row = 0; row < outChannels; ++row)
@@ -210,14 +211,14 @@ void mixAnyRows(const float *__restrict in, float *__restrict out, uint32_t fram
 void mixAnyGeneric(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
                    bool overwrite)
 {
-    overwrite ? mixAnyRows<true>(in, out, frames, matrix, inChannels, outChannels)
-              : mixAnyRows<false>(in, out, frames, matrix, inChannels, outChannels);
+    overwrite ? mixWithAnyCounts<true>(in, out, frames, matrix, inChannels, outChannels)
+              : mixWithAnyCounts<false>(in, out, frames, matrix, inChannels, outChannels);
 }
 
 // Calculates four output channels in each vector. `Vectors` is the number of vectors for one frame.
 template <int Vectors, bool kOverwrite>
-void mixColumns(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix, int inChannels,
-                int outChannels)
+void mixWithVectorSums(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix,
+                       int inChannels, int outChannels)
 {
     Float4 gains[ZIRK_MAX_CHANNEL_WIDTH][Vectors];
     for (int c = 0; c < inChannels; ++c)
@@ -244,8 +245,8 @@ template <int Vectors>
 void mixInLanes(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
                 bool overwrite)
 {
-    overwrite ? mixColumns<Vectors, true>(in, out, frames, matrix, inChannels, outChannels)
-              : mixColumns<Vectors, false>(in, out, frames, matrix, inChannels, outChannels);
+    overwrite ? mixWithVectorSums<Vectors, true>(in, out, frames, matrix, inChannels, outChannels)
+              : mixWithVectorSums<Vectors, false>(in, out, frames, matrix, inChannels, outChannels);
 }
 
 // The kernel for processors with vectors. Chooses the fastest function for the two numbers of channels.
@@ -299,6 +300,7 @@ const MixKernel gMixKernelsWide[kNumMixKernels] = {
 };
 const MixKernel *gMixKernels = gMixKernelsGeneric;
 
+// Called when the library loads.
 void selectMixKernels()
 {
     if (ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector))
@@ -307,7 +309,8 @@ void selectMixKernels()
         gMixKernels = gMixKernelsVector;
 }
 
-void scaleTo(float *samples, int channels, uint32_t frames, float startGain, float endGain, uint32_t rampFrames)
+// The gain ramps from `startGain` to `endGain` within `rampFrames` frames. The ramp may end after this block.
+void applyGainRamp(float *samples, int channels, uint32_t frames, float startGain, float endGain, uint32_t rampFrames)
 {
     const uint32_t rampEnd = startGain == endGain ? 0 : std::min(frames, rampFrames);
     const float gainStep = (endGain - startGain) / float(rampFrames);

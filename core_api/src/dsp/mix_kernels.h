@@ -35,7 +35,7 @@ extern const MixKernel *gMixKernels; // the table for this processor, chosen whe
 
 // Multiplies samples with a gain that ramps linearly from `startGain` to `endGain` over `rampFrames` frames, and then
 // stays at `endGain`. If `frames` is less than `rampFrames`, the block ends before the gain reaches `endGain`.
-void scaleTo(float *samples, int channels, uint32_t frames, float startGain, float endGain, uint32_t rampFrames);
+void applyGainRamp(float *samples, int channels, uint32_t frames, float startGain, float endGain, uint32_t rampFrames);
 
 // Converts `count` samples from one format to another, and multiplies them by `scale`. At least one of the two formats
 // must be float: otherwise the function returns ZIRK_ERR_DSP_WRONG_FORMAT. Strides are in samples. From float to

@@ -1,3 +1,10 @@
+// The speakers around the listener form a ring. Two neighbours are a pair, which plays the sources in the arc between
+// them: from the first speaker clockwise to the second. If neighbours are more than 180 degrees apart, the arc between
+// them is a gap. Two virtual speakers in the gap then form a pair instead. A source that covers a wide arc (its extent)
+// is played by several pairs.
+//
+// In a matrix, each row has the gains of one output channel, and each column those of one source channel. All functions
+// add their gains to the matrix.
 #include "dsp/pan.h"
 
 #include "core/vector.h"
@@ -44,6 +51,7 @@ static float angularDistance(float a, float b)
     return width > 180 ? 360 - width : width;
 }
 
+// Is the angle in the arc that goes clockwise from `from` to `to`?
 static bool isInArc(float angle, float from, float to)
 {
     if (from < to)
@@ -85,6 +93,7 @@ Pan::Speaker Pan::speakerAt(int channel, float angle)
     return {channel, angle, std::sin(angle * kRadiansPerDegree), std::cos(angle * kRadiansPerDegree)};
 }
 
+// Fails if the arc from the first speaker clockwise to the second is wider than a half circle.
 ZIRK_RESULT Pan::makeSpeakerPair(Pair &pair, const Speaker &first, const Speaker &second)
 {
     const float difference = second.angle - first.angle;
@@ -136,6 +145,8 @@ ZIRK_RESULT Pan::init(std::span<const ChannelKind> kinds, std::span<const float>
     return createRing(ring);
 }
 
+// Sets the layout to the channels of `source` whose bits are set in the mask. `heightRing`: uses the speakers above the
+// listener, not those at ear height.
 ZIRK_RESULT Pan::initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing)
 {
     ZIRK_CHECK_TEXT(source.mChannels > 0, "layout->isValid()");
@@ -157,6 +168,7 @@ ZIRK_RESULT Pan::initFromLayout(const Pan &source, uint32_t channelMask, bool he
     return createRing(ring);
 }
 
+// Like initFromLayout(), for a sound with a 3D position: each selected stereo channel becomes a mono speaker.
 ZIRK_RESULT Pan::initFromActive(const Pan &source, uint32_t channelMask)
 {
     ZIRK_TRY(initFromLayout(source, channelMask, false));
@@ -179,6 +191,7 @@ ZIRK_RESULT Pan::createRing(List<Speaker> &speakers)
     return makeSpeakerPair(mPairs[0], speakerAt(mStereoLeft[0], -90), speakerAt(mStereoRight[0], 90));
 }
 
+// Sets mRing, mPairs, and everything that follows from them.
 ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
 {
     mRing = speakers;
@@ -259,6 +272,8 @@ void Pan::panPair(bool normalised, const Pair &pair, float &firstGain, float &se
     secondGain += gainB * scale * level;
 }
 
+// Pans one source channel to the speakers of this layout. `normalised`: scales the gains, so that the total power is
+// that of one speaker that plays at `level`.
 void Pan::panToDirection(bool normalised, int rowStride, float *column, float direction, float extent,
                          float level) const
 {
@@ -350,6 +365,7 @@ void Pan::panArc(bool normalised, int rowStride, float *column, float direction,
         column[speaker.channel * rowStride] += gains[speaker.channel] * level;
 }
 
+// Mixes all channels of this layout to mono.
 void Pan::sumMono(float *gains, float lfeGain, float level) const
 {
     if (hasMono())
@@ -373,6 +389,7 @@ void Pan::sumMono(float *gains, float lfeGain, float level) const
         gains[mLfeChannel] += lfeGain * level;
 }
 
+// Pans a mono source, and also plays it on the low-frequency speaker.
 void Pan::sumMonoToSurround(int rowStride, float *matrix, float direction, float extent, float lfeGain,
                             float level) const
 {
@@ -381,6 +398,7 @@ void Pan::sumMonoToSurround(int rowStride, float *matrix, float direction, float
         matrix[mLfeChannel * rowStride] += lfeGain * level;
 }
 
+// Mixes all channels of this layout to stereo. The gains for the right output start at gains[rightOffset].
 void Pan::sumStereo(int rightOffset, float *gains, float position, float lfeGain, float level) const
 {
     float *const left = gains;
@@ -441,6 +459,8 @@ static void addNormalizedGains(int count, const float *gains, int rowStride, flo
         column[i * rowStride] += gains[i] * level;
 }
 
+// Pans a stereo source: the gains of its left channel are in column 0 of the matrix, those of its right one in
+// column 1.
 void Pan::sumStereoToSurround(int rowStride, float *matrix, float direction, float extent, float rotation,
                               float lfeGain, float level) const
 {
@@ -493,6 +513,7 @@ void Pan::sumStereoToSurround(int rowStride, float *matrix, float direction, flo
     }
 }
 
+// Pans each ring speaker of this layout, as a source, to the layout `target`.
 void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, float direction, float extent,
                   float rotation, float level) const
 {
@@ -542,6 +563,7 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
     }
 }
 
+// Pans all channels of the layout `source` to the layout `target`.
 void Pan::sumSurround(const Pan &source, const Pan &target, int rowStride, float *matrix, int flags, float direction,
                       float extent, float rotation, float lfeGain, float level)
 {
@@ -590,6 +612,7 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int rowStride, float
         target.panToDirection(true, rowStride, matrix + sourceLfe, direction, extent, lfeGain * level);
 }
 
+// Calculates the gains that convert one layout to another without panning.
 void Pan::getDefaultMatrix(const Pan &source, const Pan &target, int rowStride, float *matrix, float gain)
 {
     if (&source == &target)

@@ -19,7 +19,7 @@ namespace
 {
 // The interpolation methods. y(k) is the sample that is k frames after the position's frame, for k from -kBefore to
 // kAfter. f is the fraction of the position, from 0 to 1. Values are floats, or vectors of floats.
-struct None
+struct None // plays the frame of the position, without interpolation
 {
     static constexpr int kBefore = 0, kAfter = 0;
     static auto interpolate(auto y, auto) { return y(0); }
@@ -46,6 +46,7 @@ struct Spline // 6 points, 5th order
     static constexpr int kBefore = 2, kAfter = 3;
     static auto interpolate(auto y, auto f)
     {
+        // a to g are the six samples around the position, which lies between c and d.
         const auto a = y(-2), b = y(-1), c = y(0), d = y(1), e = y(2), g = y(3);
         const auto c1 = 2.0f * (a - e) + 16.0f * (d - b);
         const auto c2 = 16.0f * (b + d) - a - 30.0f * c - e;
@@ -337,6 +338,7 @@ void convertFrames(float *out, uint32_t frames, const void *source, ZIRK_SOUND_F
 }
 } // namespace
 
+// Returns the kernel of an interpolation method, and which frames it reads.
 template <class Method> constexpr Resampling resampling()
 {
     return {resample<Method>, Method::kBefore, Method::kAfter};
@@ -353,6 +355,7 @@ template <class Method> constexpr Resampling resampling()
     return method == kResampleSpline ? resampling<Spline>() : resampling<Linear>();
 }
 
+// Called when the library loads.
 void selectResampleKernels()
 {
     gResampleLanes = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? 8

@@ -1,3 +1,6 @@
+// A turn is a mixer block in which the buffer is used (carry_buffer.h). What is written in one turn is read in the
+// next. mLastFrames.mTick is the turn in which the writer has last written; 0 if its sound has ended, and needs no
+// fade-out.
 #include "effect/carry_buffer.h"
 
 #include "core/systemcore.h"
@@ -11,6 +14,7 @@ ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
     return mLevelConnection ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
+// Called before each block of the unit, with 0 frames if the block is silent. Returns whether mix() must be called.
 bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames)
 {
     // A bypassed unit still runs during its fade into the bypass. Its sound in the buffer must fade out, too.
@@ -38,6 +42,7 @@ bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, flo
     return buffer && (level != 0 || !mLevelConnection->isSilent());
 }
 
+// Adds the unit's sound of this block to the buffer.
 ZIRK_RESULT CarryWriter::mix(CarryBuffer &buffer, const DSPClock &unitClock, const float *in, int channels,
                              uint32_t frames)
 {
@@ -45,6 +50,7 @@ ZIRK_RESULT CarryWriter::mix(CarryBuffer &buffer, const DSPClock &unitClock, con
     float *const samples = buffer.beginWrite(mLevelConnection->mSystem->mMixerBlockNumber, frames, &overwrite);
     if (!samples)
         return ZIRK_OK;
+    // The frame after the last one in which the unit is heard.
     uint32_t soundEnd = std::clamp(unitClock.mBlockOffset + unitClock.mBlockLength, 1u, frames);
     const auto isHeard = [](float sample) { return std::fabs(sample) >= kSilentGain; };
     if (soundEnd < frames && std::any_of(&in[soundEnd * channels], &in[(soundEnd + 1) * channels], isHeard))
@@ -77,12 +83,14 @@ void CarryWriter::fadeOutInRemainingFrames(float *samples, uint32_t frames)
     mLastFrames.extrapolate(samples, frames);
 }
 
+// Ends the sound with a fade-out, while the mixer runs a block.
 void CarryWriter::endSoundInBlock(CarryBuffer *buffer)
 {
     addFadeOut(buffer);
     resetToSilence();
 }
 
+// Ends the sound with a fade-out, between two blocks.
 void CarryWriter::endSoundBetweenBlocks(CarryBuffer *buffer)
 {
     // The fade-out belongs to the next block, so the next turn starts here. A unit that has not written lately needs no
@@ -93,6 +101,7 @@ void CarryWriter::endSoundBetweenBlocks(CarryBuffer *buffer)
     endSoundInBlock(buffer);
 }
 
+// Adds a fade-out after the last frame that was written, unless the frames after it have already been read.
 void CarryWriter::addFadeOut(CarryBuffer *buffer)
 {
     const uint32_t lastTurn = std::exchange(mLastFrames.mTick, 0);

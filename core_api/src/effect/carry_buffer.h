@@ -1,7 +1,8 @@
-// A double buffer through which sound gets from one place of the DSP graph to another, for example from a send to its
-// return. Samples that are written in one block are read in the next block, so the mixer may run the writer and the
-// reader in any order. The two halves swap once per "turn", which is a mixer block in which the writer or the reader
-// runs. Blocks in which neither runs do not count. After allocate(), only the mixer uses the buffer.
+// A carry buffer takes sound from one mixer block into the next, and from one place of the DSP graph to another: for
+// example from a send to its return. Samples that are written in one block are read in the next block, so the mixer may
+// run the writer and the reader in any order. The buffer has two halves, one to write and one to read. The two halves
+// swap once per "turn", which is a mixer block in which the writer or the reader runs. Blocks in which neither runs do
+// not count. After allocate(), only the mixer uses the buffer.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dsp_connectioni.h"

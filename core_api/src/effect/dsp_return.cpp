@@ -3,6 +3,7 @@
 #include "effect/dsp_send.h"
 #include "effect/units.h"
 
+// Gives the return an ID that no other return of the system has.
 ZIRK_RESULT DSPReturn::prepare()
 {
     setValue(ZIRK_DSP_RETURN_ID, int32_t(mSystem->mNextReturnId.fetch_add(1) & INT32_MAX));
@@ -22,6 +23,7 @@ ZIRK_RESULT DSPReturn::checkValue(int index, int value) const
     return value == ZIRK_SPEAKERMODE_RAW ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK;
 }
 
+// When the host sets another speaker mode, allocates a buffer for it. The mixer takes the buffer in onEvent().
 ZIRK_RESULT DSPReturn::allocateFor(int index, int newValue)
 {
     if (index != ZIRK_DSP_RETURN_IN_SPEAKER_MODE || newValue == value<int>(ZIRK_DSP_RETURN_IN_SPEAKER_MODE))

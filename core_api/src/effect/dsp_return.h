@@ -16,6 +16,8 @@ inline constexpr auto kReturnParameters = parameterTable<ZIRK_DSP_RETURN_NUM_PAR
 class DSPReturn final : public Effect<DSPReturn, kReturnParameters>, public ListNode<DSPReturn>
 {
 public:
+    // The last value is the events that the mixer sends to onEvent(): COMMAND when the return was created or has a new
+    // buffer, MIXER_RELEASE after its release.
     static constexpr EffectInfo kInfo = {"ZIRK Return", ZIRK_DSP_TYPE_RETURN, 0x00020000, 1,
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
 
@@ -50,8 +52,8 @@ private:
     void fadeAfterPause(uint32_t turn);
 
     Handover<Buffer> mNewBuffer; // for a new speaker mode: host threads allocate the buffer, and the mixer takes it
-    Owned<Buffer> mBuffer;
+    Owned<Buffer> mBuffer;       // the current buffer
     // The last frames that the return has played. mLastFrames.mTick is the buffer's turn at that time.
     LastFrames mLastFrames;
-    Relaxed<float> mGain = 1.0f;
+    Relaxed<float> mGain = 1.0f; // see setGain()
 };

@@ -23,6 +23,7 @@ ZIRK_RESULT DSPSend::onEvent(uint32_t event, void *, void *)
     return ZIRK_OK;
 }
 
+// Returns the buffer in which the return finds the sound for its next block; null while the send is not connected.
 CarryBuffer *DSPSend::returnBuffer() const
 {
     return mReturn ? &mReturn->buffer() : nullptr;
@@ -39,6 +40,7 @@ void DSPSend::connect(DSPReturn *newReturn)
         newReturn->mSends.pushBack(this);
 }
 
+// The sound that was sent so far fades out in the return.
 void DSPSend::onReset()
 {
     mWriter.endSoundBetweenBlocks(returnBuffer());

@@ -1,4 +1,5 @@
-// Send: passes its input on, and also mixes it into a return, which may be anywhere in the graph.
+// Send: passes its input on, and also mixes it into a return, which may be anywhere in the graph. The return plays this
+// sound one block later: a carry buffer takes it into the next block.
 #pragma once
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
@@ -16,6 +17,8 @@ inline constexpr auto kSendParameters = parameterTable<ZIRK_DSP_SEND_NUM_PARAMET
 class DSPSend final : public Effect<DSPSend, kSendParameters>, public ListNode<DSPSend>
 {
 public:
+    // The last value is the events that the mixer sends to onEvent(): COMMAND when the host has chosen another return,
+    // MIXER_RELEASE after the release of the send.
     static constexpr EffectInfo kInfo = {"ZIRK Send", ZIRK_DSP_TYPE_SEND, 0x00020000, 1,
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
 
@@ -37,7 +40,7 @@ private:
     CarryBuffer *returnBuffer() const;
 
     DSPReturn *mReturn = nullptr;      // the return into which the send mixes; null for none
-    CarryWriter mWriter;               // writes into the buffer of mReturn
+    CarryWriter mWriter;               // writes sound for the next block into the buffer of mReturn
     Relaxed<float> mReturnGain = 1.0f; // DSPReturn::gain() of mReturn in the last block
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};
 };

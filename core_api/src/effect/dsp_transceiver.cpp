@@ -1,6 +1,6 @@
 // Transceiver: sends sound through one of 32 transceiver channels, which all units of a system share. Transmitters mix
 // their input into the channel. Receivers add the sound of the channel to their own input one block later. Both pass
-// their input on.
+// their input on. A carry buffer (carry_buffer.h) takes the sound into the next block.
 #include "dsp/decibels.h"
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"

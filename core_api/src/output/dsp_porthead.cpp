@@ -120,7 +120,8 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     if (std::exchange(headOf(state)->fadesIn, false))
     {
         const uint32_t rampFrames = std::min(length, kRampSamples);
-        scaleTo(static_cast<float *>(block), int(ring.bytesPerFrame() / sizeof(float)), rampFrames, 0, 1, rampFrames);
+        applyGainRamp(static_cast<float *>(block), int(ring.bytesPerFrame() / sizeof(float)), rampFrames, 0, 1,
+                      rampFrames);
     }
     ring.writeAdvance();
     std::copy_n(in->buffers[0], length * uint32_t(channels), out->buffers[0]);
