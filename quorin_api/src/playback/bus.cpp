@@ -4,6 +4,9 @@
 // Settings of the host have names with "mAPI". They are stored in the bus's model, so they also apply to a bus that is
 // created later. A VCA is a fader for several buses. All events share the buses and VCAs of the mixer: functions with
 // "acquire" add a reference to a shared object, and those with "relinquish" remove it.
+//
+// resetProperty() doesn't reset a value to its default: it calculates a property with its curves, modulators and
+// snapshots, and gives the result to the bus (onPropertyChangedFloat).
 #include "playback/bus.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -155,6 +158,7 @@ ZIRK_RESULT BusInstance::createEffectsAt(const DynamicArray<Ref<EffectModel>> &m
     {
         const uint32_t speakerMode = i < speakerModes.count() ? speakerModes[i] : 0;
         Owned<EffectInstance> effect;
+        // nullptr: no instrument plays this effect.
         ZIRK_TRY(EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), speakerMode}, &effect));
         ZIRK_TRY(mGroup->addDSP(chainIndex, effect->dsp()));
         ZIRK_TRY(effects.pushBack());
@@ -265,8 +269,13 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
     return ZIRK_OK;
 }
 
-// --- Volume and pitch. If the bus is the master track of an event that plays within another event, the functions
-// "...FromEvent" get the volume and pitch of the instrument that plays the inner event.
+// --- Volume and pitch. Both are products of several factors:
+// - mVolume, mPitch: for the master track of an event, what the host has set for the event. mPitch also contains the
+//   Doppler effect.
+// - mInstrumentVolume, mInstrumentPitch: if the event plays within another event, the values of the instrument of the
+//   outer event that plays it. The functions "...FromEvent" set these two.
+// - mAutomationVolume, mAutomationPitch: the bus's own properties
+// - only for the volume: what the host has set for the bus (mAPIVolume), and the volumes of the VCAs
 
 void BusInstance::updateShadow()
 {
@@ -284,9 +293,9 @@ ZIRK_RESULT BusInstance::applyVolume()
         volume = multiplyLevels(volume, factor);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
-    // The group's volume doesn't contain mEventVolume, because the instrument of the outer event applies that volume
-    // itself, with fade points on the group.
-    mFinalVolume = multiplyLevels(volume, mEventVolume);
+    // The group's volume doesn't contain mInstrumentVolume, because the instrument of the outer event applies that
+    // volume itself, with fade points on the group.
+    mFinalVolume = multiplyLevels(volume, mInstrumentVolume);
     updateShadow();
     ZIRK_TRY(mGroup->setVolume(volume));
     if (mEvent)
@@ -306,13 +315,13 @@ ZIRK_RESULT BusInstance::setVolume(float level)
 ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
 {
     ZIRK_ASSERT_TEXT(level >= 0, "level >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
-    mEventVolume = level;
+    mInstrumentVolume = level;
     return applyVolume();
 }
 
 ZIRK_RESULT BusInstance::applyPitch()
 {
-    mFinalPitch = mPitch * mAutomationPitch * mEventPitch;
+    mFinalPitch = mPitch * mAutomationPitch * mInstrumentPitch;
     mHasOwnClock |= mFinalPitch != 1; // from now on, the bus's clock differs from that of its output
     return mGroup->setPitch(mFinalPitch);
 }
@@ -327,7 +336,7 @@ ZIRK_RESULT BusInstance::setPitch(float pitch)
 ZIRK_RESULT BusInstance::setAutomationPitchFromEvent(float pitch)
 {
     ZIRK_ASSERT_TEXT(pitch >= 0, "pitch >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
-    mEventPitch = pitch;
+    mInstrumentPitch = pitch;
     return applyPitch();
 }
 
@@ -363,6 +372,7 @@ ZIRK_RESULT BusInstance::setVirtualMute(bool muted)
     return applyMute();
 }
 
+// Mutes or unmutes this bus and all buses that play into it. `inheritsMute`: a bus that this bus plays into is muted.
 ZIRK_RESULT BusInstance::applyMuteState(bool inheritsMute)
 {
     if (shadow())
@@ -454,6 +464,7 @@ bool BusInstance::isPausedByMixer() const
     return group;
 }
 
+// Without enableSubsampleStart(), the group could only start on a whole sample.
 ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group)
 {
     ZIRK_TRY(parent.addGroup(&group, false));
@@ -464,8 +475,10 @@ ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::Channel
     return ZIRK_OK;
 }
 
-// --- Clocks.
+// --- Clocks. A track has the clock of its event's master track until it gets a pitch other than 1 (mHasOwnClock). From
+// then on, its clock runs faster or slower, and times must be converted.
 
+// Called in each update pass: stores the present time of this bus and of all buses that play into it.
 ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
 {
     ZIRK_TRY(mGroup->getDSPClock(&mClock, parentClock));
@@ -553,20 +566,21 @@ ZIRK_RESULT BusInstance::setMeteringEnabled(bool enabled)
 
 // Tells the units which of their levels they must measure. The input level of a bus is measured at the first unit of
 // its chain, the output level at the last unit. If a tool shows the levels of all units (mMeterAll), each unit measures
-// its output.
+// its output. An effect can have several users of its levels (MeterUser). The bus is two of them: BusInput and
+// BusOutput.
 ZIRK_RESULT BusInstance::updateMetering()
 {
     ZIRK::DSP *fader;
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
     const bool isAllMetered = mCore.mMeterAll;
     const bool isFaderFirst = mPreFaderEffects.isEmpty(), isFaderLast = mPostFaderEffects.isEmpty();
-    const auto meterUsers = [](bool needsInput, bool needsOutput)
+    const auto activeBusUsers = [](bool needsInput, bool needsOutput)
     { return (needsInput ? EffectInstance::BusInput : 0u) | (needsOutput ? EffectInstance::BusOutput : 0u); };
-    const uint32_t bothUsers = EffectInstance::BusInput | EffectInstance::BusOutput;
+    const uint32_t allBusUsers = EffectInstance::BusInput | EffectInstance::BusOutput;
     if (!isFaderFirst)
-        ZIRK_TRY(mPreFaderEffects.first()->setMetering(bothUsers, meterUsers(mIsMetered, isAllMetered)));
+        ZIRK_TRY(mPreFaderEffects.first()->setMetering(allBusUsers, activeBusUsers(mIsMetered, isAllMetered)));
     if (!isFaderLast)
-        ZIRK_TRY(mPostFaderEffects.last()->setMetering(bothUsers, meterUsers(false, mIsMetered || isAllMetered)));
+        ZIRK_TRY(mPostFaderEffects.last()->setMetering(allBusUsers, activeBusUsers(false, mIsMetered || isAllMetered)));
     return fader->setMeteringEnabled(isFaderFirst && mIsMetered, isAllMetered || (isFaderLast && mIsMetered));
 }
 

@@ -147,8 +147,8 @@ public:
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1; // reference count; only for buses of the mixer, see PlaybackCore::acquireBusInstance
     // The mixer's clock when the last reference to the bus was removed; 0 if the bus's clock wasn't stopped at that
-    // time. A bus that is paused and has no references is destroyed two mixer blocks after this clock.
-    ClockTime mPausedReleaseClock = 0;
+    // time. A bus that is paused and has no references is destroyed two mixer blocks after this time.
+    ClockTime mReleaseClock = 0;
 
 private:
     friend class VCAInstance;
@@ -172,7 +172,8 @@ private:
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
     void disconnectOutput();
     ZIRK_RESULT applyPitch();
-    // `inheritsMute`: a bus that this bus plays into is muted.
+    // Mutes or unmutes this bus and all buses that play into it. `inheritsMute`: a bus that this bus plays into is
+    // muted.
     ZIRK_RESULT applyMuteState(bool inheritsMute);
     void setInheritedPaused(bool paused); // tells the shadows of this bus and of all buses that play into it
     ZIRK_RESULT updateMetering();
@@ -196,10 +197,10 @@ private:
     uint32_t mTimeUsagePass = 0, mMemoryUsagePass = 0; // numbers of the update passes to which the two sums belong
 
     // The final volume and pitch, and their factors. mVolume and mPitch: set by setVolume and setPitch.
-    // mAutomationVolume and mAutomationPitch: the values of the bus's properties. mEventVolume and mEventPitch: set by
-    // the functions "...FromEvent".
-    float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
-    float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
+    // mAutomationVolume and mAutomationPitch: the values of the bus's properties. mInstrumentVolume and
+    // mInstrumentPitch: those of the instrument that plays the event, set by the functions "...FromEvent".
+    float mVolume = 1, mAutomationVolume = 1, mInstrumentVolume = 1, mFinalVolume = 1;
+    float mPitch = 1, mAutomationPitch = 1, mInstrumentPitch = 1, mFinalPitch = 1;
     bool mHasOwnClock = false;      // the pitch is or was other than 1
     bool mIsMutedAsVirtual = false; // the bus is the master track of a virtual event; see setVirtualMute
     bool mIsMetered = false;

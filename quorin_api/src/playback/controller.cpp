@@ -89,6 +89,7 @@ void ControllerInstance::clearInput()
 
 // --- Output.
 
+// Calculates the curve's value for the present input (mOutput), and updates the property.
 ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime changeClock)
 {
     if (!mIsActive)
@@ -112,6 +113,7 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime changeClock)
     return mDistributor->updateProperties(changeClock);
 }
 
+// Returns the transition's own curve for this controller, or null. `overrides`: all such curves of the transition.
 const CurveModel *ControllerInstance::findTransitionCurve(const DynamicArray<CurveOverride> &overrides) const
 {
     for (const CurveOverride &replacement : overrides)
@@ -123,6 +125,7 @@ const CurveModel *ControllerInstance::findTransitionCurve(const DynamicArray<Cur
     return nullptr;
 }
 
+// Sets how the value is blended at `point`. Does nothing if no transition plays there.
 void ControllerInstance::calculateTransition(const TimelinePoint &point, Transition &transition) const
 {
     if (!point.region)

@@ -1,5 +1,7 @@
 // What all kinds of effects have in common: the DSP unit, its wet and dry levels, and the parameters through which a
 // unit exchanges data with the runtime, such as the event's 3D position. Plugins can have these "data parameters", too.
+// The members m3DAttributes, mMulti3DAttributes, mOverallGain, mAttenuationRange and mFiniteLength are the indices of
+// such parameters, or -1 if the unit doesn't have them.
 #include "playback/effect.h"
 #include "core/threadsafe.h"
 #include "dsp/decibels.h"
@@ -152,10 +154,10 @@ ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, fl
     if (index == PropertyIndex::InputLevel)
     {
         mInputGain = gain;
-        return setWetDryMix(nullptr, nullptr);
+        return setWetDryMix(nullptr, nullptr); // null: the wet and the dry level don't change
     }
     ZIRK_TRY(onOwnPropertyChanged(index, value));
-    if (mContext.event && mOverallGain >= 0)
+    if (mContext.event && mOverallGain >= 0) // the unit reports how much it changes the loudness
         mContext.event->markAudibilityDirty();
     return ZIRK_OK;
 }

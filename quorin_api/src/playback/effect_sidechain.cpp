@@ -12,6 +12,7 @@ static SideChainEffectInstance *asSideChain(EffectInstance *effect)
                                                                      : nullptr;
 }
 
+// `effects` is the list sideChainEffects().
 ZIRK_RESULT connectToSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects)
 {
     for (EffectInstance *effect : effects)

@@ -1,6 +1,9 @@
 // Live update: an authoring tool has changed models while they play. The models already have their new data. Here, each
 // object that plays is adapted to its model; `lookup` contains the models that were changed or added. A failure doesn't
 // stop the update of the other objects.
+//
+// resetProperty() doesn't reset a value to its default: it calculates a property again, and gives the result to the
+// object that has the property.
 #include "model/registry.h"
 #include "model/timeline.h"
 #include "playback/bus.h"
@@ -94,7 +97,8 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
     return result;
 }
 
-// --- Curves and parameters
+// --- Curves and parameters. A controller is a curve with its input. An AutomationDistributor connects all controllers
+// of one property with the objects that have this property.
 
 ControllerInstance *findController(const IntrusiveList<ControllerInstance, InController> &controllers,
                                    const ZIRK_GUID &model)
@@ -163,8 +167,8 @@ ZIRK_RESULT ParameterLayoutInstance::hotswapModels(const HotSwapLookup &lookup, 
     }
     for (ControllerInstance *controller : mControllers)
         result.note(controller->hotswapModels(lookup, factory, nullptr));
-    if (IntrusiveList<ParameterObserver>::isLinked(this))
-        result.note(refreshControllers()); // also gives the new curves the parameter's value
+    if (IntrusiveList<ParameterObserver>::isLinked(this)) // between refreshControllers() and stop()
+        result.note(refreshControllers());                // also gives the new curves the parameter's value
     return result;
 }
 
@@ -182,8 +186,8 @@ ZIRK_RESULT SnapshotInstance::hotswapModels(const HotSwapLookup &lookup)
             mAutomatedValues.removeAt(i);
     if (mIsActive)
     {
-        mManager.markEntriesDirty(*oldModel);
-        mManager.markEntriesDirty(mModel);
+        mManager.markTargetsDirty(*oldModel);
+        mManager.markTargetsDirty(mModel);
         if (oldModel->mPriority != mModel.mPriority)
             mManager.sortByPriority();
     }
@@ -387,6 +391,7 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
         }
         else
         {
+            // nullptr: no instrument plays this effect.
             result.note(
                 EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), speakerMode}, &effect));
             if (!effect)

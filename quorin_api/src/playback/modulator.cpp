@@ -2,6 +2,9 @@
 // the mixer's. The manager gets the time of a start or stop on the owner's clock, and converts it to the global clock.
 // A stop can be scheduled ahead: State::Stopped says that a stop was requested, isStopReached() says that the time of
 // the stop has come.
+//
+// mStart and mStop are times on the owner's clock; mGlobalStart and mGlobalStop are the same times on the global clock.
+// mPreviousClock and mLatestClock are the times of the last two update passes.
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
 
@@ -10,7 +13,7 @@
 ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool appliesFirstValues)
 {
     mState = State::Started;
-    mStart = mPreviousUpdate = mLatestUpdate = clock; // so that deltaTime() counts from the start in the first pass
+    mStart = mPreviousClock = mLatestClock = clock; // so that deltaTime() counts from the start in the first pass
     mStop = 0;
     mGlobalStart = toGlobalClock(clock);
     for (ModulatorInstance *modulator : mModulators)
@@ -76,12 +79,12 @@ void ModulatorManager::advance(ClockTime clock)
 {
     if (mState == State::Started)
         mState = State::Running;
-    mPreviousUpdate = std::exchange(mLatestUpdate, clock);
+    mPreviousClock = std::exchange(mLatestClock, clock);
     // While a start or stop lies in the future, its time on the global clock is only an estimate. The first update pass
     // after the start or stop converts its time again, and this time exactly.
-    if (mStart >= mPreviousUpdate && mStart < mLatestUpdate)
+    if (mStart >= mPreviousClock && mStart < mLatestClock)
         mGlobalStart = toGlobalClock(mStart);
-    if (mState >= State::Releasing && mStop >= mPreviousUpdate && mStop < mLatestUpdate)
+    if (mState >= State::Releasing && mStop >= mPreviousClock && mStop < mLatestClock)
         mGlobalStop = toGlobalClock(mStop);
 }
 
@@ -91,11 +94,11 @@ ClockTime ModulatorManager::toGlobalClock(ClockTime clock) const
 {
     if (!mGlobalManager)
         return 0;
-    const ClockTime globalPrevious = mGlobalManager->mPreviousUpdate, globalLatest = mGlobalManager->mLatestUpdate;
-    if (mLatestUpdate <= mPreviousUpdate)
+    const ClockTime globalPrevious = mGlobalManager->mPreviousClock, globalLatest = mGlobalManager->mLatestClock;
+    if (mLatestClock <= mPreviousClock)
         return globalLatest;
     const float fraction =
-        clock > mPreviousUpdate ? float(clock - mPreviousUpdate) / float(mLatestUpdate - mPreviousUpdate) : 0;
+        clock > mPreviousClock ? float(clock - mPreviousClock) / float(mLatestClock - mPreviousClock) : 0;
     return globalPrevious + ClockTime(fraction * float(globalLatest - globalPrevious));
 }
 
@@ -118,15 +121,15 @@ bool ModulatorManager::anyModulatorHasRelease() const
 float ModulatorManager::deltaTime(bool onGlobalClock) const
 {
     const ModulatorManager *manager = onGlobalClock && mGlobalManager ? mGlobalManager : this;
-    return mState == State::Started ? 0 : float(secondsBetween(manager->mPreviousUpdate, manager->mLatestUpdate));
+    return mState == State::Started ? 0 : float(secondsBetween(manager->mPreviousClock, manager->mLatestClock));
 }
 
 double ModulatorManager::elapsedTime(bool onGlobalClock) const
 {
-    if (mLatestUpdate <= mStart)
+    if (mLatestClock <= mStart)
         return 0;
-    return onGlobalClock && mGlobalManager ? secondsBetween(mGlobalStart, mGlobalManager->mLatestUpdate)
-                                           : secondsBetween(mStart, mLatestUpdate);
+    return onGlobalClock && mGlobalManager ? secondsBetween(mGlobalStart, mGlobalManager->mLatestClock)
+                                           : secondsBetween(mStart, mLatestClock);
 }
 
 // Returns the time from the start to the release or stop.

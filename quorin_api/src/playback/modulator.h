@@ -56,7 +56,7 @@ public:
     double elapsedTime(bool onGlobalClock) const;     // time from the start to the last update pass
     double stopTimeElapsed(bool onGlobalClock) const; // time from the start to the release or stop
     // Whether the time of the release or stop has come.
-    bool isStopReached() const { return mState >= State::Releasing && mStop <= mLatestUpdate; }
+    bool isStopReached() const { return mState >= State::Releasing && mStop <= mLatestClock; }
     // Whether the time of a `stop` has come. Stays false after `triggerRelease`.
     bool hasStopped() const { return mState == State::Stopped && isStopReached(); }
 
@@ -74,7 +74,7 @@ private:
     // on.
     ClockTime mStart = 0, mStop = 0;
     // Readings of the owner's clock in the last two update passes.
-    ClockTime mPreviousUpdate = 0, mLatestUpdate = 0;
+    ClockTime mPreviousClock = 0, mLatestClock = 0;
     // mStart and mStop, converted to the global clock.
     ClockTime mGlobalStart = 0, mGlobalStop = 0;
 };

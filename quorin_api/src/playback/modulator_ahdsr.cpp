@@ -61,6 +61,8 @@ ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
     return std::exchange(mElapsed, time) == time ? ZIRK_OK : refresh();
 }
 
+// Returns the level at `time`, without a release. If `segment` ends before `time`, the function replaces it by the
+// segment that plays then.
 float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
 {
     while (segment.kind < Segment::Sustain)
@@ -86,6 +88,7 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
     return mLevels[Sustain];
 }
 
+// Calculates the envelope's level at mElapsed, and begins the release when its time has come.
 ZIRK_RESULT AHDSRModulatorInstance::refresh()
 {
     if (mState == State::Idle)

@@ -1,3 +1,5 @@
+// An LFO has a phase, which moves in each update pass. From the waveform's value at this phase, the depth and the
+// offset, refresh() calculates what is added to the property.
 #include "playback/modulator_lfo.h"
 #include "playback/playbackcore.h"
 #include "playback/playingevent.h"
@@ -118,6 +120,7 @@ float LFOModulatorInstance::sampleNoise()
     return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(phaseInHalfCycles - halfCycle);
 }
 
+// Calculates the LFO's value for the present phase.
 ZIRK_RESULT LFOModulatorInstance::refresh()
 {
     if (!mIsRunning)

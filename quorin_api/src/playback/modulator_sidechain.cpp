@@ -29,11 +29,12 @@ ZIRK_RESULT LevelFollower::onPropertyChangedFloat(uint32_t index, ClockTime, flo
 
 ZIRK_RESULT LevelFollower::start()
 {
-    mPosition = mReleaseStart = 0;
+    mPosition = mReleaseStartPosition = 0;
     mIsRunning = true;
     return refresh();
 }
 
+// Measures the signal, if time has passed since the last update, and calculates the modulator's value.
 ZIRK_RESULT LevelFollower::refresh()
 {
     if (!mIsRunning)
@@ -47,20 +48,21 @@ ZIRK_RESULT LevelFollower::refresh()
     return setValue(mValueAt0 + mPosition * (mValueAt1 - mValueAt0));
 }
 
-// Moves mPosition towards the target in a straight line. The whole movement takes the attack or release time, even if
-// the distance is short.
+// Moves mPosition towards the target in a straight line, by as much as the given time allows. The whole movement takes
+// the attack or release time, even if the distance is short.
 void LevelFollower::moveTowards(float target, float milliseconds)
 {
     if (target > mPosition)
     {
         const float progress = mPosition / target + milliseconds / attackTime();
-        mPosition = mReleaseStart = target * std::min(progress, 1.0f);
+        mPosition = mReleaseStartPosition = target * std::min(progress, 1.0f);
     }
     else if (target < mPosition)
     {
-        mReleaseStart = std::max(mReleaseStart, mPosition);
-        const float progress = (mReleaseStart - mPosition) / (mReleaseStart - target) + milliseconds / releaseTime();
-        mPosition = mReleaseStart + (target - mReleaseStart) * std::min(progress, 1.0f);
+        mReleaseStartPosition = std::max(mReleaseStartPosition, mPosition);
+        const float progress =
+            (mReleaseStartPosition - mPosition) / (mReleaseStartPosition - target) + milliseconds / releaseTime();
+        mPosition = mReleaseStartPosition + (target - mReleaseStartPosition) * std::min(progress, 1.0f);
     }
 }
 

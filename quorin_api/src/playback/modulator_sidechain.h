@@ -36,7 +36,7 @@ private:
     bool mIsRunning = false;
     float mValueAt0 = 0, mValueAt1 = 0; // the modulator's value at position 0 and at position 1
     float mPosition = 0;                // 0 to 1, after smoothing
-    float mReleaseStart = 0;            // mPosition when the release began
+    float mReleaseStartPosition = 0;    // mPosition when the release began
 };
 
 // Follows the level of all side chains whose models list this modulator.

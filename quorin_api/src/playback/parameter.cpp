@@ -3,6 +3,9 @@
 // kind of observer is the ParameterLayoutInstance, which passes the value on to the curves and instruments of one
 // event.
 //
+// A seek modulator limits the speed at which a parameter moves to a new value. With `resetSeek`, the parameter jumps to
+// the value instead.
+//
 // A locked parameter keeps its value while its event plays. A linked child is the same parameter in a nested event: it
 // gets each value that the host sets.
 #include "playback/parameter.h"
@@ -62,7 +65,7 @@ ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
     return result;
 }
 
-// With `resetSeek`, the parameter jumps to `value`. Otherwise, a seek modulator can limit the speed of the change.
+// Sets mValue. `value` must be in the parameter's range.
 ZIRK_RESULT ParameterInstance::storeValue(bool resetSeek, float value)
 {
     PlaybackProperty *property = resetSeek ? findProperty(PropertyIndex::Value) : nullptr;
@@ -97,7 +100,7 @@ ZIRK_RESULT ParameterInstance::setState(State state)
     {
         // A locked value ignores later changes. So the observers must get the present value now, even if it hasn't
         // changed.
-        mResidual = 0;
+        mUnappliedChange = 0;
         if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
             property && mModel.mFlags & ParameterModel::LockedWhileActive)
             property->markUndelivered();
@@ -117,11 +120,11 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     const double step = double(mModel.mVelocity) * elapsedSeconds;
     if (!(step > 0 && mValue < mModel.mMaximum) && !(step < 0 && mValue > mModel.mMinimum))
         return ZIRK_OK;
-    // If the step is too small to change the value, mResidual saves it for the next pass.
+    // If the step is too small to change the value, mUnappliedChange saves it for the next pass.
     const bool isDiscrete = mModel.mFlags & ParameterModel::Discrete;
-    mResidual += step;
-    const float next = isDiscrete ? mValue + float(std::trunc(mResidual)) : float(mValue + mResidual);
-    mResidual -= double(next) - mValue;
+    mUnappliedChange += step;
+    const float next = isDiscrete ? mValue + float(std::trunc(mUnappliedChange)) : float(mValue + mUnappliedChange);
+    mUnappliedChange -= double(next) - mValue;
     return isLocked() ? ZIRK_OK : storeValue(true, mModel.clampValue(next));
 }
 
@@ -230,7 +233,7 @@ void ParameterInstance::clearLinkedParent()
         parent->mLinkedChildren.remove(this);
 }
 
-// --- The layout.
+// --- The layout: it passes the parameter's value on to the curves (controllers) and instruments of one event.
 
 ParameterLayoutInstance::ParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
                                                  PlayingEvent *event)
@@ -259,6 +262,7 @@ ZIRK_RESULT ParameterLayoutInstance::setControllerInputs(ClockTime changeClock, 
     return ZIRK_OK;
 }
 
+// Called when the event starts: activates the curves, and observes the parameter from now on.
 ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
 {
     if (!mParameter)
@@ -269,6 +273,7 @@ ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
     return IntrusiveList<ParameterObserver>::isLinked(this) ? ZIRK_OK : mParameter->addObserver(*this);
 }
 
+// Only gives the curves the parameter's present value.
 ZIRK_RESULT ParameterLayoutInstance::updateControllers()
 {
     return mParameter ? setControllerInputs(0, mParameter->effectiveValue()) : ZIRK_OK;

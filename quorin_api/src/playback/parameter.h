@@ -109,7 +109,7 @@ private:
     Relaxed<float> mEffectiveValue;
     // The change that update() has not yet added to mValue, because a float can't store such a small step. For a
     // discrete parameter: because the change is smaller than 1.
-    double mResidual = 0;
+    double mUnappliedChange = 0;
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;     // see setLinkedParent()
     SparseArray<ParameterInstance> mLinkedChildren; // the parameters whose mLinkedParent is this one
@@ -136,8 +136,9 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
     // An event calls refreshControllers(), updateControllers() and start() in this order when it starts.
-    ZIRK_RESULT refreshControllers(); // activates the curves with the parameter's value as their input
-    ZIRK_RESULT updateControllers();  // sets the input of the curves to the parameter's present value
+    // Activates the curves with the parameter's value as their input, and observes the parameter from now on.
+    ZIRK_RESULT refreshControllers();
+    ZIRK_RESULT updateControllers(); // only sets the input of the curves to the parameter's present value
     // From now on, changes of the parameter reach the curves and instruments. With `startsInstruments`, starts all
     // instruments whose conditions are met.
     ZIRK_RESULT start(bool startsInstruments);

@@ -1,3 +1,5 @@
+// What all events share: the buses of the mixer and the VCAs. Both are created for the first object that needs them,
+// and count their references. Functions with "acquire" add a reference, and those with "relinquish" remove it.
 #include "playback/playbackcore.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -98,8 +100,8 @@ void PlaybackCore::relinquishBusInstance(BusInstance *instance)
         return;
     bool isIdle = false;
     instance->isIdle(&isIdle);
-    // destroyIdleBuses() reads this clock. 0: the bus isn't paused.
-    instance->mPausedReleaseClock = instance->isClockStopped() ? std::max<ClockTime>(mMasterClock, 1) : 0;
+    // The time of the release, for destroyIdleBuses(). 0: the bus isn't paused.
+    instance->mReleaseClock = instance->isClockStopped() ? std::max<ClockTime>(mMasterClock, 1) : 0;
     if (isIdle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
         destroyBusInstance(instance);
 }
@@ -115,7 +117,7 @@ void PlaybackCore::destroyIdleBuses()
         bus->isIdle(&isIdle);
         // A bus whose clock is stopped never becomes idle. But sounds that were stopped during a pause aren't heard
         // again. So such a bus is destroyed two mixer blocks after its last reference was removed.
-        const ClockTime releaseClock = bus->isClockStopped() ? bus->mPausedReleaseClock : 0;
+        const ClockTime releaseClock = bus->isClockStopped() ? bus->mReleaseClock : 0;
         if (isIdle || (releaseClock && mMasterClock > releaseClock + 2 * ClockTime(mDSPBufferLength)))
             destroyBusInstance(bus);
     }

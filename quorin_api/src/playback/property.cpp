@@ -141,6 +141,8 @@ bool PlaybackProperty::isAlreadyDelivered(float value, float deliveredValue, Clo
            (mOwner.isSnapshotTarget() || hasActiveInputs());
 }
 
+// Calculates the authored value with all curves. `position`: the position on the timeline for which the curves are
+// evaluated; null: the present one.
 ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float *value) const
 {
     *value = mOwner.defaultValue(mModel->mIndex);
@@ -152,6 +154,7 @@ ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime changeClock)
     if (!mHasAuthoredValue)
         return ZIRK_OK;
     float value;
+    // An instrument that is scheduled ahead returns the position of its start as its automationContext().
     ZIRK_TRY(automationAt(mOwner.automationContext(), &value));
     return setAutomationValue(value, changeClock);
 }
@@ -199,6 +202,7 @@ ZIRK_RESULT PlaybackProperty::scheduleModulationUpdate()
     return isBeingModulated() ? ZIRK_OK : mCore.mModulatedProperties.pushBack(this);
 }
 
+// Calculates all steps immediately.
 ZIRK_RESULT PlaybackProperty::refresh()
 {
     bool stillActive;
@@ -246,8 +250,9 @@ ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime changeClock)
     return mOwner.onPropertyChangedFloat(mModel->mIndex, changeClock, value);
 }
 
-// --- Modulation. If the property has a mapping (see MappingModel), modulators work on its slider scale, in percent of
-// the scale's length.
+// --- Modulation. A ModulationAccumulator adds up the values of all modulators: mSum contains the property's value and
+// what is added to it, and mScale is the product of the envelopes that multiply this sum. If the property has a mapping
+// (see MappingModel), modulators work on its slider scale, in percent of the scale's length.
 
 ModulationAccumulator::ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value)
     : mModel(model), mMapping(mapping)

@@ -187,6 +187,7 @@ public:
         }
         const WaveformSource *source = model->findBankSource(bank);
         mBankTag = source ? getSourceBankTag(*source) : 0;
+        // nullptr: no file is open yet for the stream. true: does not wait until the stream is open.
         return mCore.mSoundLoader->loadSound(*model, source, nullptr, start, true, &mSound);
     }
     ZIRK_RESULT isReady(bool *ready) override

@@ -40,7 +40,7 @@ ZIRK_RESULT SnapshotInstance::setActive(bool active)
 ZIRK_RESULT SnapshotInstance::setIntensity(float percent)
 {
     if (std::exchange(mInstrumentIntensity, percent) != percent && mIsActive)
-        mManager.markEntriesDirty(mModel);
+        mManager.markTargetsDirty(mModel);
     return ZIRK_OK;
 }
 
@@ -49,7 +49,7 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
     if (index == PropertyIndex::Intensity)
     {
         if (std::exchange(mIntensityProperty, value) != value && mIsActive)
-            mManager.markEntriesDirty(mModel);
+            mManager.markTargetsDirty(mModel);
         return ZIRK_OK;
     }
     // All other properties are values of entries that curves or modulators change.
@@ -61,7 +61,7 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
     else if (mModel.findProperty(index))
         ZIRK_TRY(mAutomatedValues.pushBack({index, value}));
     if (mIsActive)
-        mManager.markEntriesDirty(mModel);
+        mManager.markTargetsDirty(mModel);
     return ZIRK_OK;
 }
 
@@ -114,7 +114,7 @@ void SnapshotManager::markPropertyDirty(PlaybackProperty &property)
         mDirtyProperties.pushBack(&property);
 }
 
-void SnapshotManager::markEntriesDirty(const SnapshotModel &model)
+void SnapshotManager::markTargetsDirty(const SnapshotModel &model)
 {
     for (const SnapshotEntry &entry : model.mEntries)
         if (PlaybackProperty *property = mTargets.get({entry.target, entry.targetProperty}))
@@ -129,7 +129,7 @@ ZIRK_RESULT SnapshotManager::activate(SnapshotInstance &snapshot)
 void SnapshotManager::deactivate(SnapshotInstance &snapshot)
 {
     IntrusiveList<SnapshotInstance>::unlink(&snapshot);
-    markEntriesDirty(snapshot.snapshotModel());
+    markTargetsDirty(snapshot.snapshotModel());
 }
 
 void SnapshotManager::sortByPriority()
@@ -147,7 +147,7 @@ ZIRK_RESULT SnapshotManager::update()
     while (SnapshotInstance *snapshot = mNewSnapshots.first())
     {
         IntrusiveList<SnapshotInstance>::unlink(snapshot);
-        markEntriesDirty(snapshot->snapshotModel());
+        markTargetsDirty(snapshot->snapshotModel());
         auto position = mSnapshots.begin();
         while (position != mSnapshots.end() &&
                (*position)->snapshotModel().mPriority <= snapshot->snapshotModel().mPriority)
@@ -190,6 +190,9 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
 // --- Blending. If a property has a mapping, its values are blended on the slider scale of the mapping (see
 // MappingModel). Volumes are blended as linear factors, not in decibels. Snapshots of the same priority can form a
 // group (SnapshotGroup). Then only the average of the group is applied.
+//
+// reset() begins with the property's value without snapshots, blendIn() applies one snapshot to it, and finish() gives
+// the result to the property's owner.
 
 namespace
 {

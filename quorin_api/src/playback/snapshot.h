@@ -68,7 +68,7 @@ public:
     ZIRK_RESULT activate(SnapshotInstance &snapshot);
     void deactivate(SnapshotInstance &snapshot);
     // Calls markPropertyDirty for all properties that the snapshot changes.
-    void markEntriesDirty(const SnapshotModel &model);
+    void markTargetsDirty(const SnapshotModel &model);
     void sortByPriority(); // called when a priority has changed; snapshots of the same priority keep their order
 
     // Called once in each update pass.

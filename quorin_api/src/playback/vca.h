@@ -56,7 +56,7 @@ private:
     VCAModel &mModel;
     const ModelReference mModelReference{&mModel}; // keeps mModel in memory if its bank is unloaded
     DynamicArray<BusInstance *> mControlledBuses;
-    DynamicArray<VCAInstance *> mControlledVCAs;
+    DynamicArray<VCAInstance *> mControlledVCAs;  // the children
     DynamicArray<VCAInstance *> mControllingVCAs; // the parents; this VCA has a reference to each
     float mParentGain = 1;                        // product of the volumes of all parents
     float mAutomationVolume = 1; // authored volume with curves, modulators and snapshots, as a linear factor
