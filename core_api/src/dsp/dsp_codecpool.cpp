@@ -5,8 +5,8 @@
 #include "runtime/give.h"
 
 // Returns the number of units in the reserve, for a pool of `count` units: this is how many voices can be stolen
-// between two updates. `type` is 0 for wavetable units. For other units the reserve is smaller, because their decoders need much
-// memory.
+// between two updates. `type` is 0 for wavetable units. For other units the reserve is smaller, because their decoders
+// need much memory.
 static int reserveSize(int type, int count)
 {
     constexpr int kWaveTableReserve = 128;

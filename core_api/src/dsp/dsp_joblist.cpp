@@ -32,7 +32,7 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
     while (DSPI *unit = mUnitsWithLostInput.first())
     {
         mUnitsWithLostInput.unlink(unit);
-        unit->moveDeclickUp(tick);
+        unit->moveDeclickFramesUp(tick);
     }
 }
 

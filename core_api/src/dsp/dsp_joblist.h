@@ -44,7 +44,8 @@ struct DSPJobList
     int mNumJobs = 0;             // number of units in the list
     const DSPI *mHead = nullptr;
     LastFrames mDeclickFrames; // fade out in the output of read() after a change of the head
-    IntrusiveList<DSPI, UnitsWithLostInput> mUnitsWithLostInput; // see DSPI::moveDeclickUp; guarded by CRIT_DSP_GRAPH
+    IntrusiveList<DSPI, UnitsWithLostInput>
+        mUnitsWithLostInput;     // see DSPI::moveDeclickFramesUp; guarded by CRIT_DSP_GRAPH
     uint32_t mBuildNumber = 0;   // identifies the last time that the list was built; unique among all lists
     bool mRebuilt = false;       // the list was built again in this block
     bool mRunsWithMixer = false; // the list runs once for each mixer block, at the mixer's rate

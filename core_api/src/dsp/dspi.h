@@ -170,7 +170,9 @@ struct DSPClock
     bool mStopAtEnd = false; // the channel is to stop at mDelayEnd
     bool mEnded = false;     // mDelayEnd of this unit, or of a unit above, has been reached, and the channel is to stop
 
-    bool mStopsClock = false; // set by DSPI::setClockStopped, for the head of a group
+    // DSPI::setClockStopped has stopped the clocks of this unit and of all units below. Only the head of a group's
+    // chain has this flag.
+    bool mStopsClock = false;
     // Set if perhaps one of the inputs does not run in this block, although its sound has not ended.
     // DSPI::fadeOutMissingInputs then finds and handles that input.
     bool mMayMissInput = false;
@@ -184,7 +186,9 @@ struct DSPClock
     DSPClock *mWalkedFrom = nullptr;      // the unit to which the walk returns
     DSPConnectionI *mNextInput = nullptr; // the input that the walk visits next
 
+    // Called while the clock is stopped, so that the unit resumes from its last block as soon as it runs again.
     void markClockStopped() { mPreviousTick = mTick; }
+    // Has the clock been stopped since the last block in which the unit ran?
     bool wasClockStopped() const { return mPreviousTick == mTick; }
     // Is this the first block of the unit after its clock was stopped?
     bool isResuming() const { return mPreviousTick + 1 != mTick; }
@@ -194,7 +198,7 @@ struct DSPClock
         mPreviousTick = resumes ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
-    // Returns the clock increment of a unit that feeds this one and has the pitch `pitch` (see mPitch).
+    // Returns the clock increment for a unit that feeds this one and has the pitch `pitch` (see mPitch).
     uint32_t incrementBelow(uint32_t pitch) const
     {
         return uint32_t(std::min<uint64_t>(uint64_t(pitch) * mClockIncrement >> 20, UINT32_MAX));
@@ -342,14 +346,15 @@ public:
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
 
     // Adds the connection to this unit's inputs or outputs (`change` is 1), or removes it from them (-1). The caller
-    // does the same with the unit at the other end.
+    // must then do the same with the unit at the other end.
     void addOrRemoveInput(DSPConnectionI *connection, int change);
     void addOrRemoveOutput(DSPConnectionI *connection, int change);
     // Fades out the sound that this unit got through the connection in the block `lastTick`, by default the unit's last
     // block. Called when the connection is cut, or when its source does not run in this block.
     void fadeOutInput(DSPConnectionI &connection) { fadeOutInput(connection, mJob.mTick); }
     void fadeOutInput(DSPConnectionI &connection, uint32_t lastTick);
-    // Like fadeOutInput(), for a connection that is cut while its source may continue to play elsewhere in the graph.
+    // Like fadeOutInput(), but the source of the connection may continue to play in another place of the graph. So its
+    // level in the mix is stored, for the case that it was softer here than it will be there.
     void fadeOutInputThatMayMove(DSPConnectionI &connection);
     // Was the unit inaudible at the end of its last block, because a fader above it was at 0?
     bool wasMutedByFader() const;
@@ -384,7 +389,7 @@ public:
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
     // Called for each unit that has lost an input, when the job list is ready. If the unit does not run in this block,
     // it can't fade the input out. Then the first unit above that runs in this block fades it out.
-    ZIRK_RESULT moveDeclickUp(uint32_t tick);
+    ZIRK_RESULT moveDeclickFramesUp(uint32_t tick);
     // Runs all units of the job list. `output` gets the head's output, converted to `channels` channels. `ended` is set
     // when a source has reached the end of its sound.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
@@ -577,16 +582,20 @@ private:
     Format ownFormat() const { return {mChannels, speakerMode().load(std::memory_order_relaxed)}; }
 
     // Topology.
+    // The common part of addInput(), addInputInTree() and addReverbSend().
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void removeConnection(DSPConnectionI *connection, bool freesConnection);
     void fadeOutAndRemove(DSPConnectionI *connection);
     ZIRK_RESULT postDisconnectAll(bool inputs, bool outputs, bool withFadeOut);
     void removeConnections(bool inputs, bool outputs, bool withFadeOut);
+    // Insert the units from `unit` down to `bottom` above or below this unit, without a break in the sound.
     ZIRK_RESULT insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection);
     ZIRK_RESULT insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection);
+    // Prepare the units from this one down to `bottom`, which were just inserted, for their first block in the chain.
     ZIRK_RESULT startInChain(const DSPI &head, DSPI &bottom, bool isNew);
     void takeOverClock(const DSPClock &clock, const DSPI &bottom);
+    // Remove the units from this one down to `bottom`. The connections at the lower or the upper end survive.
     ZIRK_RESULT removeUnitsKeepingInputs(DSPI *bottom);
     void removeUnitsKeepingOutputs(DSPI *bottom);
     template <class Read> ZIRK_RESULT readGraph(Read read);
@@ -603,13 +612,14 @@ private:
     template <class Value, class Callback>
     ZIRK_RESULT readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
                           Value *value, char *valuestr, int valuestrlen);
+    // The host gets back the data that it has set as parameters: one parameter, or all of them.
     ZIRK_RESULT returnDataToHost(ZIRK_DSP_DATA_PARAMETER_INFO info);
     ZIRK_RESULT returnParameterData();
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
     // --- Prevents clicks when the graph changes: see dspi_declick.cpp.
-    // How the unit's sound starts in one of its output connections at the start of a block.
+    // How the unit's sound starts in one of its output connections, at the beginning of a block.
     struct SoundStart
     {
         enum Kind : uint8_t
@@ -620,48 +630,58 @@ private:
             FADE_IN             // ramps up from silence, since the sound does not fade out anywhere else
         };
         bool isCrossfade() const { return kind == CROSSFADE || kind == CROSSFADE_AND_RISE; }
-        void startRamp(DSPConnectionI &connection, uint32_t tick) const;
+        void startRamp(DSPConnectionI &connection, uint32_t tick) const; // sets the connection's level and its ramp
 
         Kind kind = DIRECT;
-        float levelRatio = 1;      // CROSSFADE_AND_RISE: the level in the last block, divided by the new level
-        uint32_t silentFrames = 0; // FADE_IN: frames of silence before the ramp
+        float levelRatio = 1;      // for CROSSFADE_AND_RISE: the level in the last block, divided by the new level
+        uint32_t silentFrames = 0; // for FADE_IN: number of silent frames before the ramp
     };
     SoundStart chooseSoundStart(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
+    // Is the unit's sound already playing, but new in this connection?
     bool entersMidSound(const DSPConnectionI &connection, uint32_t tick) const;
-    bool endedAudiblyBefore(uint32_t tick) const;
+    bool endedAudiblyBefore(uint32_t tick) const; // was the unit audible at the end of its last block before `tick`?
     bool hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const;
     bool hasReturnInChain() const;
     bool hadOnlyEffectTail(uint32_t lastTick) const;
+    // How loud are `frames` in the mix if this unit gets them as its input?
     float levelInMix(LastFrames frames) const;
+    // If `source` has moved to this unit from a place where it was softer: its old level divided by the new one.
+    // Else 1.
     float levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
     bool wasSofterBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
     {
         return levelRatioBeforeMove(connection, source, tick) < 1;
     }
 
-    bool hasDeclickAfter(uint32_t lastTick) const { return mHasDeclickFrames && mDeclickFrames.mTick == lastTick; }
+    // Must declick frames that continue the block `lastTick` still fade out in this unit?
+    bool hasDeclickFramesAfter(uint32_t lastTick) const
+    {
+        return mHasDeclickFrames && mDeclickFrames.mTick == lastTick;
+    }
     ZIRK_RESULT addDeclickFrames(const LastFrames &frames, uint32_t lastTick, float sign = 1);
     ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
+    // Missing inputs are still connected, but do not run in this block.
     ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
     ZIRK_RESULT cancelFadeOutOfMissingInput(const DSPConnectionI &connection, uint32_t tick);
-    ZIRK_RESULT applyDeclick(uint32_t length, uint32_t tick);
-    ZIRK_RESULT widenInputForDeclick(int channels, uint32_t length, uint32_t tick);
+    ZIRK_RESULT applyDeclickFrames(uint32_t length, uint32_t tick);
+    ZIRK_RESULT widenInputForDeclickFrames(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT cancelFadeOutOfEndedSound(uint32_t tick);
     ZIRK_RESULT resetMidSound();
-    void clearChainHistory();
-    ZIRK_RESULT inheritLastOutput(uint32_t lastTick);
+    void clearChainHistory(); // calls clearSoundHistory() for this unit and the units above it in its chain
+    ZIRK_RESULT inheritLastOutput(uint32_t lastTick); // sets mLastOutput to the sum of the inputs' last outputs
 
     // --- Prevents clicks when a sound continues with another number of channels.
-    bool changesLayout(int channels, uint32_t tick) const;
-    bool continuesInOtherChannels(uint32_t tick) const;
+    // Does the sound of the unit's last block continue, but with `channels` channels instead of the old number?
+    bool changesLayoutTo(int channels, uint32_t tick) const;
+    bool hasOutputLayoutChanged(uint32_t tick) const; // has mOutputBuffer another number of channels than mLastOutput?
     ZIRK_RESULT rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOutputs, uint32_t length) const;
     ZIRK_RESULT crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
                                  uint32_t length);
     ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames);
 
     // Clocks.
-    static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
-    void runClockEvent();
+    static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs); // advances the unit's clock by one block
+    void runClockEvent();                                                     // sends DSP_EVENT_CLOCK to the unit
     void reportFailure(ZIRK_RESULT result, const char *function);
     // The part of a block in which the unit has an output. For effects, this is the whole block. A source has no output
     // outside its delay window (from the start to the end that setDelay sets).
@@ -677,17 +697,19 @@ private:
     }
 
     // Formats.
-    Format findGroup3DFormat() const;
-    Format fixedFormat() const;
-    Format busFormat() const;
+    Format findGroup3DFormat() const; // the format of the nearest 3D group that contains the unit
+    Format fixedFormat() const;       // the format in which the unit works, whatever its input is
+    Format busFormat() const;         // the format of the bus above
+    // The format of the buffer into which `inputs` units are mixed; `incoming` is the format of one of them.
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     Format inputFormatAt(const DSPConnectionI &connection, const DSPBufferHandle &output,
                          ZIRK_SPEAKERMODE speakermode) const;
+    // Asks the unit whether it will process this block, and in which format its output will be.
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
 
     // Bypass, wet and dry.
-    void updateBypass();
-    void startMidSound();
+    void updateBypass();  // applies the bypass that the host has set, with a crossfade
+    void startMidSound(); // crossfades from the unit's input to its output
     // Does the unit start while a sound is playing, with another number of channels than that sound had at this place
     // of the chain?
     bool startsInOtherChannels(int channels) const
@@ -699,8 +721,8 @@ private:
     {
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
     }
-    WetDry targetLevels() const;
-    void snapLevelsToTarget();
+    WetDry targetLevels() const; // the levels at the end of the ramp
+    void snapLevelsToTarget();   // ends the ramp immediately
     struct LevelRamp;
     LevelRamp advanceLevels(uint32_t frames);
 
@@ -716,18 +738,20 @@ private:
     ZIRK_RESULT smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output);
     void applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
-    void dropLongSilence(uint32_t length, bool inputsIdle);
+    void dropLongSilence(uint32_t length, bool inputsIdle); // releases an output that has been silent for 10 seconds
     // Replaces process() when the unit does not process this block.
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isUnchanged);
-    ZIRK_RESULT clearOutsideWindow(uint32_t length);
+    ZIRK_RESULT clearOutsideWindow(uint32_t length); // silences the output before the unit's start and after its end
 
     // The last step of a block: mixes the output into the units that this one feeds.
     ZIRK_RESULT mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                DSPBufferHandle *headOutput);
+    // Two ways to apply the gains from deferLevels(): in a new buffer, or directly in the input of the next unit.
     ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
-    bool canAddToMix(const DSPConnectionI &levels, uint32_t tick) const;
-    ZIRK_RESULT addToMix(DSPConnectionI &levels, uint32_t length, uint32_t tick);
-    void keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output);
+    bool canMixWithDeferredLevels(const DSPConnectionI &levels, uint32_t tick) const;
+    ZIRK_RESULT mixWithDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
+    void keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output); // see mForOtherGraphs
+    // Mixes the output into one of the units that this one feeds.
     ZIRK_RESULT mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
                            ZIRK_SPEAKERMODE speakermode);
     enum class MixMode : uint8_t;

@@ -60,17 +60,17 @@ ZIRK_RESULT DSPI::fadeInInput(const DSPConnectionI &connection, const DSPI &sour
 }
 
 // Adds the declick frames to the unit's input, where they fade out.
-ZIRK_RESULT DSPI::applyDeclick(uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::applyDeclickFrames(uint32_t length, uint32_t tick)
 {
     if (mDeclickFrames.mTick != previousTick(tick) || mDeclickFrames.isSilent()) // the frames are too old, or silent
         return ZIRK_OK;
-    ZIRK_TRY(widenInputForDeclick(mDeclickFrames.mNumChannels, length, tick));
+    ZIRK_TRY(widenInputForDeclickFrames(mDeclickFrames.mNumChannels, length, tick));
     return mDeclickFrames.fadeInto(mOutputBuffer, length);
 }
 
 // Makes room in the unit's input for declick frames with `channels` channels. If the input is silent, allocates its
 // buffer. If the input has fewer channels, converts it to the format of the bus above, which would happen there anyway.
-ZIRK_RESULT DSPI::widenInputForDeclick(int channels, uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::widenInputForDeclickFrames(int channels, uint32_t length, uint32_t tick)
 {
     if (mOutputBuffer.isEmpty())
     {
@@ -102,7 +102,7 @@ ZIRK_RESULT DSPI::widenInputForDeclick(int channels, uint32_t length, uint32_t t
 // moved to `unit`, and the clock of `unit` was stopped, too. Then `unit` fades the sound out only now.
 bool DSPI::hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const
 {
-    return isResuming() && !(unit.isResuming() && unit.hasDeclickAfter(unit.previousTick(tick)));
+    return isResuming() && !(unit.isResuming() && unit.hasDeclickFramesAfter(unit.previousTick(tick)));
 }
 
 // Decides how the unit's sound starts in the connection in this block. The first case that applies counts.
@@ -114,7 +114,7 @@ bool DSPI::hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const
     if (!resumes && !entersMidSound)
         return {.kind = SoundStart::DIRECT};
     const DSPI &unit = *connection.mOutputUnit;
-    const bool unitHasDeclick = unit.hasDeclickAfter(unit.previousTick(tick));
+    const bool unitHasDeclickFrames = unit.hasDeclickFramesAfter(unit.previousTick(tick));
     const float levelRatio = entersMidSound ? unit.levelRatioBeforeMove(connection, *this, tick) : 1;
 
     // In the first block after its clock was stopped, the unit first finishes the ramps and fade-outs that were running
@@ -132,7 +132,7 @@ bool DSPI::hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const
     // The host has added a connection, and cut none. Declick frames only cancel what can be predicted from a few
     // frames, which is mostly the bass. This is enough while an old input fades out at the same time. Here no input
     // fades out, so the treble would start abruptly.
-    if (!connection.isInTree() && !unitHasDeclick)
+    if (!connection.isInTree() && !unitHasDeclickFrames)
         return {.kind = SoundStart::FADE_IN};
     if (levelRatio < 1)
         return {.kind = SoundStart::CROSSFADE_AND_RISE, .levelRatio = levelRatio};
@@ -250,7 +250,7 @@ void DSPI::fadeOutInputThatMayMove(DSPConnectionI &connection)
     fadeOutInput(connection);
     if (!mHasDeclickFrames || !mSystem->mDSPJobList)
         return;
-    // moveDeclickUp() will be called for this unit when the job list is ready.
+    // moveDeclickFramesUp() will be called for this unit when the job list is ready.
     IntrusiveList<DSPI, UnitsWithLostInput>::unlink(this);
     mSystem->mDSPJobList->mUnitsWithLostInput.pushBack(this);
 }
@@ -259,9 +259,9 @@ void DSPI::fadeOutInputThatMayMove(DSPConnectionI &connection)
 // fade the sound out, although the sound already fades in at its new place. So the first running unit above takes over
 // the declick frames. If the clock of a group on the path is stopped, the frames are not moved, because the group's
 // whole last output fades out anyway.
-ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
+ZIRK_RESULT DSPI::moveDeclickFramesUp(uint32_t tick)
 {
-    if (mJob.mTick == tick || !hasDeclickAfter(tick - 1))
+    if (mJob.mTick == tick || !hasDeclickFramesAfter(tick - 1))
         return ZIRK_OK;
     LastFrames frames = mDeclickFrames;
     DSPI *unit = this;
@@ -376,16 +376,16 @@ static bool smoothsLayoutChanges(int type)
 }
 
 // Does the unit's sound continue from its last block, but with `channels` channels instead of the number that it had?
-[[gnu::hot]] bool DSPI::changesLayout(int channels, uint32_t tick) const
+[[gnu::hot]] bool DSPI::changesLayoutTo(int channels, uint32_t tick) const
 {
     return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels &&
            mLastOutput.mTick == previousTick(tick) && mProcess && !isGenerator() &&
            !smoothsLayoutChanges(mRegistration.mType);
 }
 
-[[gnu::hot]] bool DSPI::continuesInOtherChannels(uint32_t tick) const
+[[gnu::hot]] bool DSPI::hasOutputLayoutChanged(uint32_t tick) const
 {
-    return !mOutputBuffer.isEmpty() && changesLayout(mOutputBuffer.mNumChannels, tick) && !mLastOutput.isSilent();
+    return !mOutputBuffer.isEmpty() && changesLayoutTo(mOutputBuffer.mNumChannels, tick) && !mLastOutput.isSilent();
 }
 
 // Is the unit the fader of its chain, or above that fader?

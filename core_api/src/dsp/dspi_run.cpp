@@ -198,7 +198,7 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     if (mJob.mMayMissInput)
         ZIRK_TRY(fadeOutMissingInputs(tick));
     if (std::exchange(mHasDeclickFrames, false))
-        ZIRK_TRY(applyDeclick(length, tick));
+        ZIRK_TRY(applyDeclickFrames(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun)
         updateBypass();
     return ZIRK_OK;
@@ -607,7 +607,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     // A host's unit whose input has ended silent: a new sound may start now, and needs no ramp from the old layout.
     const bool mayStartNewSound = !isGenerator() && !mRegistration.mConstruct &&
                                   std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
-    if (keepsInputLayout && !mayStartNewSound && changesLayout(channels, tick)) [[unlikely]]
+    if (keepsInputLayout && !mayStartNewSound && changesLayoutTo(channels, tick)) [[unlikely]]
     {
         *channelsBefore = mLastOutput.mNumChannels;
         // The ramp begins with the input as it sounds when it is mixed to the old number of channels.
@@ -693,11 +693,11 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
 {
     if (DSPConnectionI *levels = std::exchange(mDeferredLevels, nullptr); levels && !mOutputBuffer.isEmpty())
     {
-        if (!headOutput && canAddToMix(*levels, tick))
-            return addToMix(*levels, length, tick);
+        if (!headOutput && canMixWithDeferredLevels(*levels, tick))
+            return mixWithDeferredLevels(*levels, length, tick);
         ZIRK_TRY(applyDeferredLevels(*levels, length, tick));
     }
-    if (mMustCrossfadeOutput || continuesInOtherChannels(tick)) [[unlikely]]
+    if (mMustCrossfadeOutput || hasOutputLayoutChanged(tick)) [[unlikely]]
         ZIRK_TRY(crossfadeOutput(length, tick, headOutput ? &jobs.mDeclickFrames : nullptr));
     if (mOutputBuffer.isEmpty())
         return cancelFadeOutOfEndedSound(tick); // a sound that ended with the last block must not fade out
@@ -735,7 +735,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
 // Can the gains from deferLevels() be applied while the signal is added to the input of the next unit? This saves the
 // new buffer that applyDeferredLevels() needs. The next unit must already have an input, and the connection to it must
 // not change the signal.
-[[gnu::hot]] bool DSPI::canAddToMix(const DSPConnectionI &levels, uint32_t tick) const
+[[gnu::hot]] bool DSPI::canMixWithDeferredLevels(const DSPConnectionI &levels, uint32_t tick) const
 {
     const DSPConnectionI &connection = *mOutputs.first();
     const DSPI &unit = *connection.mOutputUnit;
@@ -747,8 +747,8 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
 }
 
 // Applies the gains from deferLevels() while the output is added to the input of the next unit. Call this only if
-// canAddToMix() returns true.
-[[gnu::hot]] ZIRK_RESULT DSPI::addToMix(DSPConnectionI &levels, uint32_t length, uint32_t tick)
+// canMixWithDeferredLevels() returns true.
+[[gnu::hot]] ZIRK_RESULT DSPI::mixWithDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
     DSPConnectionI &connection = *mOutputs.first();
     DSPBufferHandle &input = connection.mOutputUnit->mOutputBuffer;
