@@ -400,7 +400,7 @@ ZIRK_RESULT CodecMPEG::readFrameOfEachPair(void *buffer, bool shouldDecode, uint
     {
         ChannelPair &pair = mPairs[i];
         MPEGHeader header;
-        ZIRK_REQUIRE_OK(findNextFrame(pair, pairChannels(i), &header));
+        ZIRK_REQUIRE_OK(findNextFrame(pair, channelsOfPair(i), &header));
         ZIRK_REQUIRE_OK(readExactly(pair.decoder.frameBody(), header.bodyBytes));
         pair.lastStoredBytes = getStoredBytes(header, pair.lastStoredBytes);
         if (pair.lastStoredBytes > header.frameBytes())
@@ -496,7 +496,7 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
         ZIRK_RESULT result = readHeaderAt(cursor->position, &header);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FORMAT, result);
         const uint32_t storedSize = getStoredBytes(header, pair < mPairCapacity ? mPairs[pair].lastStoredBytes : 0);
-        const bool isAccepted = result == ZIRK_OK && header.channels == pairChannels(pair) &&
+        const bool isAccepted = result == ZIRK_OK && header.channels == channelsOfPair(pair) &&
                                 header.layer == mFirstHeader.layer &&
                                 header.frameBytes() <= length - cursor->position &&
                                 (isFrameExpected || isFollowedByFrame(header, storedSize));

@@ -78,7 +78,7 @@ private:
     uint32_t valuesPerSeekEntry() const { return 2 + numPairs(); }
 
     uint32_t numPairs() const { return uint32_t(waveformat->channels + 1) / 2; }
-    int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
+    int channelsOfPair(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
 
     ChannelPair *mPairs = nullptr;    // one decoder for each pair of channels
     uint32_t mPairCapacity = 0;       // number of pairs for which mPairs has memory

@@ -119,7 +119,7 @@ public:
     }
 
     // The error of the last read from the file. ZIRK_OK also at the end of the file.
-    ZIRK_RESULT failure() const { return mResult == ZIRK_ERR_FILE_EOF ? ZIRK_OK : mResult; }
+    ZIRK_RESULT readError() const { return mResult == ZIRK_ERR_FILE_EOF ? ZIRK_OK : mResult; }
 
 private:
     // Returns the next byte of the file; -1 at the end or after an error.
@@ -192,7 +192,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     char start[13];
     PlaylistText startOfFile(mFile);
     startOfFile.readStart(start);
-    ZIRK_TRY(startOfFile.failure());
+    ZIRK_TRY(startOfFile.readError());
     const auto *const layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
                                             [&](const auto &each) { return startsWith(start, each.prefix); });
     auto readEntries = &CodecPlaylist::readFileNames;
@@ -210,7 +210,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_TRY(mFile->seek(0, SEEK_FROM_START));
     PlaylistText text(mFile);
     ZIRK_REQUIRE_OK((this->*readEntries)(text));
-    ZIRK_TRY(text.failure());
+    ZIRK_TRY(text.readError());
     CODEC_LOG("open successful\n");
     return ZIRK_OK;
 }
