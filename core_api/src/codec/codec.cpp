@@ -57,6 +57,7 @@ void Codec::releaseBuffers()
     mContext.reset();
 }
 
+// Copies the data of the current subsound, because the host is about to free its own memory with these data.
 ZIRK_RESULT Codec::copyHostMemory()
 {
     ZIRK_CODEC_WAVEFORMAT format;

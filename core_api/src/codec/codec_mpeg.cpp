@@ -181,7 +181,7 @@ ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
     if (shouldCount)
     {
         uint32_t countedFrames = 0;
-        ZIRK_TRY(extendSeekTable(UINT32_MAX, &countedFrames));
+        ZIRK_TRY(extendSeekTable(UINT32_MAX, &countedFrames)); // up to the end of the data
         ZIRK_REQUIRE(countedFrames, ZIRK_ERR_FORMAT);
         frames = countedFrames;
         mIsSeekTableComplete = true;
@@ -486,6 +486,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
 ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
 {
     const uint32_t length = waveformat->lengthbytes;
+    // How many bytes of audio data this frame adds to the bit reservoir. The pair with the fewest bytes counts.
     uint32_t reservoirBytes = MPEGDecoder::kReservoirBytes;
     // A frame must begin at the cursor: there a valid header is enough. After skipped bytes, another frame must follow.
     bool isFrameExpected = true;

@@ -16,8 +16,8 @@
 
 #include <algorithm>
 
-constexpr int kLogIndent = 4;
-constexpr int kWaitMs = 2; // pause between checks whether a thread has ended its task
+constexpr int kLogIndent = 4; // additional spaces before the log messages of a task
+constexpr int kWaitMs = 2;    // pause between checks whether a thread has ended its task
 
 #define ASYNC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncThread", __func__, __VA_ARGS__)
 

@@ -50,9 +50,11 @@ static bool isInitialised(const SystemCore *system)
     return system && system->mInitialized;
 }
 
+// Waits for the threads that work on the sound, and frees it. If `isBusy` is not null, does not wait: if a thread is
+// still working, sets `*isBusy`, and the caller must try again later.
 ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
 {
-    ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
+    ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED); // a stream frees the object for its subsounds itself
     ZIRK_REQUIRE(!hasFlag(SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
     {
         // Another thread of the host may be calling readData() now. Because of this lock, that call has either been
@@ -460,7 +462,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
     // While this lock is held, a stream can't switch to a subsound with another format.
     StreamCrit formatLock{mSystem, streamLock()};
-    const uint32_t unitBytes = isCompressed ? 1 : bytesPerFrame(); // size of a dataUnit()
+    const uint32_t unitBytes = isCompressed ? 1 : bytesPerFrame(); // a unit is a sample, or a byte of compressed data
     formatLock.leave();
     ZIRK_REQUIRE(unitBytes, ZIRK_ERR_NOT_SUPPORTED);
     const uint32_t unitsWanted = length / unitBytes;

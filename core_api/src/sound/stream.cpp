@@ -180,7 +180,7 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
 {
     const uint32_t ringLength = mRing->mLength;
     mLoopsLeft = loop.count;
-    mPreviousPosition = mPosition;
+    mPreviousPosition = mPosition; // the position that getPosition() returns
     uint32_t filledSamples = 0;
     // True if nothing was decoded since this call last returned to the loop's start. Such an empty loop ends the
     // stream, because it would be repeated for ever.
@@ -206,6 +206,7 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
         ringOffset = (ringOffset + decoded) % ringLength;
         mPosition = mPosition + decoded;
+        // How many samples before mPosition are in the ring, with no seek or loop between them.
         mContiguousSamples = std::min(mContiguousSamples + decoded, ringLength);
         if (mPosition == kUnknownLength) // a radio station that plays for a day reaches the highest position
             mPosition = 0;

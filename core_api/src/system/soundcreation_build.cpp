@@ -331,7 +331,7 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     ring->mSharesCodec = true;
     ring->mPCMReadCallback = mInfo.pcmreadcallback;
     ring->mPCMSetPosCallback = mInfo.pcmsetposcallback;
-    ring->mCallbackSound = &stream;
+    ring->mCallbackSound = &stream; // the host's callbacks get the handle of the stream, not of the ring buffer
     constexpr uint32_t kRemovedModes = ZIRK_OPENMEMORY_POINT | ZIRK_CREATECOMPRESSEDSAMPLE | kLoopModes;
     ring->mMode = resolveMode((mMode & ~kRemovedModes) | ZIRK_LOOP_NORMAL, format.mode);
     ZIRK_TRY(ring->setFormat(ringFormat));

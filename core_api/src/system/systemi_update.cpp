@@ -131,6 +131,8 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         return std::span(selectedChannels, count);
     };
 
+    // The mixer has woken some virtual voices, and the sounds of others have ended. The channels of both need an
+    // update.
     mSleepingVoices->takeWokenVoices([](DSPEmulated &voice) { voice.mOwner->queueForUpdate(); });
     const bool updatesAll = mPlaying.takeQueueAllRequest() || mGeometryChanged;
     const bool hasListenerMoved = anyListenerMoved(*this);
@@ -159,7 +161,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         }
         if (isPlaying)
             mPlaying.setQueued(index, !channel.canSkipUpdates());
-        else if (channel.mRealChannel)
+        else if (channel.mRealChannel) // the sound has ended
             channel.stopEx(STOP_ALL);
     }
 
@@ -168,7 +170,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     const ZIRK_RESULT result = updateSoundGroups(elapsedMs);
     mPlaying.sort();
     mPlaying.setSortKeysOutdated(false);
-    VoiceUse voiceUse;
+    VoiceUse voiceUse; // the voices that more important channels have already taken
     const bool hasVoiceForAll = mPlaying.count() <= mSoftwareChannels;
     const auto assignVoices = [&](std::span<const uint16_t> channels)
     {
