@@ -127,7 +127,7 @@ TEST(ResampleKernels, GiveTheSameBitsForEachVectorSize)
                 for (const uint64_t step :
                      {kWholeFrame / 9, uint64_t(3946001234), kWholeFrame - 1, kWholeFrame + 1, kWholeFrame * 7 / 4})
                 {
-                    const int framesAfterPosition = chooseResampling(method, start, step).after;
+                    const int framesAfterPosition = chooseResampling(method, start, step).framesAfter;
                     // Enough frames for the kernel to read up to the last sample.
                     const uint64_t frames = framesToCover((kFrames - framesAfterPosition) * kWholeFrame - start, step);
                     std::vector<float> resultOfOneLane;

@@ -181,7 +181,8 @@ void DSPConnectionI::snapToTarget()
 [[gnu::hot]] void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
 {
     // The ramp continues if the sound does, and also if a ramp from silence was requested.
-    const bool keepsRamp = ((mLastSoundTick + 1 == tick || resumesWith(unit)) && !isAfterSilence) || mFromSilence;
+    const bool keepsRamp =
+        ((mLastSoundTick + 1 == tick || continuesAfterClockStop(unit)) && !isAfterSilence) || mFromSilence;
     if (!keepsRamp)
     {
         // If a sound was paused while its level was 0, it continues in its middle, and would click without a ramp from
@@ -527,11 +528,11 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels,
 // cut, these frames are needed to fade out the sound.
 [[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &sourceFrames, int channels) const
 {
-    const int ownChannels = outChannels(sourceFrames.mNumChannels);
+    const int naturalChannels = outChannels(sourceFrames.mNumChannels);
     LastFrames result;
-    result.mNumChannels = channels ? channels : ownChannels;
+    result.mNumChannels = channels ? channels : naturalChannels;
     // No ramp is running, and the result has as many channels as the matrix has rows.
-    const bool canUseMatrixDirectly = result.mNumChannels == ownChannels && !mIsBetweenMatrices && !mRampCount;
+    const bool canUseMatrixDirectly = result.mNumChannels == naturalChannels && !mIsBetweenMatrices && !mRampCount;
     if (canUseMatrixDirectly && !mMixMatrix.mData) // the most frequent case
     {
         result = sourceFrames;
@@ -542,7 +543,7 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels,
     {
         const int columns = std::min(sourceFrames.mNumChannels, mMixMatrix.numin());
         const float *row = mMixMatrix.mData;
-        for (int out = 0; out < ownChannels; ++out, row += mMixMatrix.numin())
+        for (int out = 0; out < naturalChannels; ++out, row += mMixMatrix.numin())
         {
             Float4 sum = {};
             for (int in = 0; in < columns; ++in)

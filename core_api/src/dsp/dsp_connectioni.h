@@ -79,7 +79,9 @@ public:
     // Whether the connection lies inside a chain, not between two chains.
     bool isInChain() const { return isInTree() && isStandard() && !mOutputUnit->mJob.is(DSP_BUS); }
 
+    // Sets the level without a command for the mixer. `ramp` and `fromSilence`: as in MixChange.
     void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
+    // Executes a command that sets the matrix.
     void setMatrixInternal(const SetMatrixCmd &command);
     // Restores the default gains and sets the level to `volume`, with a ramp of `ramp` samples; 0: without a ramp.
     void removeMatrixInternal(float volume, uint32_t ramp);
@@ -99,13 +101,16 @@ public:
     }
     // Call this before a block is mixed through the connection. `unit` is the DSPClock of the input unit, or of the
     // fader that owns the connection. If a new sound starts in this block, the function ends the ramp, which would
-    // soften the start of the sound. A sound counts as new if the connection carried no sound in the unit's previous
-    // block, or if `isAfterSilence` is set.
+    // soften the start of the sound. A sound counts as new if none was mixed through this connection in the
+    // unit's previous block, or if `isAfterSilence` is set.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
-    // Whether this is the unit's first block after its clock was stopped, and the connection carried its sound in the
-    // last block before the stop.
-    bool resumesWith(const DSPClock &unit) const { return unit.isResuming() && mLastSoundTick == unit.mPreviousTick; }
-    // Did the connection carry a sound in the block `tick`?
+    // Whether this is the unit's first block after its clock was stopped, and its sound was mixed through this
+    // connection in the last block before the stop.
+    bool continuesAfterClockStop(const DSPClock &unit) const
+    {
+        return unit.isResuming() && mLastSoundTick == unit.mPreviousTick;
+    }
+    // Was a sound mixed through this connection in the block `tick`?
     bool wasMixedIn(uint32_t tick) const { return mLastSoundTick == tick; }
     // Makes the next sound count as new: see beginBlock().
     void clearSoundHistory() { mLastSoundTick = kNever; }
@@ -131,7 +136,7 @@ public:
     // Returns the last frames of the source with the connection's gains applied. The result has `channels` channels; 0:
     // outChannels().
     LastFrames applyGains(const LastFrames &sourceFrames, int channels = 0) const;
-    // Is the level 0, and was it 0 before, too?
+    // Is the level 0, without a ramp from another level?
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     // Sets the envelope, a gain in addition to the level. It ramps from `volume` to `target` within `ramp` samples.
     void setEnvelope(float volume, float target, uint32_t ramp);
@@ -158,7 +163,7 @@ public:
     uint32_t mPendingRamp = 0;    // length in samples of a ramp that has not started yet; 0: none
     uint32_t mRampCount = 0;      // remaining samples of the running ramp; 0: none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
-    uint32_t mLastSoundTick = kNever; // number of the last mixer block in which the connection carried a sound
+    uint32_t mLastSoundTick = kNever; // number of the last mixer block in which a sound was mixed
     uint32_t mMutedFrames = 0; // number of silent frames before a sound fades in: see DSPI::SoundStart::silentFrames
     bool mFromSilence = false; // the next ramp starts at 0
     bool mIsBetweenMatrices = false;  // a ramp leads from mMixMatrixBefore to mMixMatrix

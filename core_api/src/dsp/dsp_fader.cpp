@@ -200,7 +200,7 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mi
     const uint64_t rampStart = std::max(fullRampStart, std::min(mixedUntil & kLastWholeSample, clock));
     const FadePoint *const pointBefore = rampStart ? lastPointUntil(rampStart - 1) : nullptr;
     const FadePoint *const pointAfter = pointBefore ? mFadePointData.mList.next(pointBefore) : nullptr;
-    float startVolume = pointBefore ? pointBefore->mVolume : volumeBefore();
+    float startVolume = pointBefore ? pointBefore->mVolume : volumeBeforeFirstPoint();
     if (pointAfter)
         startVolume = volumeBetween(*pointBefore, *pointAfter, rampStart);
     removePointsBetween(rampStart, kLastWholeSample);
@@ -251,7 +251,7 @@ float DSPFader::volumeAt(uint64_t clock) const
             break;
         pointBefore = point;
     }
-    return pointBefore ? pointBefore->mVolume : volumeBefore();
+    return pointBefore ? pointBefore->mVolume : volumeBeforeFirstPoint();
 }
 
 // Returns the highest volume that the envelope has at `clock` or later.

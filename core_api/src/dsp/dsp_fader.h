@@ -88,7 +88,7 @@ private:
     void insertPoint(uint64_t clock, float volume);
     FadePoint *lastPointUntil(uint64_t clock) const;
     // The envelope's volume before the first point.
-    float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
+    float volumeBeforeFirstPoint() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
 
     struct FadeClock
     {

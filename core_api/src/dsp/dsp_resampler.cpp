@@ -10,8 +10,9 @@
 #include <cstring>
 
 // The buffer mResampleBuffer starts with kHistory old frames, the history. After them are the frames of the last read
-// from the source. Frame numbers and positions in the buffer count from the first frame after the history, so that the
-// history has the frames -8 to -1. Positions and steps are 32.32 fixed point: the frame and its fraction.
+// from the source: mResampleFilled is their number. Frame numbers and positions in the buffer count from the first
+// frame after the history, so that the history has the frames -8 to -1. Positions and steps are 32.32 fixed point: the
+// frame and its fraction.
 constexpr int kHistory = 8;   // number of old frames, which interpolation reads before the play position
 constexpr int kLookAhead = 4; // number of frames that interpolation reads after the play position
 

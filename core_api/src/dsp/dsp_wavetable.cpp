@@ -159,12 +159,13 @@ struct DSPWaveTable::SoundLimits
         return count;
     }
     const Resampling resampling = chooseResampling(mResamplerMethod, uint64_t(*position), signedStep);
-    const int64_t frameBefore = *position >> 32; // the last whole frame up to the position
+    const int64_t positionFrame = *position >> 32; // the position without its fraction
 
     // For positions in this range, all frames that interpolation reads lie side by side in the sample.
-    int64_t rangeStart = std::max(limits.wrapsBefore ? limits.loopStart : 0, limits.ringStart) + resampling.before;
+    int64_t rangeStart =
+        std::max(limits.wrapsBefore ? limits.loopStart : 0, limits.ringStart) + resampling.framesBefore;
     int64_t rangeEnd =
-        std::min(limits.wrapsAfter ? limits.loopEnd : limits.length, limits.silenceStart()) - resampling.after;
+        std::min(limits.wrapsAfter ? limits.loopEnd : limits.length, limits.silenceStart()) - resampling.framesAfter;
     const void *source = mSound->mData;
     int64_t firstSourceFrame = 0; // number of the frame to which `source` points
 
@@ -172,12 +173,12 @@ struct DSPWaveTable::SoundLimits
     // a small buffer.
     constexpr int kCopiedFrames = 8;
     alignas(16) uint8_t copies[kCopiedFrames * ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)];
-    if (frameBefore < rangeStart || frameBefore >= rangeEnd)
+    if (positionFrame < rangeStart || positionFrame >= rangeEnd)
     {
-        firstSourceFrame =
-            backwards ? frameBefore + resampling.after + 1 - kCopiedFrames : frameBefore - resampling.before;
-        rangeStart = firstSourceFrame + resampling.before;
-        rangeEnd = firstSourceFrame + kCopiedFrames - resampling.after;
+        firstSourceFrame = backwards ? positionFrame + resampling.framesAfter + 1 - kCopiedFrames
+                                     : positionFrame - resampling.framesBefore;
+        rangeStart = firstSourceFrame + resampling.framesBefore;
+        rangeEnd = firstSourceFrame + kCopiedFrames - resampling.framesAfter;
         source = copies;
         const size_t frameBytes = bytesPerSample(mSound->mFormat) * mSound->mChannels;
         for (int i = 0; i < kCopiedFrames; ++i)
@@ -225,7 +226,7 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
     const int64_t framesAhead = std::clamp<int64_t>(int64_t(filledTo) - framesPlayed, 0, int64_t(length));
     if (framesAhead < int64_t(length / 2))
         mSystem->mStreamsRunLow.signal();
-    const int interpolationFrames = chooseResampling(mResamplerMethod, position, step).after;
+    const int interpolationFrames = chooseResampling(mResamplerMethod, position, step).framesAfter;
     return framesToCover((framesAhead - interpolationFrames) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 

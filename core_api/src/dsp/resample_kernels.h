@@ -22,8 +22,8 @@ using ResampleKernel = void (*)(float *out, uint32_t frames, const void *source,
 struct Resampling
 {
     ResampleKernel run;
-    int before;
-    int after;
+    int framesBefore;
+    int framesAfter;
 };
 
 // Returns the kernel for a ResamplerMethod. If neither `position` nor `step` has a fraction, the kernel does not

@@ -33,7 +33,7 @@ bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, flo
         // that was sent to it before the pause.
         const uint32_t framesToSettle = unitClock.mUnit->settlingFrames(frames);
         const bool fadesIn =
-            (mLevelConnection->resumesWith(unitClock) && hasMissedTurn) || framesToSettle > kRampSamples;
+            (mLevelConnection->continuesAfterClockStop(unitClock) && hasMissedTurn) || framesToSettle > kRampSamples;
         mLevelConnection->setMixInternal(kRampSamples, fadesIn, level);
         if (fadesIn)
             mLevelConnection->mMutedFrames = framesToSettle;
