@@ -640,7 +640,7 @@ private:
     // Is the unit's sound already playing, but new in this connection?
     bool entersMidSound(const DSPConnectionI &connection, uint32_t tick) const;
     bool endedAudiblyBefore(uint32_t tick) const; // was the unit audible at the end of its last block before `tick`?
-    bool hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const;
+    bool hasFadedOutAtClockStop(const DSPI &receiver, uint32_t tick) const;
     bool hasReturnInChain() const;
     bool hadOnlyEffectTail(uint32_t lastTick) const;
     // How loud are `frames` in the mix if this unit gets them as its input?
@@ -750,7 +750,7 @@ private:
     ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
     bool canMixWithDeferredLevels(const DSPConnectionI &levels, uint32_t tick) const;
     ZIRK_RESULT mixWithDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
-    void keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output); // see mForOtherGraphs
+    void keepForOtherGraphs(const DSPI &receiver, const DSPBufferHandle &output); // see mForOtherGraphs
     // Mixes the output into one of the units that this one feeds.
     ZIRK_RESULT mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
                            ZIRK_SPEAKERMODE speakermode);

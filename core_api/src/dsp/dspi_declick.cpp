@@ -39,8 +39,10 @@ ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frames, uint32_t lastTick, 
     return mDeclickFrames.add(*mSystem, frames, lastTick, sign);
 }
 
+// Fades out the sound that this unit got through the connection in the block `lastTick`.
 void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t lastTick)
 {
+    // Sidechains are not declicked. While mMutedFrames is not 0, the connection outputs silence.
     if (!connection.wasMixedIn(lastTick) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mMutedFrames ||
         !inGraph())
         return;
@@ -98,11 +100,12 @@ ZIRK_RESULT DSPI::widenInputForDeclickFrames(int channels, uint32_t length, uint
            !(connection.mFlags & CONNECTION_SIDECHAIN) && endedAudiblyBefore(tick);
 }
 
-// Did this unit's sound fade out when the unit's clock was stopped? There is one exception: meanwhile, the sound has
-// moved to `unit`, and the clock of `unit` was stopped, too. Then `unit` fades the sound out only now.
-bool DSPI::hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const
+// Has this unit's sound faded out because the unit's clock was stopped? The sound must then fade in when the unit runs
+// again. There is one exception: the clock of `receiver` was stopped, too, and one of its inputs was cut in the
+// meantime. That input fades out only in this block, so this unit's sound crossfades with it.
+bool DSPI::hasFadedOutAtClockStop(const DSPI &receiver, uint32_t tick) const
 {
-    return isResuming() && !(unit.isResuming() && unit.hasDeclickFramesAfter(unit.previousTick(tick)));
+    return isResuming() && !(receiver.isResuming() && receiver.hasDeclickFramesAfter(receiver.previousTick(tick)));
 }
 
 // Decides how the unit's sound starts in the connection in this block. The first case that applies counts.
@@ -113,26 +116,26 @@ bool DSPI::hasFadedOutAtClockStop(const DSPI &unit, uint32_t tick) const
     const bool entersMidSound = this->entersMidSound(connection, tick);
     if (!resumes && !entersMidSound)
         return {.kind = SoundStart::DIRECT};
-    const DSPI &unit = *connection.mOutputUnit;
-    const bool unitHasDeclickFrames = unit.hasDeclickFramesAfter(unit.previousTick(tick));
-    const float levelRatio = entersMidSound ? unit.levelRatioBeforeMove(connection, *this, tick) : 1;
+    const DSPI &receiver = *connection.mOutputUnit;
+    const bool receiverHasDeclickFrames = receiver.hasDeclickFramesAfter(receiver.previousTick(tick));
+    const float levelRatio = entersMidSound ? receiver.levelRatioBeforeMove(connection, *this, tick) : 1;
 
     // In the first block after its clock was stopped, the unit first finishes the ramps and fade-outs that were running
-    // at the stop. They must not be heard, so a fade-in starts after them. The first block of a return is only heard by
-    // the units in its chain: see hasReturnInChain().
+    // at the stop. They must not be heard, so a fade-in starts after them. If a return is in the chain, the whole first
+    // block must not be heard outside the chain: see hasReturnInChain().
     if (resumes && !connection.isInChain() && hasReturnInChain())
         return {.kind = SoundStart::FADE_IN, .silentFrames = length + kRampSamples};
     if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // sidechains are not declicked
         return {.kind = SoundStart::FADE_IN, .silentFrames = kRampSamples};
     if (!entersMidSound) // the sound continues in the same connection
         return {.kind = SoundStart::DIRECT};
-    if (resumes && (levelRatio < 1 || hasFadedOutAtClockStop(unit, tick)))
+    if (resumes && (levelRatio < 1 || hasFadedOutAtClockStop(receiver, tick)))
         return {.kind = SoundStart::FADE_IN, .silentFrames = kRampSamples};
 
     // The host has added a connection, and cut none. Declick frames only cancel what can be predicted from a few
     // frames, which is mostly the bass. This is enough while an old input fades out at the same time. Here no input
     // fades out, so the treble would start abruptly.
-    if (!connection.isInTree() && !unitHasDeclickFrames)
+    if (!connection.isInTree() && !receiverHasDeclickFrames)
         return {.kind = SoundStart::FADE_IN};
     if (levelRatio < 1)
         return {.kind = SoundStart::CROSSFADE_AND_RISE, .levelRatio = levelRatio};
@@ -235,6 +238,8 @@ bool DSPI::wasMutedByFader() const
     return false;
 }
 
+// Fades out the sound that this unit got through the connection. The source may continue to play in another place of
+// the graph. So its level in the mix is stored: the source must not suddenly be louder there.
 void DSPI::fadeOutInputThatMayMove(DSPConnectionI &connection)
 {
     DSPI &source = *connection.mInputUnit;
@@ -307,16 +312,16 @@ bool DSPI::hadOnlyEffectTail(uint32_t lastTick) const
 ZIRK_RESULT DSPI::cancelFadeOutOfEndedSound(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
-        if (DSPI *const unit = connection->mOutputUnit;
-            unit->mJob.mTick == tick && !hasFadedOutAtClockStop(*unit, tick) && entersMidSound(*connection, tick) &&
-            !unit->wasSofterBeforeMove(*connection, *this, tick))
-            ZIRK_TRY(unit->fadeInInput(*connection, *this, tick));
+        if (DSPI *const receiver = connection->mOutputUnit;
+            receiver->mJob.mTick == tick && !hasFadedOutAtClockStop(*receiver, tick) &&
+            entersMidSound(*connection, tick) && !receiver->wasSofterBeforeMove(*connection, *this, tick))
+            ZIRK_TRY(receiver->fadeInInput(*connection, *this, tick));
     return ZIRK_OK;
 }
 
 // Like cancelFadeOutOfEndedSound(), for an input that has moved to this unit and does not run any more. What fades out
-// at the old place is the output of the unit that was the head of the input's chain at that time. If the sound was
-// softer there, the fade-out is not cancelled.
+// at the old place is the output of the unit that was the head of the input's chain at that time (mLastOutputFedBus).
+// If the sound was softer there, the fade-out is not cancelled.
 ZIRK_RESULT DSPI::cancelFadeOutOfMissingInput(const DSPConnectionI &connection, uint32_t tick)
 {
     const DSPI *formerHead = connection.mInputUnit;
@@ -337,8 +342,8 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
         const DSPI &source = *input->mInputUnit;
         if (source.mJob.mTick == tick)
             continue;
-        const bool isStopped = source.mJob.mStopsClock || (!mJob.mClockIncrement && input->isInTree());
-        if (isStopped || input->mFlags & CONNECTION_SEND || source.hadOnlyEffectTail(previousTick(tick)))
+        const bool isClockStopped = source.mJob.mStopsClock || (!mJob.mClockIncrement && input->isInTree());
+        if (isClockStopped || input->mFlags & CONNECTION_SEND || source.hadOnlyEffectTail(previousTick(tick)))
             fadeOutInput(*input, previousTick(tick));
         else if ((input->isInTree() || !source.mJob.is(DSP_IN_TREE)) && source.entersMidSound(*input, tick))
             ZIRK_TRY(cancelFadeOutOfMissingInput(*input, tick));
@@ -438,8 +443,8 @@ ZIRK_RESULT DSPI::rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOut
 ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
                                    uint32_t length)
 {
-    DSPI &unit = *connection.mOutputUnit;
-    const uint32_t tick = unit.mJob.mTick;
+    DSPI &receiver = *connection.mOutputUnit;
+    const uint32_t tick = receiver.mJob.mTick;
     const bool hasOtherChannels = mLastOutput.mNumChannels != output.mNumChannels;
     if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (hasOtherChannels && connection.isInTree()) ||
         !endedAudiblyBefore(tick))
@@ -447,9 +452,9 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
     LastFrames newFrames = mLastOutput; // what the last frames would have been with the new number of channels
     if (hasOtherChannels)
         newFrames.extrapolateBackwards(output.get(), output.mNumChannels, length);
-    const uint32_t lastTick = unit.previousTick(tick);
-    ZIRK_TRY(unit.addDeclickFrames(connection.applyGains(mLastOutput, channelsBefore), lastTick));
-    return unit.addDeclickFrames(connection.applyGains(newFrames, connection.mMixedOutputChannels), lastTick, -1);
+    const uint32_t lastTick = receiver.previousTick(tick);
+    ZIRK_TRY(receiver.addDeclickFrames(connection.applyGains(mLastOutput, channelsBefore), lastTick));
+    return receiver.addDeclickFrames(connection.applyGains(newFrames, connection.mMixedOutputChannels), lastTick, -1);
 }
 
 // Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
@@ -464,8 +469,8 @@ ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *he
     if (wasHeardAsHead)
         ZIRK_TRY(headDeclickFrames->add(*mSystem, mLastOutput, lastTick));
     for (DSPConnectionI *connection : mOutputs)
-        if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
-            unit->fadeOutInput(*connection, unit->previousTick(tick));
+        if (DSPI *const receiver = connection->mOutputUnit; receiver->mJob.mTick == tick)
+            receiver->fadeOutInput(*connection, receiver->previousTick(tick));
     if (output.isEmpty())
         clearSoundHistory();
     else

@@ -170,8 +170,8 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     if (mustFadeOutLastOutput) [[unlikely]] // it fades out in the units that the chain feeds
     {
         for (DSPConnectionI *output : mOutputs)
-            if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
-                unit->fadeOutInput(*output, unit->previousTick(tick));
+            if (DSPI *const receiver = output->mOutputUnit; receiver->mJob.mTick == tick && !output->isInChain())
+                receiver->fadeOutInput(*output, receiver->previousTick(tick));
         clearSoundHistory();
     }
     if (result == ZIRK_OK)
@@ -679,11 +679,11 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
 // Does the unit that the connection feeds run in this block? A send may also feed the mixer's graph from another graph
 // that runs once for each mixer block. The mixer's current block is then mMixerBlockNumber - 1, because the number is
 // incremented before the graph runs.
-static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
+static bool isReceiverRunning(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
 {
-    const uint32_t targetTick = connection.mOutputUnit->mJob.mTick;
-    return targetTick == tick || (connection.mFlags & CONNECTION_SEND && jobs.mRunsWithMixer &&
-                                  targetTick == uint32_t(jobs.mSystem->mMixerBlockNumber - 1));
+    const uint32_t receiverTick = connection.mOutputUnit->mJob.mTick;
+    return receiverTick == tick || (connection.mFlags & CONNECTION_SEND && jobs.mRunsWithMixer &&
+                                    receiverTick == uint32_t(jobs.mSystem->mMixerBlockNumber - 1));
 }
 
 // Mixes the output into the inputs of all units that this one feeds. If the unit is the head, its output also goes to
@@ -707,7 +707,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     DSPBufferHandle output;
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
-        if (isTargetRunning(*connection, jobs, tick))
+        if (isReceiverRunning(*connection, jobs, tick))
             ZIRK_TRY(mixThrough(*connection, output, length, speakermode));
         else
             keepForOtherGraphs(*connection->mOutputUnit, output);
@@ -738,9 +738,9 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
 [[gnu::hot]] bool DSPI::canMixWithDeferredLevels(const DSPConnectionI &levels, uint32_t tick) const
 {
     const DSPConnectionI &connection = *mOutputs.first();
-    const DSPI &unit = *connection.mOutputUnit;
-    const DSPBufferHandle &input = unit.mOutputBuffer;
-    return unit.mJob.mTick == tick && input.mTick == tick && !input.isEmpty() && connection.isUnity() &&
+    const DSPI &receiver = *connection.mOutputUnit;
+    const DSPBufferHandle &input = receiver.mOutputBuffer;
+    return receiver.mJob.mTick == tick && input.mTick == tick && !input.isEmpty() && connection.isUnity() &&
            !isResuming() && !entersMidSound(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
            connection.mMixedOutputChannels == input.mNumChannels &&
            levels.outChannels(input.mNumChannels) == input.mNumChannels;
@@ -764,11 +764,11 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     return ZIRK_OK;
 }
 
-// Keeps the output for `unit`, which this unit feeds, but which does not run in this graph. Another graph may run
-// `unit` before the mixer's next block.
-void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
+// Keeps the output for `receiver`, which this unit feeds, but which does not run in this graph. Another graph may run
+// `receiver` before the mixer's next block.
+void DSPI::keepForOtherGraphs(const DSPI &receiver, const DSPBufferHandle &output)
 {
-    if (!unit.mJob.is(DSP_ACTIVE) || !mForOtherGraphs.mOutput.isEmpty())
+    if (!receiver.mJob.is(DSP_ACTIVE) || !mForOtherGraphs.mOutput.isEmpty())
         return;
     mForOtherGraphs.mOutput.share(output);
     mForOtherGraphs.mBlock = mSystem->mMixerBlockNumber;
@@ -779,11 +779,12 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 [[gnu::hot]] ZIRK_RESULT DSPI::mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
                                           ZIRK_SPEAKERMODE speakermode)
 {
-    DSPI &unit = *connection.mOutputUnit;
-    const uint32_t tick = unit.mJob.mTick;
-    DSPBufferHandle &input = connection.mFlags & CONNECTION_SIDECHAIN ? unit.mSidechainBuffer : unit.mOutputBuffer;
+    DSPI &receiver = *connection.mOutputUnit;
+    const uint32_t tick = receiver.mJob.mTick;
+    DSPBufferHandle &input =
+        connection.mFlags & CONNECTION_SIDECHAIN ? receiver.mSidechainBuffer : receiver.mOutputBuffer;
     releaseOldInput(input, tick);
-    const bool wasHeard = connection.wasMixedIn(unit.previousTick(tick));
+    const bool wasHeard = connection.wasMixedIn(receiver.previousTick(tick));
     // How the sound starts in this connection, if it was not heard there in the last block.
     const SoundStart soundStart = wasHeard && !isResuming() ? SoundStart{} : chooseSoundStart(connection, length, tick);
     if (soundStart.kind != SoundStart::DIRECT) [[unlikely]]
@@ -796,7 +797,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     const int channelsBefore = std::exchange(connection.mMixedOutputChannels, int16_t(input.mNumChannels));
     const bool hasOtherLayout = channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels;
     if (soundStart.isCrossfade()) [[unlikely]]
-        ZIRK_TRY(unit.fadeInInput(connection, *this, tick, input.mNumChannels));
+        ZIRK_TRY(receiver.fadeInInput(connection, *this, tick, input.mNumChannels));
     else if (wasHeard && hasOtherLayout) [[unlikely]]
         ZIRK_TRY(crossfadeLayouts(connection, output, channelsBefore, length));
 
@@ -842,14 +843,14 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 [[gnu::hot]] DSPI::Format DSPI::inputFormatAt(const DSPConnectionI &connection, const DSPBufferHandle &output,
                                               ZIRK_SPEAKERMODE speakermode) const
 {
-    const DSPI &unit = *connection.mOutputUnit;
+    const DSPI &receiver = *connection.mOutputUnit;
     const bool isSidechain = connection.mFlags & CONNECTION_SIDECHAIN;
     const Format connectionFormat = {connection.outChannels(output.mNumChannels),
                                      connection.hasMatrix() ? modeAfterMatrix() : output.mSpeakerMode};
     // If a sidechain has a matrix, only the matrix decides the number of channels. Otherwise the number would depend on
     // whether the unit's normal input is mixed before the sidechain.
-    if (isSidechain && connection.hasMatrix() && !unit.fixedFormat().channels)
+    if (isSidechain && connection.hasMatrix() && !receiver.fixedFormat().channels)
         return connectionFormat;
-    const int inputs = isSidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;
-    return unit.inputFormat(inputs, speakermode, connectionFormat);
+    const int inputs = isSidechain ? receiver.mNumSidechainInputs : receiver.mNumInputs - receiver.mNumSidechainInputs;
+    return receiver.inputFormat(inputs, speakermode, connectionFormat);
 }
