@@ -181,8 +181,8 @@ ZIRK_RESULT ChannelControlI::setFadePointRamp(uint64_t clock, float volume)
     ZIRK_REQUIRE(areFinite(volume), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
     // Before the start of the delay window nothing has been mixed yet, so the ramp may begin at any clock.
-    const uint64_t now = parentClock(), mixedUpTo = mDelayStart < now ? now : 0;
-    ZIRK_TRY(mFader->setFadePointRamp(clock, volume, mixedUpTo));
+    const uint64_t now = parentClock(), mixedUntil = mDelayStart < now ? now : 0;
+    ZIRK_TRY(mFader->setFadePointRamp(clock, volume, mixedUntil));
     return queueForUpdate();
 }
 

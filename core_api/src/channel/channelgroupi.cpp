@@ -92,11 +92,11 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         if (propagateClock)
             child->setClock(mDSPTail->mJob);
     }
-    child->markPaused(mFlags & kGroupPaused);
-    child->markSuspended(mFlags & kGroupSuspended);
+    child->updatePausedFlag(mFlags & kGroupPaused);
+    child->updateSuspendedFlag(mFlags & kGroupSuspended);
     ZIRK_TRY(child->updateOcclusionGains());
     ZIRK_TRY(child->updateEffectiveVolume());
-    return child->pauseChannels();
+    return child->applyPauseToChannels();
 }
 
 // Sets the clocks of this group and of all groups below to `clock`.
@@ -270,10 +270,10 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
         return ZIRK_OK;
     const InUse inUse(this);
     setFlag(kControlPaused, paused);
-    markPaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
+    updatePausedFlag(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
     if (!paused) // before the channels are unpaused: their importance depends on the group's new level
         ZIRK_TRY(updateEffectiveVolume());
-    ZIRK_TRY(pauseChannels());
+    ZIRK_TRY(applyPauseToChannels());
     if (mReleased)
         return ZIRK_OK;
     if (!paused && mMode & ZIRK_3D)
@@ -291,7 +291,8 @@ ZIRK_RESULT ChannelGroupI::setClockStopped(bool stopped)
     if (stopped == bool(mFlags & kGroupClockStopped))
         return ZIRK_OK;
     setFlag(kGroupClockStopped, stopped);
-    ZIRK_TRY(queueForUpdate()); // the next update calls markSuspended(), which frees the voices of all channels below
+    ZIRK_TRY(
+        queueForUpdate()); // the next update calls updateSuspendedFlag(), which frees the voices of all channels below
     return mDSPHead ? mDSPHead->setClockStopped(stopped) : ZIRK_OK;
 }
 
@@ -301,7 +302,7 @@ void ChannelGroupI::enableSubsampleStart()
         mDSPHead->mJob.set(DSP_SUBSAMPLE_START);
 }
 
-ZIRK_RESULT ChannelGroupI::pauseChannels() const
+ZIRK_RESULT ChannelGroupI::applyPauseToChannels() const
 {
     // Each channel that is unpaused gets a voice only if it is important enough. So update the importance of all first.
     if (!(mFlags & kGroupPaused))
@@ -309,7 +310,7 @@ ZIRK_RESULT ChannelGroupI::pauseChannels() const
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
 
-void ChannelGroupI::markPaused(bool parentPaused)
+void ChannelGroupI::updatePausedFlag(bool parentPaused)
 {
     const bool paused = parentPaused || mFlags & kControlPaused;
     if (paused && !(mFlags & kGroupPaused))
@@ -317,12 +318,12 @@ void ChannelGroupI::markPaused(bool parentPaused)
     setFlag(kGroupPaused, paused);
     markChanged(kControlAudibilityChanged);
     for (ChannelGroupI *child : mGroups)
-        child->markPaused(paused);
+        child->updatePausedFlag(paused);
 }
 
 // Marks this group and all groups below as suspended if this group's clock is stopped, or if the group is outside its
 // delay window. The channels of suspended groups need no voices.
-void ChannelGroupI::markSuspended(bool parentSuspended)
+void ChannelGroupI::updateSuspendedFlag(bool parentSuspended)
 {
     const bool suspended = parentSuspended || mFlags & kGroupClockStopped || isOutsideDelayWindow();
     if (suspended == bool(mFlags & kGroupSuspended))
@@ -331,7 +332,7 @@ void ChannelGroupI::markSuspended(bool parentSuspended)
     for (ChannelI *channel : mChannels)
         channel->markChanged(kControlAudibilityChanged);
     for (ChannelGroupI *child : mGroups)
-        child->markSuspended(suspended);
+        child->updateSuspendedFlag(suspended);
 }
 
 // --- Levels.
@@ -461,7 +462,7 @@ ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inCh
     if (store)
     {
         mMatrixInputs = matrix ? inChannels : 0;
-        ZIRK_TRY(applyFormat());
+        ZIRK_TRY(applyInputFormat());
     }
     return mFader ? mFader->setMixMatrix(matrix, outChannels, inChannels, rowStride,
                                          mFlags & kControlNoRamp ? 0 : kRampSamples, true)
@@ -576,7 +577,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
         mMode = (mMode & ~ZIRK_3D) | ZIRK_2D;
         reset3DGains();
         ZIRK_TRY(updateOcclusionGains());
-        ZIRK_TRY(applyFormat());
+        ZIRK_TRY(applyInputFormat());
         ZIRK_TRY(applyStoredMatrix());
         ZIRK_TRY(applyPitch());
         ZIRK_TRY(setVolume(true, mVolume));
@@ -585,7 +586,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     {
         mMode = (mMode & ~ZIRK_2D) | ZIRK_3D;
         ZIRK_TRY(updateOcclusionGains());
-        ZIRK_TRY(applyFormat());
+        ZIRK_TRY(applyInputFormat());
     }
     const uint32_t changedModes = oldMode ^ mMode;
     if (changedModes & mMode & ZIRK_3D_IGNOREGEOMETRY)
@@ -598,7 +599,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
 // Sets the channel format of the fader's input. A 3D group mixes its input to mono. If the host's matrix has an input
 // for each speaker, as after setPan, the input has the layout of the speakers. Otherwise, the input has the format of
 // the signal that arrives.
-ZIRK_RESULT ChannelGroupI::applyFormat()
+ZIRK_RESULT ChannelGroupI::applyInputFormat()
 {
     if (!mFader)
         return ZIRK_OK;
@@ -669,7 +670,7 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
     const InUse inUse(this);
     leaveUpdateListIfDone();
     ZIRK_TRY(updateOverallGain(false)); // also keeps the group on the update list during fades
-    markSuspended(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupSuspended);
+    updateSuspendedFlag(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupSuspended);
     const ZIRK_RESULT result = mMode & ZIRK_3D ? update3D(elapsedMs, force) : ZIRK_OK;
     if (mReleased) // the host has released the group in a callback
         return ZIRK_OK;

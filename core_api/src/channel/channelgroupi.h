@@ -110,17 +110,17 @@ private:
     void setClock(const DSPClock &clock);
     // Set or clear kGroupPaused or kGroupSuspended, here and in all groups below. The parameter says whether the parent
     // has this flag.
-    void markPaused(bool parentPaused);
-    void markSuspended(bool parentSuspended);
+    void updatePausedFlag(bool parentPaused);
+    void updateSuspendedFlag(bool parentSuspended);
     void leaveUpdateListIfDone();
     // Whether the group, or one below, has a channel whose isNew() equals `isNew`. If `isNew` is false, paused channels
     // don't count.
     bool hasChannelThatIsNew(bool isNew) const;
     // Pauses or unpauses all channels below, after kGroupPaused has changed.
-    ZIRK_RESULT pauseChannels() const;
+    ZIRK_RESULT applyPauseToChannels() const;
     // Computes mDirectGainOfGroups and mReverbGainOfGroups, here and in all groups below.
     ZIRK_RESULT updateOcclusionGains();
-    ZIRK_RESULT applyFormat();
+    ZIRK_RESULT applyInputFormat();
     ZIRK_RESULT getPanInputs(int *channels) override;
     void updateReturnGains();
     // Sets the level of the group's own send to one reverb instance.

@@ -412,10 +412,10 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     else if (stream.canSeek() && !hasNeverMoved) // playback continues at the old position, but the codec has moved
     {
         stream.mPosition = kUnknownLength; // differs from every position, so the next refill must seek
-        degradeRing(RingState::Stale);
+        setRingStateIfWorse(RingState::Stale);
     }
     if (stream.isMediumGone())
-        degradeRing(RingState::Underrun);
+        setRingStateIfWorse(RingState::Underrun);
     if (mWaitReason == WaitReason::None) // otherwise finishSeek() starts the units again
         ZIRK_TRY(mRingVoice->setUnitsActive(!has(kVoicePaused)));
     return result;

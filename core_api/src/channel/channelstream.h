@@ -113,12 +113,12 @@ private:
     // `place` in the ring, and at `position` in the stream.
     void markRingFilled(const Stream &stream, uint64_t place, uint32_t position);
     // Sets mRingState, unless the present state is already worse.
-    void degradeRing(RingState state);
+    void setRingStateIfWorse(RingState state);
     void markRingValid();
     // The frame of the stream up to which the ring is filled, if playback is at `position`.
     uint64_t ringEndFrame(const Stream &stream, uint32_t position) const;
     // The number of frames in the ring that are still to be played, if playback is at `position`.
-    uint32_t framesAhead(const Stream &stream, uint32_t position) const;
+    uint32_t continuousFramesAhead(const Stream &stream, uint32_t position) const;
     bool hasHalfRingAhead(const Stream &stream, uint32_t position) const;
     bool isRingStillValid(const Stream &stream);
     bool refillsInBackground(const Stream &stream) const;

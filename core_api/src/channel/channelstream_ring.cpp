@@ -109,7 +109,7 @@ void ChannelStream::markRingFilled(const Stream &stream, uint64_t place, uint32_
 
 // Sets mRingState to `state` if this is worse than the present state. A better state is ignored, because the refill
 // that repairs the worse one is enough for both. The caller holds CRIT_STREAM_CHANNEL.
-void ChannelStream::degradeRing(RingState state)
+void ChannelStream::setRingStateIfWorse(RingState state)
 {
     if (state > mRingState)
         mRingState = state;
@@ -132,7 +132,7 @@ uint64_t ChannelStream::ringEndFrame(const Stream &stream, uint32_t position) co
 
 // The number of frames in the ring that are still to be played, if playback is at frame `position`. 0 if a loop or the
 // end of the stream lies among these frames.
-uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
+uint32_t ChannelStream::continuousFramesAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, bufferedFrames = filledTo - std::min(mRingPlace, filledTo);
     const uint64_t decodedTo = ringEndFrame(stream, position);
@@ -145,7 +145,7 @@ uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) con
 // Whether at least half of the ring is still to be played, so that no refill is needed yet.
 bool ChannelStream::hasHalfRingAhead(const Stream &stream, uint32_t position) const
 {
-    return framesAhead(stream, position) >= stream.mRing->mLength / 2;
+    return continuousFramesAhead(stream, position) >= stream.mRing->mLength / 2;
 }
 
 // Whether the ring still contains enough of the samples that must be played next. This is true if the voice was
@@ -228,10 +228,10 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         playPosition = measuredPosition().wrappedIntoLoop();
         if (playPosition.frame && playPosition.frame >= stream.mLength)
         {
-            degradeRing(RingState::Stale); // the end is reached: the next updateStream() ends the play
+            setRingStateIfWorse(RingState::Stale); // the end is reached: the next updateStream() ends the play
             return ZIRK_OK;
         }
-        validFrames = framesAhead(stream, frameOf(mPosition));
+        validFrames = continuousFramesAhead(stream, frameOf(mPosition));
         if (validFrames >= ringLength / 2)
         {
             stream.mLoopsLeft = mLoopCount;
@@ -270,8 +270,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     markRingValid();
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
-        degradeRing(RingState::Underrun); // the next updateStream() tries again
-    else if (result == ZIRK_ERR_FILE_EOF) // the stream is shorter than its length said
+        setRingStateIfWorse(RingState::Underrun); // the next updateStream() tries again
+    else if (result == ZIRK_ERR_FILE_EOF)         // the stream is shorter than its length said
         return endPlay();
     else if (result != ZIRK_OK)
         return endWithError(stream, result);
@@ -308,7 +308,7 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool isSeeking = mWaitReason == WaitReason::Seek, inBackground = refillsInBackground(stream);
         if (isSeeking || inBackground)
-            degradeRing(RingState::Stale);
+            setRingStateIfWorse(RingState::Stale);
         if (isSeeking)
             return ZIRK_OK; // finishSeek() fills a stale ring after the seek
         if (inBackground)
@@ -410,7 +410,7 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
             return endWithError(stream, result);
         if (isMediumMissing && stream.canSeek())
         {
-            degradeRing(RingState::Underrun);
+            setRingStateIfWorse(RingState::Underrun);
             return ZIRK_OK;
         }
         filledTo += framesToDecode;

@@ -241,8 +241,8 @@ void GeometryI::updatePlane(Polygon &polygon, Box *box)
     }
     const float normalLength =
         std::hypot(normalSum.x, normalSum.y, normalSum.z); // hypot works even if the squares overflow a float
-    const bool isWall = normalLength > 0 && std::isfinite(normalLength);
-    polygon.normal = isWall ? normalSum * (1 / normalLength) : ZIRK_VECTOR{};
+    const bool hasArea = normalLength > 0 && std::isfinite(normalLength);
+    polygon.normal = hasArea ? normalSum * (1 / normalLength) : ZIRK_VECTOR{};
     polygon.distance = dot(polygon.normal, vertices[0]);
     polygon.changed = false;
 
@@ -251,7 +251,7 @@ void GeometryI::updatePlane(Polygon &polygon, Box *box)
     const float margin = std::max({boxSize.x, boxSize.y, boxSize.z}) * 0.01f;
     box->add(box->min - ZIRK_VECTOR{margin, margin, margin});
     box->add(box->max + ZIRK_VECTOR{margin, margin, margin});
-    if (!isWall)
+    if (!hasArea)
         *box = {};
 }
 
