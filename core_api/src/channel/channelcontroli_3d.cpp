@@ -418,8 +418,8 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     bool hasVirtualVoice = false;
     ZIRK_TRY(isVirtual(hasVirtualVoice));
     if (is3DOutdated || hasVirtualVoice || mSystem->mListener[0].mRotated)
-        mPannedInputs = 0;
-    if (hasVirtualVoice) // the mixer gets levels and matrix when the voice becomes real
+        mPannedInputs = 0; // makes updatePanning() compute the matrix again
+    if (hasVirtualVoice)   // the mixer gets levels and matrix when the voice becomes real
         return ZIRK_OK;
     ZIRK_TRY(updatePanning(mode));
     return is3DOutdated || force || mFlags & kControlAudibilityChanged ? setVolume(false, mVolume) : ZIRK_OK;
@@ -437,6 +437,7 @@ void ChannelControlI::cancelOcclusion()
         mSystem->mGeometryMgr->cancelOcclusion(mOcclusionRequest);
 }
 
+// Moves the occlusion by walls towards its target, and asks for a new target if something has moved.
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool is3DOutdated)
 {
     const Occlusion oldTarget = mGeometryOcclusionTarget;
@@ -552,6 +553,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     return ZIRK_OK;
 }
 
+// Whether a group above is in 3D mode. That group pans a mono signal, so this channel or group is not panned itself.
 bool ChannelControlI::isPannedByGroup() const
 {
     const ChannelGroupI *group = mChannelGroupParent;
@@ -560,13 +562,14 @@ bool ChannelControlI::isPannedByGroup() const
     return group;
 }
 
+// Computes the matrix that pans the signal to the speakers, and sends it to the mixer.
 ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
 {
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
     const int outputs = isPannedByGroup() ? 1 : mSystem->mSpeakerModeChannels;
-    if (inputs == mPannedInputs && outputs == mPannedOutputs)
+    if (inputs == mPannedInputs && outputs == mPannedOutputs) // the matrix of the last call is still valid
         return ZIRK_OK;
     mPannedOutputs = outputs;
     if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW) // only the host knows where its speakers are

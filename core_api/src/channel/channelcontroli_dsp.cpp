@@ -1,5 +1,7 @@
 // The chain of units of a channel or group. Index 0 is the head, which feeds the parent; the signal enters at the tail.
 // The fader is always part of the chain. Each change is also made in the mixer's graph, by queued commands.
+//
+// The mJob of a unit contains its flags (DSPFlag) and its clock. The mixer uses both when it runs the unit.
 #include "channel/channelcontroli.h"
 
 #include "channel/channelgroupi.h"
@@ -93,7 +95,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
 
     ZIRK_TRY(dsp->reset());
     ZIRK_TRY(dsp->setActive(true));
-    ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index));
+    ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index)); // -1: the unit is not in the chain yet
     // Gives the unit the clock and the idle state of the chain. The mixer only does so in its next block, but the host
     // may ask for them before that.
     dsp->mJob.mClock = mDSPTail->mJob.mClock;
@@ -101,6 +103,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     dsp->mJob.set(DSP_IDLE, mDSPHead->mJob.is(DSP_IDLE));
     dsp->mJob.set(DSP_IN_CHAIN);
     dsp->mOwner = this;
+    // Some units report their gain in a data parameter. For all others, mGainParameter stays -1.
     if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
         ++mNumUnitsWithGain;
 
@@ -138,7 +141,7 @@ ZIRK_RESULT ChannelControlI::removeDSP(DSPI *dsp)
     dsp->mJob.set(DSP_IN_CHAIN, false);
     dsp->mOwner = nullptr;
     ZIRK_TRY(dsp->setActive(false));
-    ZIRK_TRY(dsp->removeToInclusive(dsp));
+    ZIRK_TRY(dsp->removeToInclusive(dsp)); // removes only this unit, and connects its two neighbours
     if (dsp->mGainParameter >= 0)
         --mNumUnitsWithGain;
     dsp->mGainParameter = -1;
@@ -177,7 +180,7 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
     }
 
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
-    ZIRK_TRY(mDSPHead->addInputChainAt(dsp, currentIndex, index));
+    ZIRK_TRY(mDSPHead->addInputChainAt(dsp, currentIndex, index)); // moves the unit within the chain
     DSPI **list = mDSPList.get();
     if (currentIndex < index)
         std::rotate(list + currentIndex, list + currentIndex + 1, list + index + 1);
@@ -188,6 +191,7 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
     return newHead || newTail ? setChainEnds(newHead, newTail) : ZIRK_OK;
 }
 
+// Stores the new head and the new tail of the chain. Null means that this end of the chain has not changed.
 ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
 {
     if (tail)
@@ -256,6 +260,8 @@ ZIRK_RESULT ChannelControlI::updateObjectPannerLevel(DSPI &dsp)
     return dsp.callEvent(DSP_EVENT_LEVEL, &levelAfterUnit);
 }
 
+// Computes mOverallGain, the gain of the whole chain, and the gains of the sends inside the chain. Channels and groups
+// compute their audibility from these values.
 ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
     double chainGain = 1;                       // will be mOverallGain

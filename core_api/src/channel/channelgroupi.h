@@ -108,8 +108,8 @@ public:
 private:
     // Sets the clocks of this group and of all groups below.
     void setClock(const DSPClock &clock);
-    // Set or clear kGroupPaused or kGroupSuspended, here and in all groups below. The parameter says whether the parent
-    // has this flag.
+    // Set or clear kGroupPaused or kGroupSuspended, in this group and in all groups below. The parameter says whether
+    // the parent group has this flag.
     void updatePausedFlag(bool parentPaused);
     void updateSuspendedFlag(bool parentSuspended);
     void leaveUpdateListIfDone();

@@ -1,3 +1,11 @@
+// A channel from its start to its stop: the handle, the voice, pauses and the group. Also the settings of a channel.
+//
+// The system has a fixed pool of channel objects, called slots. One use of a slot, from playSound or playDSP to the
+// stop, is called a play.
+//
+// mRealChannel is the voice that plays the sound: mOwnVoice or, for a stream, the voice of that stream. Despite its
+// name, it may be virtual: see channeli_virtual.cpp. The signal of the voice runs through the channel's chain of units,
+// from mDSPTail to mDSPHead, and then into the group. One of these units is the fader, which applies the volume.
 #include "channel/channeli.h"
 
 #include "channel/channelgroupi.h"
@@ -111,6 +119,7 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
     DSPI *unit = nullptr;
     ZIRK_TRY(system->createDSP(&fader, nullptr, &unit));
     mDSPHead = mDSPTail = mFader = static_cast<DSPFader *>(unit);
+    // The mJob of a unit contains its flags (DSPFlag) and its clock.
     mFader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN);
     mFader->mOwner = this;
 
@@ -182,6 +191,7 @@ void ChannelI::detachVoice()
     mRealChannel = nullptr;
 }
 
+// Unlike detachVoice(), only forgets the voice, which is being destroyed, and does not change the chain.
 void ChannelI::onVoiceDestroyed(ChannelReal *voice)
 {
     if (mRealChannel == voice)
@@ -276,7 +286,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
         mRealChannel->mLoopCount = sound->mLoopCount;
     }
     ++sound->mNumPlaying;
-    ZIRK_TRY(mRealChannel->alloc(sound));
+    ZIRK_TRY(mRealChannel->alloc(sound)); // gets a source unit, and connects it to the chain
     for (SoundI *played = sound; played; played = played->mSubSoundParent)
         played->setFlags(SOUND_PLAYED);
 
@@ -421,6 +431,8 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     if (isResuming)
     {
         ZIRK_TRY(updateImportance());
+        // If the sound group has muted this channel, but its limit now allows one more audible channel, unmute this
+        // one.
         if (const SoundI *sound = mRealChannel->mSound;
             mSoundGroupGain == 0 && sound && sound->mSoundGroup && sound->mSoundGroup->mayStartAudible(*this))
         {
@@ -428,7 +440,8 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(applyVolume());
             ZIRK_TRY(updateSortKey());
         }
-        if (!hasRealVoice() && !wouldGetRealVoice())
+        if (!hasRealVoice() &&
+            !wouldGetRealVoice()) // perhaps only because the sort keys of other channels are outdated
             ZIRK_TRY(updateOtherSortKeys());
         if (!hasRealVoice() && wouldGetRealVoice())
             ZIRK_TRY(makeVoiceReal());
@@ -505,7 +518,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the channel is disconnected
         ZIRK_TRY(oldGroup->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         ZIRK_TRY(connectTo(*group));
-        ZIRK_TRY(mOwnVoice.applyDirectGain(0));
+        ZIRK_TRY(mOwnVoice.applyDirectGain(0)); // sets the occlusion of the new connection, without a ramp
     }
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();
@@ -520,6 +533,8 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
 ZIRK_RESULT ChannelI::setChainEnds(DSPI *head, DSPI *tail)
 {
     ZIRK_TRY(ChannelControlI::setChainEnds(head, tail));
+    // While a channel is paused, its fader must not run. But the call above has activated the old head, which may be
+    // the fader.
     if (head && mFlags & kControlPaused)
         ZIRK_TRY(mFader->setActive(false));
     return ZIRK_OK;

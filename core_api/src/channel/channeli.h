@@ -158,7 +158,7 @@ public:
     // True when the mixer has played the first samples of the channel, audibly or not.
     bool hasBegun() const { return ownClock() > 0; }
 
-    // Called before `voice` is destroyed: the channel drops its pointer to the voice.
+    // Called while `voice` is being destroyed: the channel forgets the pointer to this voice.
     void onVoiceDestroyed(ChannelReal *voice);
     bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
     // After the end of a play: empties the chain, and separates the channel from its voice and sound.
@@ -185,11 +185,13 @@ private:
     // Returns the slot's handle that has this number: see handleNumberOf() in channeli.cpp.
     uintptr_t handleOf(uint64_t handleNumber) const;
     void resetToDefaults();
-    void attachVoice(ChannelReal *voice); // the first step of playSound() and playDSP()
+    // The first step of playSound() and playDSP(): makes `voice` the channel's voice, which may still belong to another
+    // channel.
+    void attachVoice(ChannelReal *voice);
     // Removes the delay window, all units but the fader, and the host's mix matrix.
     void clearChain();
-    // Moves the channel to the list of another group; null only removes the channel from its present group's list. The
-    // connections in the mixer's graph don't change.
+    // Sets mChannelGroupParent, and moves the channel from the old group's list of channels to that of `group`. Null:
+    // the channel is in no group. The connections in the mixer's graph don't change.
     void setParentGroup(ChannelGroupI *group);
     // The second step of playSound() and playDSP(): connects the chain to the group.
     ZIRK_RESULT prepareChain(ChannelGroupI *group);

@@ -1,4 +1,7 @@
 // The play position of a channel, its loops, the sync points that it passes, and its part of the system's update.
+//
+// A position with 64 bits is a frame number with a fraction, as 32.32 fixed point: see positionOf() and frameOf() in
+// core/position.h.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dsp_fader.h"
@@ -168,6 +171,8 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
     to.backwards ? addPoints(to.sample + 1, from.sample + 1, true) : addPoints(from.sample, to.sample, false);
 }
 
+// Tells the host's callback which sync points the play position has passed since the last call of this function. If
+// `hasJumped` is true, the position has jumped, so no points were passed.
 ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
 {
     const SoundI *const sound = mRealChannel->mSound;
@@ -203,6 +208,7 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
     return ZIRK_OK;
 }
 
+// Whether updates can skip the channel until something changes. Only true for virtual channels.
 bool ChannelI::canSkipUpdates() const
 {
     // A real voice needs updates. Check this first: after the voice has become real, mVirtualDSP stays asleep until the
@@ -250,6 +256,7 @@ ZIRK_RESULT ChannelI::applyGroupLevels()
     return setVolume(false, mVolume); // sets the reverb sends, whose level depends on the group
 }
 
+// A shorter update, for channels that have no changes of their own when a listener has moved.
 ZIRK_RESULT ChannelI::updateForListeners()
 {
     if (!mRealChannel || mRealChannel->mMode & ZIRK_2D)

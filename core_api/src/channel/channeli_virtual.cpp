@@ -109,6 +109,7 @@ bool ChannelI::feedsReverb() const
     return false;
 }
 
+// Called when a gain of the channel or of a group above has changed. The next update then computes the sort key again.
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
     // If a sound starts before the next update, its sort key is compared with the keys of channels that have a voice.
@@ -133,13 +134,15 @@ ZIRK_RESULT ChannelI::updateSortKey()
     PlayingChannels &playing = mSystem->mPlaying;
     const int index = int(mIndex);
     playing.setSourcePool(index, sourcePool());
+    // A silent channel may have a voice, but is less important than all audible channels.
     playing.setSilent(index, isUnheard || isPausedOrMuted());
     // Channels that are too soft become virtual even when there are free voices. But not while they are paused: the
     // mixer doesn't run a paused voice, so it costs nothing, and it may still be fading out.
     const bool isSuspended = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
     playing.setInaudible(index, isTooSoft && isUnheard && !isSuspended);
     playing.setKey(index, makeSortKey(mPriority, unmutedAudibility * mSoundGroupGain, 1000));
-    // Until the channel has started, mAudibilityKey stays kNotStarted, and the sound group ignores the channel.
+    // mAudibilityKey is the channel's rank in its sound group. Until the channel has started, this key stays
+    // kNotStarted, and the group ignores the channel.
     if (!(mFlags & kChannelStarting))
         mAudibilityKey = makeSortKey(mPriority, unmutedAudibility, 10000);
     return ZIRK_OK;
@@ -276,6 +279,7 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     bool isRefused = false;
     ZIRK_TRY(mustBeVirtual(use, &isRefused));
     ZIRK_TRY(isRefused && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : makeVoiceReal());
+    // A sample keeps its voice even when the channel is silent, as long as there are enough voices for all channels.
     const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && sourcePool() == 0;
     mSystem->mPlaying.setHasRealVoice(int(mIndex), hasRealVoice());
     mSystem->mPlaying.setKeepsVoice(int(mIndex), hasRealVoice() && playsSample);

@@ -1,3 +1,10 @@
+// The voice that each channel owns. Its source unit (mSource) produces the signal, which runs through up to two filters
+// into the tail of the channel's chain. Reverb sends take the signal after the channel's fader.
+//
+// While the voice is real, its source unit comes from a pool (DSPCodecPool). For System::playDSP, the source is
+// mResampler, which plays the host's unit. While the voice is virtual, its source is the channel's mVirtualDSP. This
+// unit makes no sound, and only advances the play position. When a voice becomes virtual or real, the mixer exchanges
+// the two source units.
 #include "channel/channelsoftware.h"
 
 #include "channel/channelgroupi.h"
@@ -70,6 +77,7 @@ static bool mayBeMixed(const DSPSource &unit)
     return unit.mNumOutputs || unit.mJob.is(DSP_REPLACE_QUEUED) || !unit.hasEnded();
 }
 
+// Prepares the voice to play a sound: takes a source unit, and connects it to the channel's chain.
 ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
 {
     resetPlayState();
@@ -93,6 +101,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     return connectSource();
 }
 
+// Prepares the voice to play a unit of the host (System::playDSP).
 ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
 {
     resetPlayState();
@@ -220,6 +229,8 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
     return ZIRK_OK;
 }
 
+// Called when the position is set. If the channel has not begun to play, and will begin in the middle of its sound,
+// plans a short fade-in for its first samples.
 ZIRK_RESULT ChannelSoftware::planFadeIn(uint64_t position)
 {
     const bool isStarting = mChannel->mFlags & kChannelStarting;
@@ -237,7 +248,7 @@ ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()
     set(kVoiceNeedsFadeIn, false);
     // A sound that plays backwards begins with its last sample, and needs no fade-in there.
     const bool isAtBeginning = isBackwards() && frameOf(mPosition) + 1 == mSource->mLength;
-    return isAtBeginning ? ZIRK_OK : mChannel->mFader->refreshMix();
+    return isAtBeginning ? ZIRK_OK : mChannel->mFader->refreshMix(); // refreshMix() starts a ramp from silence
 }
 
 ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
@@ -252,6 +263,8 @@ ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
 
 // --- Real and virtual.
 
+// A real voice that is heard first fades out, and becomes virtual in a later call: each update calls this function
+// again.
 ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
 {
     if (makeVirtual == has(kVoiceVirtual))
@@ -376,11 +389,11 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     return ZIRK_OK;
 }
 
-// Applies the occlusion of the direct path. The connection to the group comes after the reverb sends, so a sound behind
-// a wall can still be heard through a reverb.
-ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t ramp)
+// Applies the occlusion of the direct path to mOutput, the connection from the channel to its group. The reverb sends
+// take the signal before this connection, so a sound behind a wall can still be heard through a reverb.
+ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t rampSamples)
 {
-    return mChannel->mOutput->setMix(mDirectGain, {.ramp = ramp});
+    return mChannel->mOutput->setMix(mDirectGain, {.ramp = rampSamples});
 }
 
 // Occlusion closes the low-pass filter. The distance filter uses both filters: the greater the distance, the more of

@@ -56,8 +56,9 @@ public:
     ZIRK_RESULT planFadeIn(uint64_t position);
     // Starts the planned fade-in, if there is one.
     ZIRK_RESULT fadeInIfNeeded();
-    // Applies mDirectGain to the connection from the channel to its group. The ramp is `ramp` samples long.
-    ZIRK_RESULT applyDirectGain(uint32_t ramp);
+    // Applies mDirectGain to the connection from the channel to its group. The ramp is `rampSamples` long; 0: the gain
+    // jumps.
+    ZIRK_RESULT applyDirectGain(uint32_t rampSamples);
     // Starts or stops the voice's units in the mixer. Unlike setPaused(), this doesn't change the state of the voice. A
     // stream uses this function to be silent during a seek.
     ZIRK_RESULT setUnitsActive(bool active);

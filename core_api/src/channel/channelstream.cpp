@@ -20,6 +20,9 @@
 //
 // Two flags of the Stream object describe its data, and keep their values after the play. SOUND_ENDED: the codec has
 // decoded the last sample. SOUND_NEEDS_SEEK: the ring doesn't contain the beginning, so the next play must seek.
+//
+// Two locks guard the stream against the stream thread and the background threads. CRIT_STREAM_CHANNEL guards the
+// fields of the voice. StreamCrit enters CRIT_STREAM_UPDATE, which guards the ring and the codec.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -51,6 +54,7 @@ Stream *ChannelStream::stream() const
 
 // --- Start and stop.
 
+// Prepares the voice to play the stream on mChannel, whose own voice becomes the ring voice.
 ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
 {
     resetPlayState();
@@ -62,7 +66,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     {
         StreamCrit updateLock(mSystem, mUpdateCrit.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
-        ZIRK_TRY(stream.flush());
+        ZIRK_TRY(stream.flush()); // fills the ring
     }
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -74,7 +78,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mFitsIntoRing = fitsIntoRing;
         markRingFilled(stream, 0, stream.startPosition());
         if (fitsIntoRing)
-            ring.mFilledTo = UINT64_MAX;
+            ring.mFilledTo = UINT64_MAX; // the ring contains everything, so no underrun is possible
         ring.mWaitsForData = stream.waitsOnUnderrun();
 
         // If the whole stream fits into the ring, the ring voice plays it with the stream's own loop. Otherwise the
@@ -257,6 +261,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         }
         stream.mAsyncData->mSeekPosition = position;
         stream.mAsyncData->mSeekUnit = unit;
+        // The background thread then calls finishSeek().
         return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_SETPOSITION);
     }
     StreamCrit updateLock(mSystem, mUpdateCrit.get());
@@ -394,7 +399,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     const bool hasNeverMoved = result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER &&
                                stream.setPosition(oldPosition, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)
-        result = stream.flush(target.loop);
+        result = stream.flush(target.loop); // fills the ring, and finds the real end of a loop if it was estimated
     // Unless the ring now contains the beginning of the stream, the next play must seek.
     if (stream.canSeek() && (result != ZIRK_OK || newPosition != stream.startPosition()))
         stream.setFlags(SOUND_NEEDS_SEEK);
@@ -421,6 +426,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     return result;
 }
 
+// Returns null if the voice was stopped.
 Stream *ChannelStream::playedStream() const
 {
     const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -494,6 +500,7 @@ void ChannelStream::joinLayerGroup()
     mLayerGroupMs = nowMs();
 }
 
+// Whether the stream must still wait for other layers of its song.
 bool ChannelStream::waitsForLayers() const
 {
     const uint32_t msInGroup = nowMs() - mLayerGroupMs;
@@ -503,6 +510,7 @@ bool ChannelStream::waitsForLayers() const
     return (mLayerGroup == mSystem->mUpdateCount && msInGroup < kGameFrameMs) || isAnyLayerSeeking(false);
 }
 
+// Whether a stream of the same layer group still seeks. Paused streams only count if `includePaused` is true.
 bool ChannelStream::isAnyLayerSeeking(bool includePaused) const
 {
     if (!mLayerGroup)

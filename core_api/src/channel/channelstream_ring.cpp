@@ -60,7 +60,7 @@ StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlac
     return lastMeasured.movedTo(std::max(ringPlace, lastMeasured.ringPlace), stream.mLength);
 }
 
-// Whether the position in the stream stops during an underrun, until new data arrive.
+// Whether the position in the stream stops during an underrun, until new data arrives.
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
     return stream.waitsOnUnderrun() && (mRingState != RingState::Off || !stream.canSeek());
@@ -137,6 +137,8 @@ uint32_t ChannelStream::continuousFramesAhead(const Stream &stream, uint32_t pos
     const uint64_t filledTo = stream.mRing->mFilledTo, bufferedFrames = filledTo - std::min(mRingPlace, filledTo);
     const uint64_t decodedTo = ringEndFrame(stream, position);
     const Loop loop = measuredPosition().loop;
+    // stream.mPosition is the frame up to which the codec has decoded. The last mContiguousSamples frames before it are
+    // in the ring, with no seek or loop between them.
     const bool isContinuous = stream.mPosition == decodedTo && bufferedFrames <= stream.mContiguousSamples &&
                               !stream.hasFlag(SOUND_ENDED) && (!loop.willLoop() || decodedTo <= loop.points.end());
     return isContinuous ? uint32_t(bufferedFrames) : 0;
@@ -278,6 +280,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     return ZIRK_OK;
 }
 
+// Fills the ring again, unless the voice was stopped meanwhile. Usually called on a background thread.
 ZIRK_RESULT ChannelStream::finishRefill()
 {
     StreamCrit updateLock(mSystem, mUpdateCrit.get());
@@ -320,6 +323,8 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 
 // --- The stream thread.
 
+// Called again and again: writes the next samples to the ring, and notices the end of the stream. The caller holds
+// CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -489,6 +494,7 @@ ZIRK_RESULT ChannelStream::endWithError(Stream &stream, ZIRK_RESULT result)
     return result;
 }
 
+// Whether the ring is so short that it must be refilled after each mixer block.
 bool ChannelStream::hasShortRing() const
 {
     const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // another thread may be stopping the stream
@@ -497,6 +503,8 @@ bool ChannelStream::hasShortRing() const
            stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
 }
 
+// Whether the stream is silent only because of a seek that will soon be done. False for data from a server or from the
+// host, which may take very long.
 bool ChannelStream::isWaitingForSeek() const
 {
     const Stream *const stream = this->stream();

@@ -1,3 +1,7 @@
+// A geometry object: a set of walls, which are flat polygons that attenuate each sound behind them.
+//
+// The walls are stored in the object's own space. A line test converts the positions of the listener and the source to
+// this space, finds the walls between them, and lowers the gains of the sound (Transmission) by their occlusion.
 #include "channel/geometryi.h"
 
 #include "channel/geometrymgr.h"
@@ -53,6 +57,7 @@ ZIRK_RESULT GeometryI::release()
     return ZIRK_OK;
 }
 
+// The next line test then calls update().
 void GeometryI::markChanged()
 {
     mManager->queueUpdate(this);
@@ -241,6 +246,7 @@ void GeometryI::updatePlane(Polygon &polygon, Box *box)
     }
     const float normalLength =
         std::hypot(normalSum.x, normalSum.y, normalSum.z); // hypot works even if the squares overflow a float
+    // A polygon whose vertices all lie on one line has no area, and is no wall.
     const bool hasArea = normalLength > 0 && std::isfinite(normalLength);
     polygon.normal = hasArea ? normalSum * (1 / normalLength) : ZIRK_VECTOR{};
     polygon.distance = dot(polygon.normal, vertices[0]);
@@ -255,6 +261,7 @@ void GeometryI::updatePlane(Polygon &polygon, Box *box)
         *box = {};
 }
 
+// Updates everything that depends on the polygons, and returns the object's bounding box in the world.
 Box GeometryI::update()
 {
     if (mPolygonsChanged)
@@ -302,6 +309,9 @@ bool GeometryI::polygonContains(const Polygon &polygon, const ZIRK_VECTOR &point
     return true;
 }
 
+// Applies all walls between `listener` and `source` to `transmission`. Returns false when the sound has become
+// inaudible.
+//
 // A one-sided wall only occludes a sound if its source is in front of the wall and the listener is behind the wall.
 bool GeometryI::applyWalls(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, bool onlyStrongest,
                            Transmission *transmission) const

@@ -1,3 +1,6 @@
+// Finds the walls between the listener and a sound. mTree contains the bounding boxes of all geometry objects, so that
+// a line test only asks the objects whose boxes the line touches. Each object has an index (GeometryI::mIndex), under
+// which mBoxes and mObjectsByIndex contain its box and its pointer.
 #include "channel/geometrymgr.h"
 
 #include "core/systemcore.h"
@@ -86,6 +89,7 @@ void GeometryMgr::remove(GeometryI *geometry)
     }
 }
 
+// Called when an object has changed: the next line test first updates the object's box.
 void GeometryMgr::queueUpdate(GeometryI *geometry)
 {
     if (geometry->mIndex >= 0 && !mChangedObjects.isLinked(geometry))

@@ -57,7 +57,7 @@ float pseudoAngle(float x, float z);
 struct SpeakerPosition
 {
     ZIRK_SPEAKER speaker;
-    int outputChannel;     // index of the output channel
+    int outputChannel;     // index of the channel to which the speaker is connected
     ZIRK_VECTOR position;  // relative to the listener: x to the right, z to the front
     ZIRK_VECTOR direction; // horizontal direction, a vector of length 1; zero if the speaker is directly above
     float pseudoAngle;     // of `direction`: see the function pseudoAngle()
