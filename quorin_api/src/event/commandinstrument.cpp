@@ -19,6 +19,7 @@ CommandInstrumentInstance::CommandInstrumentInstance(PlaybackSystem &system, Eve
 {
 }
 
+// Called when the value that the command sets, or adds to the parameter, has changed.
 ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
     if (index != PropertyIndex::Value)
@@ -40,6 +41,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     return ZIRK_OK;
 }
 
+// Called in each pass. Executes the command once, when its time has come.
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     // Before a playlist begins, its clock may already have the value mStart. So the event's clock is checked, too.
@@ -67,6 +69,7 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
     }
 }
 
+// Stops all instances of the target event, except nested ones.
 ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 {
     EventContainer *container = mSystem.findContainer(commandModel().mTarget);
@@ -81,6 +84,7 @@ ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
     return result;
 }
 
+// Starts a new instance of the target event, at the position of the event that contains this instrument.
 ZIRK_RESULT CommandInstrumentInstance::startEvent()
 {
     const EventContainer *container = mSystem.findContainer(commandModel().mTarget);

@@ -50,6 +50,8 @@ bool EventContainer::isFull() const
     return mModel.mStealingMode != StealingMode_Virtualize && mPlaying.count() >= mModel.mMaxInstances;
 }
 
+// Whether the instance limit lets the event start. `makesRoomOnBus` becomes true if another instance must stop for this
+// event, and plays through the same bus.
 bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 {
     *makesRoomOnBus = false;
@@ -63,6 +65,7 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     return limit.admits(event);
 }
 
+// Called when the event starts. Stops another instance if the limit is reached, and adds the event to mPlaying.
 ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
     if (isFull())
@@ -95,8 +98,9 @@ bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpa
     return std::ranges::count_if(others, isPreferredAtStart) < mModel.mMaxInstances;
 }
 
-// Instances that fade out, or of which only effect tails are heard, are not changed. An instance that has not started
-// yet makes no other instance virtual before its start.
+// If more instances play than the limit allows, mutes the least audible ones, and lets all others be heard. Instances
+// that fade out, or of which only effect tails are heard, are not changed. An instance that has not started yet makes
+// no other instance virtual before its start.
 ZIRK_RESULT EventContainer::refreshVirtualEvents()
 {
     if (mModel.mStealingMode != StealingMode_Virtualize)

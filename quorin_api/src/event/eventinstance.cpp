@@ -4,7 +4,13 @@
 // begins before the event's horizon, a clock that lies a little in the future.
 //
 // An event can be nested: its parent event then plays it as an instrument. The parent event may cut the nested event
-// off before its own end. Such a cut is planned ahead.
+// off before its own end. Such a cut is planned ahead. A root event is one that isn't nested.
+//
+// In a callback, the host may call any function of the API. While a DeferHostCallsScope exists, some of these calls
+// wait: starts, immediate stops, seeks and key-offs. Otherwise they could destroy objects that the event is using.
+//
+// An event can be a snapshot. It then makes no sound, but changes properties of the mixer while it plays. A programmer
+// sound is a sound that the host lends to an instrument.
 //
 // Limits decide how many events play at the same time: the instances of one event, and the events that play through one
 // bus. A bus is full when its limit is reached. If one more event wants to start, the limit refuses it, stops another
@@ -22,7 +28,8 @@
 #include "runtime/formatarg.h"
 #include "runtime/os.h"
 
-// Units of a channel group: the one from which its output comes, and the one that receives its input.
+// Units of a channel group: the one from which its output comes, and the one that receives its input. The sound enters
+// at the tail of the group's chain, and leaves at the head.
 constexpr int kOutputUnit = ZIRK_CHANNELCONTROL_DSP_HEAD;
 constexpr int kInputUnit = ZIRK_CHANNELCONTROL_DSP_TAIL;
 
@@ -48,6 +55,8 @@ uint32_t EventInstance::getPlaybackState() const
     }
 }
 
+// Changes the state, and everything that depends on whether the event plays: the list of its input bus, and the state
+// that the host sees.
 void EventInstance::setState(State state)
 {
     const bool hasBegunOrEnded = (state == State::Stopped) != (mState == State::Stopped);
@@ -60,6 +69,7 @@ void EventInstance::setState(State state)
     mShadow->setPlaybackState(isStartDeferred ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
 }
 
+// The event's own clock. It stops while the event is paused, and runs faster or slower with the event's pitch.
 ClockTime EventInstance::clock() const
 {
     return mMasterTrack ? mMasterTrack->clock() : 0;
@@ -83,6 +93,7 @@ ClockTime EventInstance::horizon()
     return std::min(horizonClock, saturate<ClockTime>(double(clock()) + clocksToCut));
 }
 
+// Reads the clocks of the event and its instruments from the mixer. The whole update pass uses these values.
 ZIRK_RESULT EventInstance::cacheClocks()
 {
     if (isStopped() || !mMasterTrack)
@@ -102,6 +113,8 @@ bool EventInstance::hasClockMoved() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
+// Whether the event is silent because its clock doesn't move: the event, or something that it plays into, is paused or
+// has a pitch of 0.
 bool EventInstance::isClockStopped() const
 {
     return mMasterTrack->isClockStopped() || (mInputBus && mInputBus->isClockStopped()) ||
@@ -134,6 +147,7 @@ EventInstance::DeferHostCallsScope::~DeferHostCallsScope()
     changeDeferralCounts(-1);
 }
 
+// Counts the scopes of this event and of all its parents, because the host could also stop a parent.
 void EventInstance::DeferHostCallsScope::changeDeferralCounts(int change)
 {
     mEvent.mSystem.mStartBudget.hostCallDeferrals += change;
@@ -163,6 +177,7 @@ ZIRK_RESULT EventInstance::startForHost()
     return ZIRK_OK;
 }
 
+// Starts the event now. Seeks and key-offs that the host makes in a callback of this start are carried out afterwards.
 ZIRK_RESULT EventInstance::start()
 {
     mIsHostStartPending = false;
@@ -175,6 +190,7 @@ ZIRK_RESULT EventInstance::start()
     return result;
 }
 
+// Starts or restarts the event, or refuses the start because of a cooldown or a limit.
 ZIRK_RESULT EventInstance::startNow()
 {
     const CPUTimer timer(*this);
@@ -199,9 +215,9 @@ ZIRK_RESULT EventInstance::startNow()
     {
         isRestart = mState >= State::Playing;
         const int keyOffs = mDeferredKeyOffs; // key-offs that the host has made since it called start
-        ZIRK_TRY(resetToStopped(true));
+        ZIRK_TRY(resetToStopped(/*isRestarting*/ true));
         mDeferredKeyOffs = keyOffs;
-        isSeekForThisStart |= lastSeek && lastSeek->pass == mSystem.mUpdateCounter;
+        isSeekForThisStart |= lastSeek && lastSeek->pass == mSystem.mUpdateCounter; // made in the present pass
     }
     if (isSeekForThisStart) // the seek was meant for this start, not for the previous one
         ZIRK_TRY(mTimeline.seekTo(lastSeek->position, 0));
@@ -215,7 +231,7 @@ ZIRK_RESULT EventInstance::startNow()
         refuseStart();
         return result;
     }
-    FullBus fullBus;
+    FullBus fullBus; // the first bus on the event's way to the output that is full, if there is one
     if (!mayStart(fullBus))
         return refuseStart();
 
@@ -240,12 +256,14 @@ ZIRK_RESULT EventInstance::startNow()
         result = updateForStart(isRestart);
     if (result != ZIRK_OK) // an event that has started only in part would never end
     {
-        resetToStopped(true);
+        resetToStopped(/*isRestarting*/ true); // the host gets STARTREFUSED instead of STOPPED
         refuseStart();
     }
     return result;
 }
 
+// Sets the levels, parameters and modulators with which the event will begin. The event stays paused. The limits
+// compare events by their levels, so these levels must be known before the limits decide.
 ZIRK_RESULT EventInstance::prepareToStart()
 {
     setState(State::PreparingToStart);
@@ -280,11 +298,13 @@ bool EventInstance::isCoolingDown() const
            saturate<uint64_t>(double(cooldownSeconds) * mSystem.mRate.hz);
 }
 
+// The mixer's clock at which the event would be heard if it started now.
 ClockTime EventInstance::nextStartClock() const
 {
     return mSystem.mMasterClock + saturate<uint32_t>(samplesUntilStart() + 0.5);
 }
 
+// Whether the limits let the event start: first the limit on the instances of this event, then the limits of the buses.
 bool EventInstance::mayStart(FullBus &fullBus)
 {
     // Becomes true if another instance, which plays through the same bus, has to stop so that this one can start.
@@ -299,6 +319,7 @@ bool EventInstance::mayStart(FullBus &fullBus)
     return mayStart;
 }
 
+// Undoes prepareToStart, and tells the host that the event doesn't start.
 ZIRK_RESULT EventInstance::refuseStart()
 {
     if (std::exchange(mIsVirtual, false)) // an event that restarts may still be virtual
@@ -339,6 +360,8 @@ bool EventInstance::isWaitingForSampleData()
     return false;
 }
 
+// The last step of a start: starts the timeline and the instruments, unless the event must wait for its sample data.
+// `isRestart`: the event was already playing, so the host gets the callback RESTARTED instead of STARTED.
 ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 {
     if (isWaitingForSampleData())
@@ -361,6 +384,8 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         if (trigger->isOnTimeline && trigger->hasConditions)
             trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
     FirstFailure result; // if an instrument can't start, the event plays without that instrument
+    // The instruments in mModel.mInstruments have no clip on the timeline: they start together with the event, if their
+    // conditions are met.
     for (const Ref<InstrumentModel> &id : mModel.mInstruments)
     {
         TriggerState *trigger;
@@ -371,10 +396,10 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         else
             result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
     }
-    result.note(mTimeline.scheduleImmediate(horizon()));
+    result.note(mTimeline.scheduleImmediate(horizon())); // schedules the instruments that have clips
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart()); // a panner jumps to its new position
-    ZIRK_TRY(mMasterTrack->resetDSPs());
+    ZIRK_TRY(mMasterTrack->resetDSPs());    // removes the effect tails of the event's last play
     if (mParent && mSystem.mPhase != PlaybackCore::Starting)
         ZIRK_TRY(mMasterTrack->pauseNow(mIsPaused));
     else
@@ -413,6 +438,7 @@ ZIRK_RESULT EventInstance::update()
     return result;
 }
 
+// Copies the values that the host can read into the shadow.
 void EventInstance::publishValues()
 {
     if (!mShadow)
@@ -426,6 +452,7 @@ void EventInstance::publishValues()
     values.maximumDistance = mMaximumDistance;
 }
 
+// Updates the timeline and the instruments, and then checks whether the event ends.
 ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
@@ -517,6 +544,7 @@ bool EventInstance::hasEnded() const
            !mTimeLockedInstruments.hasStoppingInstrument() && mTimeline.isStopPending();
 }
 
+// Called when nothing needs the event any more. It continues to play, and is destroyed after its end.
 void EventInstance::release()
 {
     if (!std::exchange(mIsReleased, true) && !mParent) // nested events are destroyed by their instrument
@@ -525,6 +553,7 @@ void EventInstance::release()
 
 // --- Buses and output.
 
+// Whether the event plays into the bus, directly or through other buses.
 bool EventInstance::isRoutedThrough(const BusInstance &bus) const
 {
     const BusInstance *output = mInputBus;
@@ -544,6 +573,7 @@ void EventInstance::updateInputBusList()
     updateMuteOfSends();
 }
 
+// Whether the bus or the parent event that this event plays into is muted.
 bool EventInstance::isOutputMuted() const
 {
     if (mParent)
@@ -551,6 +581,8 @@ bool EventInstance::isOutputMuted() const
     return mInputBus && mInputBus->isMuted();
 }
 
+// The sound of a send doesn't pass through the bus that the event plays into. So when this bus is muted, the sends of
+// the event and of its nested events must be muted, too.
 ZIRK_RESULT EventInstance::updateMuteOfSends()
 {
     FirstFailure result;
@@ -590,6 +622,7 @@ ZIRK_RESULT EventInstance::connectMissingParts()
     return result;
 }
 
+// Connects the event to its input bus, if this bus was missing until now.
 ZIRK_RESULT EventInstance::reconnectInputBus()
 {
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
@@ -600,6 +633,8 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
     return countsOnBuses() ? makeRoomOnBuses({}) : ZIRK_OK;
 }
 
+// Called when a bank that was loaded from `memory` is unloaded. Ends the instruments whose programmer sounds read from
+// this memory, and gives these sounds back to the host.
 ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
 {
     const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event
@@ -608,7 +643,7 @@ ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
     FirstFailure result;
     for (EventInstance *nested : mNestedEvents)
         result.note(nested->returnProgrammerSoundsFrom(memory));
-    result.note(returnQueuedSounds(true));
+    result.note(returnQueuedSounds(/*evenIfInUse*/ true));
     return result;
 }
 
@@ -630,7 +665,8 @@ static ZIRK_RESULT connectGroupToParent(ZIRK::DSP *parentInput, ZIRK::DSP *group
     return parentUnit->addInputInTree(groupUnit, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
-// The mixer and the engine's reverbs process an event only while it plays.
+// Connects the event to the mixer and to the engine's reverbs if it plays, and disconnects it if not. So stopped events
+// need no CPU time.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
     const bool isHeard = mState >= State::Playing;
@@ -640,6 +676,7 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
     return ZIRK_OK;
 }
 
+// Lets the event play into another channel group: that of a bus or, for a nested event, that of a track or playlist.
 ZIRK_RESULT EventInstance::moveToGroup(ZIRK::ChannelGroup &group)
 {
     ZIRK_TRY(group.addGroup(mMasterTrack->channelGroup(), false, &mOutputConnection));
@@ -647,7 +684,8 @@ ZIRK_RESULT EventInstance::moveToGroup(ZIRK::ChannelGroup &group)
     return refreshOutputRouting();
 }
 
-// The mixer fades out what is still heard when the event is disconnected.
+// Connects the event's master track to its parent group or, if `connected` is false, disconnects it. The mixer fades
+// out what is still heard when the event is disconnected.
 ZIRK_RESULT EventInstance::connectOutput(bool connected)
 {
     if (mIsConnected == connected)

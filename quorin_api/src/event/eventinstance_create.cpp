@@ -1,7 +1,9 @@
 // How an event is created and destroyed with all that it owns, and how its instruments are created.
 //
-// A container lists all instances of one event. A controller changes a property along a curve, which follows a
-// parameter or the position on the timeline.
+// - A container lists all instances of one event.
+// - A trigger starts and stops one instrument of the event.
+// - A controller changes a property along a curve, which follows a parameter or the position on the timeline.
+// - The shadow of an event is a copy of its state, from which the host's threads read.
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
@@ -49,6 +51,7 @@ ZIRK_RESULT EventInstance::create(PlaybackSystem &system, EventModel &model, Eve
     return ZIRK_OK;
 }
 
+// Creates the tracks, parameters and triggers of the event, and connects the event to its input bus.
 ZIRK_RESULT EventInstance::init()
 {
     ZIRK_TRY(mSystem.getOrCreateContainer(mModel, &mContainer));
@@ -93,6 +96,7 @@ ZIRK_RESULT EventInstance::init()
     return mParent ? ZIRK_OK : refreshOutputRouting();
 }
 
+// Creates what a parameter changes in this event, and also the parameter itself, if it doesn't exist yet.
 ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &id)
 {
     const ParameterLayoutModel *model = mSystem.mLookup->get(id);
@@ -115,6 +119,7 @@ ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &i
     return mLayouts.pushBack(layout.release());
 }
 
+// Creates a trigger for each instrument that has a clip on the event's timeline or on the timeline of a transition.
 ZIRK_RESULT EventInstance::registerTriggers()
 {
     const auto registerTriggersOf =
@@ -176,7 +181,7 @@ EventInstance::~EventInstance()
         IntrusiveList<EventInstance>::unlink(this);
     }
     if (mMasterTrack)
-        connectOutput(false);
+        connectOutput(/*connected*/ false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     // Normally, this list is empty by now, because instruments destroy the events that they play.
@@ -213,6 +218,7 @@ EventInstance::~EventInstance()
         mSystem.releaseSampleData(mModel);
 }
 
+// Loads the event's sample data, and keeps the data in memory as long as the event exists.
 ZIRK_RESULT EventInstance::preloadSoundData()
 {
     if (std::exchange(mRetainsSampleData, true))
@@ -228,6 +234,7 @@ uint32_t EventInstance::bankTag() const
 
 // --- The event's instruments.
 
+// Returns the object that chooses the next entry of the playlist. All events share it, or this event has its own.
 ZIRK_RESULT EventInstance::getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
                                                               SequentialPlaylistOrder **order)
 {
@@ -388,11 +395,14 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
 }
 } // namespace
 
+// Returns how many events and playlists contain this event.
 int EventInstance::nestingDepth() const
 {
     return mInstrument ? mInstrument->nestingDepth() + 1 : 0;
 }
 
+// Creates an instrument that plays into `parent`: a track or a playlist. If the instrument can't play, it is replaced
+// by an EmptyInstrumentInstance, which makes no sound, so that the event continues.
 ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                             Owned<InstrumentInstance> *instance)
 {

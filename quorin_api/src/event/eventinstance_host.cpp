@@ -1,5 +1,8 @@
 // Programmer sounds, which the host lends to an event, and the callbacks that tell the host what happens.
 //
+// An event's owner is the object that passes the callbacks on to the host: the shadow of the event or, for a nested
+// event, its parent event.
+//
 // All calls to the host go through `callOwner`. If the host wants to start or immediately stop the event or one of its
 // parents during such a call, the start or stop is deferred. So these events still exist when the call returns.
 #include "event/eventinstance.h"
@@ -8,6 +11,7 @@
 #include "runtime/firstfailure.h"
 #include "zirk_quorin_common.h"
 
+// Calls `call` with the event's owner. Does nothing if the event has no owner.
 template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
 {
     if (!mOwner)
@@ -22,6 +26,7 @@ template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
 
 // --- Programmer sounds.
 
+// Asks the host for the sound that the instrument with this name plays.
 ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                                  int *subsound)
 {
@@ -34,6 +39,8 @@ ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, co
     return ZIRK_OK;
 }
 
+// Gives the sound back to the host, which may then release it. If the mixer may still read the sound, the event keeps
+// it in mSoundsToReturn, and gives it back later.
 ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
                                                   int subsound)
 {
@@ -68,14 +75,16 @@ bool EventInstance::canReturnSound(const SoundToReturn &soundToReturn, ClockTime
                                     : soundToReturn.unusedFromClock && now >= soundToReturn.unusedFromClock;
 }
 
+// Called in each pass while sounds wait in mSoundsToReturn.
 ZIRK_RESULT EventInstance::returnProgrammerSounds()
 {
-    const ZIRK_RESULT result = returnQueuedSounds(false);
+    const ZIRK_RESULT result = returnQueuedSounds(/*evenIfInUse*/ false);
     if (mSoundsToReturn.isEmpty())
         IntrusiveList<EventInstance, InBorrowing>::unlink(this);
     return result;
 }
 
+// Gives back the sounds in mSoundsToReturn. `evenIfInUse`: also those that the mixer may still read.
 ZIRK_RESULT EventInstance::returnQueuedSounds(bool evenIfInUse)
 {
     FirstFailure result;
@@ -100,6 +109,8 @@ ZIRK_RESULT EventInstance::returnQueuedSounds(bool evenIfInUse)
 
 // --- Callbacks.
 
+// Calls the host's callback. `parameter` points to the record that belongs to this type of callback; see
+// ZIRK_QUORIN_EVENT_CALLBACK_TYPE.
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
     publishValues(); // the host may read the values in the callback
@@ -130,6 +141,8 @@ ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
     return callOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
 }
 
+// Tells the host that the plugin effects of a track, and of all tracks that play into it, were created or will be
+// destroyed.
 static void reportPlugins(BusInstance &bus, bool isCreated)
 {
     bus.eachEffect([&](EffectInstance &effect) { effect.reportPluginToHost(isCreated); });
@@ -137,13 +150,15 @@ static void reportPlugins(BusInstance &bus, bool isCreated)
         reportPlugins(*input, isCreated);
 }
 
+// Tells the host that the event and its plugin effects were created.
 ZIRK_RESULT EventInstance::fireCreatedCallback()
 {
     ZIRK_TRY(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_CREATED, nullptr));
-    reportPlugins(*mMasterTrack, true);
+    reportPlugins(*mMasterTrack, /*isCreated*/ true);
     return ZIRK_OK;
 }
 
+// Gives back all programmer sounds, and tells the host that the event is destroyed. No callbacks follow.
 void EventInstance::detachFromHost()
 {
     if (mShadow)
@@ -152,9 +167,9 @@ void EventInstance::detachFromHost()
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "flushReleaseQueue",
                  "Event instance has programmer sounds pending release, update thread will be blocked until programmer "
                  "sounds are released.\n");
-    returnQueuedSounds(true);
+    returnQueuedSounds(/*evenIfInUse*/ true);
     if (mMasterTrack)
-        reportPlugins(*mMasterTrack, false);
+        reportPlugins(*mMasterTrack, /*isCreated*/ false);
     fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
     if (mShadow)
         mShadow->onDestroyed();

@@ -96,6 +96,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 
 // --- Buses
 
+// Moves the event to another input bus, if the live update has changed it.
 ZIRK_RESULT EventInstance::changeInputBus()
 {
     if (!mInputBus || mInputBus->busModel().mID == mModel.mInputBus)
@@ -134,6 +135,8 @@ void EventInstance::removeOldTracks()
 
 // --- Parameters
 
+// A parameter layout is what a parameter changes in this event: curves and instruments. Brings mLayouts into the order
+// of the model. Creates new layouts, and destroys the layouts and parameters that the model no longer has.
 ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
 {
     FirstFailure result;
@@ -190,6 +193,7 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
 
 // --- Instruments
 
+// Starts the instruments that start with the event, if the old model didn't have them.
 ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &oldModel)
 {
     FirstFailure result;
@@ -206,6 +210,7 @@ ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &oldModel)
     return result;
 }
 
+// Whether the change of a parameter may start or stop the instrument.
 bool EventInstance::isControlledByParameter(const ZIRK_GUID &instrument) const
 {
     for (const ParameterLayoutInstance *layout : mLayouts)

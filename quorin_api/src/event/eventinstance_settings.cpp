@@ -1,4 +1,5 @@
-// What a host sets on an event while it plays, and the event's position in the world.
+// What a host sets on an event while it plays, and the event's position in the world. Also the start and the end that a
+// parent event plans for a nested event.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
@@ -20,11 +21,13 @@ ZIRK_RESULT EventInstance::setVolume(float volume)
     return ZIRK_OK;
 }
 
+// Passes the product of the host's pitch and the Doppler effect to the master track.
 ZIRK_RESULT EventInstance::applyPitch()
 {
     return mMasterTrack ? mMasterTrack->setPitch(std::clamp(mAPIPitch * mDopplerFactor, 0.0f, 100.0f)) : ZIRK_OK;
 }
 
+// Sets the pitch that the host wants. "API" means that this is not the pitch which curves and modulators control.
 ZIRK_RESULT EventInstance::setAPIPitch(float pitch)
 {
     if (std::exchange(mAPIPitch, pitch) == pitch)
@@ -34,12 +37,14 @@ ZIRK_RESULT EventInstance::setAPIPitch(float pitch)
     return ZIRK_OK;
 }
 
+// Sets how much of the event goes to one of the engine's reverbs. A stopped event gets the level at its next start.
 ZIRK_RESULT EventInstance::setReverbLevel(int instance, float level)
 {
     mReverbLevels[instance] = level;
     return mState >= State::Playing ? mMasterTrack->channelGroup()->setReverbProperties(instance, level) : ZIRK_OK;
 }
 
+// Mutes the event, which then continues to play unheard, or makes it heard again.
 ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
 {
     if (std::exchange(mIsVirtual, isVirtual) == isVirtual)
@@ -84,6 +89,7 @@ bool EventInstance::isAudibilityCurrent()
     return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
 }
 
+// Estimates the event's level again, if the last estimate is out of date.
 ZIRK_RESULT EventInstance::updateAudibility()
 {
     if (isAudibilityCurrent())
@@ -117,6 +123,8 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
 // cut off at a certain clock, or it plays to its own end. An event whose model says that it never ends may still end by
 // itself from mEarliestEndOnParentClock on. The successor is what the parent event plays next.
 
+// Plans the start and the end. `cutsAtEnd`: the event is cut off at `end`. `successorOverlap`: by how many clocks the
+// end lies after the start of the successor.
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap)
 {
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
@@ -136,6 +144,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtE
     return group->setDelay(start, end, true);
 }
 
+// Schedules the short fade-out that ends at the cut. An event that ends by itself before the cut needs none.
 ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
 {
     return mCutOnParentClock && !willEndBefore(mCutOnParentClock)
@@ -143,6 +152,7 @@ ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
                : ZIRK_OK;
 }
 
+// Cancels the planned end, if this end lies after `clock`. Returns false if it can't be cancelled.
 bool EventInstance::cancelStop(ClockTime clock)
 {
     const ClockTime cutOnParentClock = mCutOnParentClock;
@@ -159,6 +169,8 @@ bool EventInstance::cancelStop(ClockTime clock)
                ZIRK_OK;
 }
 
+// Called when the successor continues the same sound. Moves the fade-out, which would end at the cut, so that it begins
+// there. The event then fades out while the successor fades in.
 ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
 {
     const ClockTime cutOnParentClock = mCutOnParentClock;
@@ -176,6 +188,7 @@ ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
     return ZIRK_OK;
 }
 
+// Converts a clock of the parent group to the event's own clock, as if the pitch stayed the same.
 double EventInstance::toOwnClock(ClockTime parentClock)
 {
     ClockTime start = 0;
@@ -184,6 +197,7 @@ double EventInstance::toOwnClock(ClockTime parentClock)
     return double(clock()) + clocksFromNow * mMasterTrack->getFinalPitch();
 }
 
+// Schedules everything that begins before `parentClock`, so that getEndTime knows whether the event ends before then.
 ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
 {
     const DeferHostCallsScope deferHostCalls(*this);
@@ -209,6 +223,7 @@ bool EventInstance::willEndBefore(ClockTime parentClock)
 
 // --- Properties.
 
+// Called when the value of one of the event's own properties has changed.
 ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
     switch (index)
@@ -224,6 +239,7 @@ ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, flo
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
 }
 
+// Sets what the host wants instead of the value in the bank. -1 restores the value in the bank.
 ZIRK_RESULT EventInstance::setProperty(int index, float value)
 {
     switch (index)
@@ -304,6 +320,7 @@ ZIRK_RESULT EventInstance::setDistance(float &distance, float value)
     return ZIRK_OK;
 }
 
+// Returns the distance to the listeners. With several listeners, this is a mean in which the closest ones count most.
 float EventInstance::listenerDistance()
 {
     if (mListenerDistance < 0 || mState3D.hasChanged || mSystem.mListeners.haveChanged())
@@ -325,6 +342,7 @@ void EventInstance::setListenerMask(uint32_t mask)
     mState3D.hasChanged = true;
 }
 
+// From now on, the effect gets the position of the event. It is a panner, for example.
 ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
 {
     ZIRK_TRY(mPositionDependentEffects.pushBack(&effect));
@@ -335,6 +353,7 @@ ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
     return sendPositionToEffects({&added, 1});
 }
 
+// Tells the effects where the event is, as seen from each listener that hears the event.
 ZIRK_RESULT EventInstance::sendPositionToEffects(std::span<EffectInstance *const> effects) const
 {
     const Listeners &listeners = mSystem.mListeners;
@@ -369,12 +388,14 @@ ZIRK_RESULT EventInstance::sendPositionToEffects(std::span<EffectInstance *const
     return ZIRK_OK;
 }
 
+// Calculates three properties again, from their values in the bank, their curves and their modulators.
 ZIRK_RESULT EventInstance::recalculate3DProperties()
 {
     return resetProperties(
         {PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance});
 }
 
+// Passes the event's position on to everything that depends on it: effects, pitch, parameters and instruments.
 ZIRK_RESULT EventInstance::update3DAttributes()
 {
     const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;

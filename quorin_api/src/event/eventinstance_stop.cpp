@@ -23,6 +23,7 @@ bool EventInstance::isNestedEventPlaying() const
     return false;
 }
 
+// Called in each pass while the event is stopping. Changes to the next state when the present one is over.
 ZIRK_RESULT EventInstance::updateStopping()
 {
     if (mState == State::Releasing && isReleaseOver())
@@ -52,6 +53,7 @@ ZIRK_RESULT EventInstance::updateStopping()
     return ZIRK_OK;
 }
 
+// Stops the event, and also cancels a start that waits until all host calls of the frame are known.
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
     if (mSystem.removeDeferredTimelineCalls(*this))
@@ -62,6 +64,7 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     return wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
 }
 
+// Stops an event that has started. Where necessary, replaces the stop mode by one that is possible now.
 ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
 {
     if (mState == State::Stopped)
@@ -90,12 +93,13 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         return fadeOut();
     case StopMode_Immediate:
         return resetToStopped(false);
-    default:
+    default: // StopMode_AtNextUpdate
         setState(State::StopPending);
         return ZIRK_OK;
     }
 }
 
+// Starts the release envelopes of the event and its instruments. If there is none to wait for, the event fades out now.
 ZIRK_RESULT EventInstance::stopWithRelease()
 {
     ZIRK_TRY(cacheClocks());
@@ -107,13 +111,15 @@ ZIRK_RESULT EventInstance::stopWithRelease()
     return mState == State::Releasing && isReleaseOver() ? endRelease() : ZIRK_OK;
 }
 
-// A nested event without release envelopes of its own continues until the release of its parent event is over.
+// Whether the event no longer has to wait for release envelopes. A nested event without release envelopes of its own
+// continues until the release of its parent event is over.
 bool EventInstance::isReleaseOver() const
 {
     return mModulators.allModulatorsFinished() &&
            (!mInstrument || mModulators.anyModulatorHasRelease() || mInstrument->isOuterReleaseOver());
 }
 
+// Whether the event, or anything that plays in it, has a release envelope.
 bool EventInstance::hasRelease() const
 {
     return mModulators.anyModulatorHasRelease() || mTimeLockedInstruments.hasRelease() ||
@@ -126,8 +132,8 @@ ZIRK_RESULT EventInstance::endRelease()
 {
     if (!mTimeLockedInstruments.isReleasing() && !mTriggeredInstruments.isReleasing())
         return fadeOut();
-    ZIRK_TRY(mTimeLockedInstruments.fadeOut(true));
-    return mTriggeredInstruments.fadeOut(true);
+    ZIRK_TRY(mTimeLockedInstruments.fadeOut(/*exceptReleasing*/ true));
+    return mTriggeredInstruments.fadeOut(/*exceptReleasing*/ true);
 }
 
 // Fades the event out within a block. The end of the fade is stored on the mixer's clock, because the event's own clock
@@ -141,8 +147,8 @@ ZIRK_RESULT EventInstance::fadeOut()
     // The state is set first, because an instrument that ends may call the host, and the host may then change a
     // parameter.
     setState(State::FadingOut);
-    ZIRK_TRY(mTimeLockedInstruments.fadeOut(false));
-    return mTriggeredInstruments.fadeOut(false);
+    ZIRK_TRY(mTimeLockedInstruments.fadeOut(/*exceptReleasing*/ false));
+    return mTriggeredInstruments.fadeOut(/*exceptReleasing*/ false);
 }
 
 // --- Immediate stops. The event counts as stopped immediately, but stays connected for a block, in which its
@@ -153,17 +159,20 @@ ZIRK_RESULT EventInstance::fadeOut()
 // event can also send sound to the output as a spatial object, or through a transceiver. That sound would end with a
 // click. So where possible, the instruments themselves fade out while the event is still connected.
 
+// Whether the event can stay connected for one more block after an immediate stop, so that its instruments fade out.
 bool EventInstance::mayFadeAfterStop() const
 {
     return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasClockMoved() &&
            !isClockStopped();
 }
 
+// Whether the event counts as stopped, but still fades out.
 bool EventInstance::isFadingAfterStop() const
 {
     return IntrusiveList<EventInstance, InFading>::isLinked(this);
 }
 
+// Begins the fade-out of an event that was stopped immediately. PlaybackSystem calls finishStop when the fade is over.
 ZIRK_RESULT EventInstance::fadeAfterStop()
 {
     ZIRK_TRY(fadeOut());
@@ -172,10 +181,11 @@ ZIRK_RESULT EventInstance::fadeAfterStop()
     return mSystem.mFadingEvents.pushBack(this);
 }
 
+// Disconnects a stopped event from the mixer, and destroys its instruments.
 ZIRK_RESULT EventInstance::finishStop()
 {
     IntrusiveList<EventInstance, InFading>::unlink(this);
-    ZIRK_TRY(connectOutput(false));
+    ZIRK_TRY(connectOutput(/*connected*/ false));
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
@@ -216,7 +226,8 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mState = State::FadingOut; // no instrument may begin while the others end
     if (!isFading)
     {
-        connectOutput(false); // disconnected before the instruments are destroyed, so that the mixer can fade them out
+        // The event is disconnected before its instruments are destroyed, so that the mixer can fade them out.
+        connectOutput(/*connected*/ false);
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
     }

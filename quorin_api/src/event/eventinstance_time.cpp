@@ -1,5 +1,9 @@
 // Seeks and key-offs of an event while it plays, and the times at which the event begins and ends.
 //
+// A key-off lets a timeline continue that has halted at a sustain point. Seeks and key-offs together are called
+// timeline calls. They are often deferred: they wait until the other calls of the host are known, or until a running
+// update ends.
+//
 // The successor of a nested event is what its parent event plays next. The successor begins where the nested event
 // ends.
 #include "event/eventinstance.h"
@@ -28,6 +32,8 @@ ZIRK_RESULT EventInstance::keyOff()
     return mTimeline.keyOff(horizon());
 }
 
+// Seeks now. If the timeline is in the middle of an update, or if the event is about to end, the seek is stored for
+// later.
 ZIRK_RESULT EventInstance::seekTo(Ticks position)
 {
     mLastSeek = {mSystem.mUpdateCounter, position};
@@ -59,6 +65,7 @@ bool EventInstance::tryDeferTimelineCalls()
     return true;
 }
 
+// Called when the host calls keyOff.
 ZIRK_RESULT EventInstance::keyOffForHost()
 {
     if (!tryDeferTimelineCalls())
@@ -67,6 +74,7 @@ ZIRK_RESULT EventInstance::keyOffForHost()
     return ZIRK_OK;
 }
 
+// Called when the host seeks.
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
     // Key-offs that the host made before the seek apply to the old position, so they are carried out first.
@@ -80,6 +88,7 @@ ZIRK_RESULT EventInstance::seekForHost(Ticks position)
     return ZIRK_OK;
 }
 
+// Carries out the seek and the key-offs that were deferred.
 ZIRK_RESULT EventInstance::applyDeferredTimelineCalls()
 {
     FirstFailure result;
@@ -92,6 +101,7 @@ ZIRK_RESULT EventInstance::applyDeferredTimelineCalls()
 
 // --- Start and end.
 
+// Returns when the timeline and all triggered instruments will have ended, on the event's own clock.
 EndTime EventInstance::getEndTime()
 {
     if (mState >= State::FadingOut)
@@ -108,6 +118,7 @@ EndTime EventInstance::getEndTime()
     return end.clock < scheduledUpTo ? end : EndTime{EndTime::Unknown, 0};
 }
 
+// Whether everything in the event has been heard. One of the next updates then ends the event.
 bool EventInstance::hasPlayedOut()
 {
     if (mState != State::Playing || mModel.mFlags & EventModel::DoesNotEnd)
@@ -116,12 +127,14 @@ bool EventInstance::hasPlayedOut()
     return end.state == EndTime::Known && end.clock <= clock();
 }
 
+// Whether the event will soon be replaced by another event, or is in its last fade-out before a cut.
 bool EventInstance::isAboutToEnd() const
 {
     return mReplacementClock || (mCutOnParentClock && mParentClock + kFadeClocks >= mCutOnParentClock) ||
            (mParent && mParent->isAboutToEnd());
 }
 
+// Whether the event, or a parent of it, has reached its cut, so that its successor plays now.
 bool EventInstance::hasBeenCut() const
 {
     const ClockTime successorOverlap = isClockStopped() ? 0 : mSuccessorOverlap; // no successor begins in a pause
@@ -182,6 +195,7 @@ struct ParentClockConverter
     double speed = 1;                    // speed of the parent's clock, relative to the mixer's
 };
 
+// Returns the time until the event is first heard, in mixer samples; 0 if it is heard already.
 double EventInstance::samplesUntilStart() const
 {
     if (!mInstrument) // a root event is heard after its schedule delay, which is long for streams
@@ -211,11 +225,14 @@ double EventInstance::samplesUntilEnd()
     return samplesLeft;
 }
 
+// Schedules a nested event far enough ahead to know whether it ends within this number of mixer samples.
 ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
 {
     return mInstrument ? scheduleUpTo(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples)) : ZIRK_OK;
 }
 
+// Called when a limit stops this event to make room for another one, which is heard in `samplesUntilHeard` mixer
+// samples. Until then, this event continues to play.
 ZIRK_RESULT EventInstance::stopForOtherEvent(double samplesUntilHeard)
 {
     if (samplesUntilHeard <= samplesUntilStart() || isClockStopped())

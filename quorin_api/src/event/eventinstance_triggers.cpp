@@ -36,11 +36,13 @@ ZIRK_RESULT EventInstance::getOrCreateTrigger(const ZIRK_GUID &instrument, Trigg
     return ZIRK_OK;
 }
 
+// The event has two lists of playing instruments: those that end with their clip, and those that play to their own end.
 InstrumentInstanceManager &EventInstance::managerOf(const TriggerState &trigger)
 {
     return trigger.isTimeLocked ? mTimeLockedInstruments : mTriggeredInstruments;
 }
 
+// Finds a parameter that belongs to this event. Ignores global parameters.
 ParameterInstance *EventInstance::findOwnParameter(const ZIRK_GUID &model)
 {
     for (ParameterInstance *parameter : mParameters)
@@ -49,6 +51,7 @@ ParameterInstance *EventInstance::findOwnParameter(const ZIRK_GUID &model)
     return nullptr;
 }
 
+// Finds a parameter that changes something in this event. It can be a global one.
 ParameterInstance *EventInstance::findParameterByModel(const ZIRK_GUID &model)
 {
     for (ParameterLayoutInstance *layout : mLayouts)
@@ -77,6 +80,7 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 
 // --- The timeline enters the clip of an instrument, and leaves it.
 
+// Called when the timeline enters the instrument's clip. `scheduler` knows when and where this happens.
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                       bool isTimeLocked, TimelineSlot slot)
 {
@@ -114,6 +118,7 @@ ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime cloc
         {.clock = clock, .cutsOff = trigger.isTimeLocked, .mayRelease = true, .forceCancel = forceCancel});
 }
 
+// Called when the timeline leaves the instrument's clip at `clock`.
 ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
                                                         TimelineSlot slot)
 {
@@ -132,6 +137,8 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     return ZIRK_OK;
 }
 
+// Called when the timeline halts (`isHalt`) or jumps at `clock`. Stops all time-locked instruments, and stores what is
+// needed to continue them after the halt.
 ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool isHalt)
 {
     FirstFailure result;
@@ -157,6 +164,7 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     return result;
 }
 
+// Called when the timeline no longer halts at `clock`, although this was planned. The instruments continue to play.
 void EventInstance::cancelHalt(ClockTime clock)
 {
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
@@ -186,6 +194,8 @@ ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
     return result;
 }
 
+// Called by a seek, before truncateTriggers. Cancels what the old plan would have ended after `clock`, because an
+// instrument continues to play if its clip contains the new position.
 void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
@@ -231,6 +241,7 @@ bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)
     return trigger && trigger->slots[kMainSlot].isActive();
 }
 
+// Called when a transition begins at `clock`. Moves the instruments that are playing to kSourceSlot.
 ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
@@ -245,6 +256,7 @@ ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
     return ZIRK_OK;
 }
 
+// Called when an instrument of this event has ended, or when its cut is planned.
 ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrument)
 {
     TriggerState *trigger = findTrigger(instrument.instrumentModel().mID);

@@ -1,4 +1,4 @@
-// CPU time and memory of an event; see usage.h.
+// CPU time and memory of an event; see usage.h. "Inclusive" numbers include the nested events.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
@@ -23,6 +23,7 @@ void EventInstance::addCPUTime(uint32_t microseconds)
     mTimeUsage.update = mState == State::Stopped ? 0 : mTimeUsage.update + microseconds;
 }
 
+// Adds up the CPU time of the event and its nested events, for the host and for the bus that the event plays into.
 void EventInstance::sumTimeUsage()
 {
     ZIRK::DSP *head = nullptr;
@@ -45,6 +46,7 @@ void EventInstance::sumTimeUsage()
         mInputBus->timeUsage().add(mTimeUsage);
 }
 
+// Like sumTimeUsage, but for the memory.
 ZIRK_RESULT EventInstance::sumMemoryUsage()
 {
     ZIRK_TRY(mMasterTrack->sumMemoryUsage());
@@ -62,6 +64,7 @@ ZIRK_RESULT EventInstance::sumMemoryUsage()
     return mInputBus ? mInputBus->memoryUsage().add(mMemoryUsage) : ZIRK_OK;
 }
 
+// Adds the sample data that the event's instruments use to the set.
 ZIRK_RESULT EventInstance::collectSampleData(SampleDataSet &samples)
 {
     ZIRK_TRY(mTimeLockedInstruments.collectSampleData(samples));

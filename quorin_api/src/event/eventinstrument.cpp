@@ -1,4 +1,5 @@
-// A nested event: an instrument of the outer event plays the inner event.
+// A nested event: an instrument of the outer event plays the inner event. The two events have clocks of their own. The
+// instrument's start and stop are on the clock of the channel group into which the inner event plays.
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"
@@ -9,6 +10,7 @@
 
 #include <cmath>
 
+// Creates the inner event. `result` stays null if no loaded bank contains the event.
 ZIRK_RESULT EventInstrumentInstance::createInnerEvent(PlaybackSystem &system, EventInstance &event,
                                                       const EventInstrumentModel &model, ZIRK::ChannelGroup &parent,
                                                       Owned<EventInstance> *result)
@@ -122,6 +124,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     return mInnerEvent->start();
 }
 
+// How fast the inner event's clock runs, relative to the clock of the group into which the event plays.
 float EventInstrumentInstance::playbackSpeed() const
 {
     return mInnerEvent ? mInnerEvent->masterTrack()->getFinalPitch() : getPitch();
@@ -143,6 +146,7 @@ ZIRK_RESULT EventInstrumentInstance::updateClocks()
     return mInnerEvent ? innerEventGroup()->getDSPClock(&mInnerClock, &mParentClock) : ZIRK_OK;
 }
 
+// Returns the clock at which the inner event will be cut off, or 0.
 ClockTime EventInstrumentInstance::getStopTime() const
 {
     ClockTime end = 0;
@@ -151,6 +155,8 @@ ClockTime EventInstrumentInstance::getStopTime() const
     return end;
 }
 
+// Plans the end of the inner event. If `cutsOff` or the instrument's model says so, the event is cut off there.
+// Otherwise the event plays to its own end.
 ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {
     if (!mInnerEvent)
@@ -173,6 +179,7 @@ bool EventInstrumentInstance::cancelStop(ClockTime clock)
     return applyVolume() == ZIRK_OK;
 }
 
+// Returns when the inner event ends, whether it is cut off or ends by itself.
 EndTime EventInstrumentInstance::getEndTime()
 {
     if (!mInnerEvent)
@@ -202,6 +209,7 @@ bool EventInstrumentInstance::stopsByConditions() const
     return mInnerEvent && mInnerEvent->eventModel().mFlags & EventModel::StopsByConditions;
 }
 
+// Called when the instrument is stopped at `clock`. Modulators or conditions of the inner event then end that event.
 ZIRK_RESULT EventInstrumentInstance::releaseNestedEvent(ClockTime clock)
 {
     if (!mInnerEvent)
@@ -224,6 +232,7 @@ bool EventInstrumentInstance::isReleaseFinished() const
 
 // --- The outer event ends.
 
+// Whether the inner event no longer has to wait for a release of the objects that contain it.
 bool EventInstrumentInstance::isOuterReleaseOver() const
 {
     // The innermost part that was stopped decides: this instrument, a playlist around it, or the outer event.
@@ -238,6 +247,7 @@ bool EventInstrumentInstance::isInnerReleasing() const
     return mInnerEvent && mInnerEvent->state() == EventInstance::State::Releasing;
 }
 
+// Whether a release plays when the outer event ends.
 bool EventInstrumentInstance::hasReleaseAtEnd() const
 {
     return SoundInstrumentInstance::hasReleaseAtEnd() || (mInnerEvent && mInnerEvent->hasRelease());
@@ -291,6 +301,8 @@ ZIRK_RESULT EventInstrumentInstance::setMixMatrix(float *matrix, int outChannels
     return mInnerEvent ? innerEventGroup()->setMixMatrix(matrix, outChannels, inChannels, inChannels) : ZIRK_OK;
 }
 
+// Called when a property has changed that only instruments of this kind have: the intensity of a snapshot, or the value
+// that the instrument gives to a parameter of the inner event.
 ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
 {
     if (!mInnerEvent)

@@ -1,5 +1,7 @@
 // Compares events when a limit allows only some of them to play, and applies the limits of buses. The events that count
-// for a limit are called rivals.
+// for a limit are called rivals. The stealing mode says which of them gives way to a new event: the oldest, the
+// quietest or the one that is furthest away. Or the new event doesn't start, or the least audible events become virtual
+// (muted).
 #include "event/eventlimit.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
@@ -15,6 +17,7 @@ bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
     return int32_t(a.startCounter() - b.startCounter()) > 0;
 }
 
+// Whether the limit lets the event start. If the limit is reached, another event must then stop or become virtual.
 bool EventLimit::admits(EventInstance &event) const
 {
     if (!isReached() || mStealingMode == StealingMode_Virtualize)
@@ -33,6 +36,7 @@ static bool isLimited(const BusInstance &bus)
     return bus.busModel().mMaxPolyphony != kUnlimited;
 }
 
+// Counts the events that play through the bus, without the one that is about to start.
 EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *startingEvent)
 {
     const auto forEachRival = [&](auto step)
@@ -48,6 +52,8 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
     return EventLimit::countRivals(model.mMaxPolyphony, model.mStealingMode, forEachRival);
 }
 
+// Whether all buses between the event and the output let the event start. `fullBus` describes the first one that has
+// reached its limit.
 bool EventInstance::mayStartOnBuses(FullBus &fullBus)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
@@ -61,6 +67,7 @@ bool EventInstance::mayStartOnBuses(FullBus &fullBus)
     return true;
 }
 
+// Stops other events where a bus has reached its limit. mayStartOnBuses has already counted the events of `fullBus`.
 ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &fullBus)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())

@@ -1,6 +1,9 @@
-// The update pass over everything that plays, and the objects that all events share. An EventContainer owns the
-// instances of one event. Starts, seeks and key-offs are deferred: they wait until all calls of the host are carried
-// out. A pass has several phases (PlaybackCore::Phase). mObserver is told when a phase ends, because the replay of a
+// The update pass over everything that plays, and the objects that all events share.
+//
+// - An EventContainer owns the instances of one event. mLookup finds the models of all loaded banks by their IDs.
+// - Starts, seeks and key-offs are deferred: they wait until all calls of the host are carried out.
+// - Timelines are scheduled ahead of what is heard. The lookahead says how far.
+// - A pass has several phases (PlaybackCore::Phase). mObserver is told when a phase ends, because the replay of a
 // capture repeats each call in the phase in which the host made it.
 #include "event/playbacksystem.h"
 #include "core/systemcore.h"
@@ -80,6 +83,7 @@ PlaybackSystem::~PlaybackSystem()
 
 // --- The update pass.
 
+// Reads the clocks of the mixer and of all playing events. The whole pass uses these values.
 ZIRK_RESULT PlaybackSystem::cacheMasterClock()
 {
     // With the mixer locked between two blocks, all clocks belong to the same moment. An update thread doesn't lock the
@@ -97,6 +101,7 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
     return result;
 }
 
+// Carries out the seeks, key-offs, pauses and starts that have waited for the other calls of the host.
 ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
 {
     FirstFailure result;
@@ -114,6 +119,7 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
     return result;
 }
 
+// Tells the observer that the present phase of the pass is over.
 ZIRK_RESULT PlaybackSystem::reportPhaseEnd()
 {
     return mObserver ? mObserver->onPhaseEnd() : ZIRK_OK;
@@ -189,7 +195,7 @@ void PlaybackSystem::adaptLookahead(Ticks ticksSinceLastPass)
         {mMinLookahead, 2 * std::min(ticksSinceLastPass, kMaxGap / 2), mLookahead - mLookahead / kShrinkDivisor});
 }
 
-// Logs at most one warning a second.
+// Warns if endless loops have lost their voices to other sounds. Logs at most one warning a second.
 void PlaybackSystem::reportLostLoops()
 {
     if (mLostLoops == 0 || mMasterClock < mNextLostLoopReport)
@@ -204,6 +210,7 @@ void PlaybackSystem::reportLostLoops()
 ZIRK_RESULT PlaybackSystem::startDeferredEvents()
 {
     FirstFailure result;
+    // Starts only the events that wait now. Those that are deferred during this loop wait for the next call.
     for (int startsLeft = mDeferredStarts.count(); startsLeft > 0 && !mDeferredStarts.isEmpty(); --startsLeft)
     {
         EventInstance *event = mDeferredStarts.first();
@@ -213,6 +220,7 @@ ZIRK_RESULT PlaybackSystem::startDeferredEvents()
     return result;
 }
 
+// Disconnects the events that were stopped immediately, and whose last fade-out is now over.
 ZIRK_RESULT PlaybackSystem::finishStopsAfterFade()
 {
     FirstFailure result;
@@ -250,6 +258,7 @@ ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 
 // --- CPU time and memory.
 
+// Calls `callback` with each event that isn't nested in another one.
 template <class Callback> void PlaybackSystem::eachRootEvent(Callback callback)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
@@ -370,6 +379,7 @@ void PlaybackSystem::releaseAllEvents()
     }
 }
 
+// Lists the events that play through the bus, and those that are about to start and will play through it.
 ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events)
 {
     FirstFailure result;
@@ -428,6 +438,7 @@ void PlaybackSystem::relinquishMasterBus()
 
 // --- Global parameters.
 
+// Creates the parameter, unless it exists already.
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter)
 {
     ParameterInstance *found = findGlobalParameter(model.mID);
@@ -449,6 +460,7 @@ void PlaybackSystem::destroyGlobalParameter(ParameterInstance *parameter)
     PoolDelete()(parameter);
 }
 
+// Creates the layout, unless it exists already. It contains the curves through which a parameter changes the mixer.
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutModel &model)
 {
     for (const ParameterLayoutInstance *layout : mGlobalLayouts)
@@ -467,6 +479,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
 
 // --- Unloading of models.
 
+// Called when an event is unloaded: stops and destroys all its instances.
 void PlaybackSystem::destroyInstances(EventContainer &container)
 {
     container.mIsUnloading = true;
@@ -514,6 +527,7 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
     return result;
 }
 
+// Gives the layout its parameter again, if a bank with this parameter was unloaded and has been loaded again.
 bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
 {
     const ParameterModel *model = layout.parameter() ? nullptr : mLookup->find(layout.layoutModel().mParameter);
@@ -524,6 +538,7 @@ bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
     return true;
 }
 
+// Destroys the objects that play this model, because its bank is being unloaded.
 void PlaybackSystem::onModelUnload(ModelBase &model)
 {
     if (const BusModel *bus = modelAs<BusModel>(&model))
