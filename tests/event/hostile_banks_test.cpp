@@ -21,6 +21,7 @@ constexpr uint32_t kParameterNumbers[] = {50, 51};
 // Writes a bank with random values. Some of these values are extreme, for example infinite or far out of range.
 struct BankWriter
 {
+    // On average, one of 2 to 9 values is extreme.
     explicit BankWriter(uint32_t seed) : random(seed) { valuesPerExtremeOne = 2 + randomBelow(8); }
 
     uint32_t randomBelow(uint32_t limit) { return random() % limit; }

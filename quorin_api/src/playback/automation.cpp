@@ -49,6 +49,7 @@ public:
     ConflictResolver(const PropertyModel &model, const MappingModel *mapping)
         : mMethod(model.mMethod), mIsVolume(model.mType == PropertyType_Volume), mMapping(mapping)
     {
+        // The slider position of the property's value 0: sums count from this position.
         mOffset = !mIsVolume && mapping ? mapping->inverseTransform(0) : 0;
         mUnfadedValue = mMethod == Resolution_Minimum    ? FLT_MAX
                         : mMethod == Resolution_Maximum  ? -FLT_MAX
@@ -66,7 +67,7 @@ public:
             value = mMapping->transform(value);
         if (intensity == 1)
         {
-            ++mCount;
+            ++mCount; // number of curves with full intensity
             combine(mUnfadedValue, value);
             for (FadingCurve &fading : mFadingCurves)
                 if (fading.intensity != 0)
@@ -142,7 +143,7 @@ private:
     const uint16_t mMethod;
     const bool mIsVolume;
     const MappingModel *const mMapping;
-    float mOffset;       // slider position of the property's value 0; sums count from this position
+    float mOffset;       // slider position of the property's value 0
     float mUnfadedValue; // the combined value of all curves whose intensity is 1
     int mCount = 0;      // number of curves whose intensity is 1
     FadingCurve mFadingCurves[2];

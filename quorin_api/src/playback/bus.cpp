@@ -1,5 +1,5 @@
-// A BusInstance is either a bus of the mixer or a track of an event. In both cases, it has a channel group of the
-// engine.
+// A BusInstance is either a bus of the mixer, which all events share (isGlobal), or a track of one event. In both
+// cases, it has a channel group of the engine.
 //
 // Settings of the host have names with "mAPI". They are stored in the bus's model, so they also apply to a bus that is
 // created later. A VCA is a fader for several buses. All events share the buses and VCAs of the mixer: functions with
@@ -118,7 +118,7 @@ void BusInstance::disconnectSends()
     while (SendEffectInstance *send = mConnectedSends.first())
     {
         IntrusiveList<SendEffectInstance, InReturnBus>::unlink(send);
-        send->clearReturnBus();
+        send->clearReturnBus(); // the send itself still exists, but plays into no bus
     }
 }
 
@@ -237,6 +237,7 @@ ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
     return ZIRK_OK;
 }
 
+// Called when the output is destroyed before this bus.
 void BusInstance::disconnectOutput()
 {
     if (BusInstance *output = std::exchange(mOutput, nullptr))

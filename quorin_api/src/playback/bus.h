@@ -156,6 +156,7 @@ private:
     ZIRK_RESULT connectVCA(const Ref<VCAModel> &id);
     ZIRK_RESULT createGroup(); // creates the channel group and, for a return bus, the return unit
     ZIRK_RESULT createEffects();
+    // Creates the effects of `models`, and inserts them at `chainIndex` of the group's DSP chain.
     ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
                                 const DynamicArray<uint32_t> &speakerModes,
                                 DynamicArray<Owned<EffectInstance>> &effects, int chainIndex);
@@ -170,13 +171,13 @@ private:
     ZIRK_RESULT acquireOutput(); // connects a new bus to the bus or output port that its model refers to
     // `isPlaying`: whether this bus plays already. If so, it keeps its clock. A new bus takes over the output's clock.
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
-    void disconnectOutput();
+    void disconnectOutput(); // from then on, the bus plays into the engine's master group
     ZIRK_RESULT applyPitch();
     // Mutes or unmutes this bus and all buses that play into it. `inheritsMute`: a bus that this bus plays into is
     // muted.
     ZIRK_RESULT applyMuteState(bool inheritsMute);
     void setInheritedPaused(bool paused); // tells the shadows of this bus and of all buses that play into it
-    ZIRK_RESULT updateMetering();
+    ZIRK_RESULT updateMetering();         // tells the units of the bus which levels they must measure
     // Returns null for tracks, and for buses of which the host has no handle.
     BusShadow *shadow() const { return mEvent ? nullptr : static_cast<BusShadow *>(mModel.mPlayingShadow); }
 

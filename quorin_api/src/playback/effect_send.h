@@ -25,9 +25,9 @@ private:
     ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_SEND); }
     ZIRK_RESULT connect() override;
     ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;
-    void disconnect();
+    void disconnect(); // removes the reference to the return bus
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
-    ZIRK_RESULT applyLevel();
+    ZIRK_RESULT applyLevel(); // gives the unit the gain for mLevel or, while the bus is muted, 0
 
     const SendEffectModel &mSendModel;
     float mLevel;                      // dB

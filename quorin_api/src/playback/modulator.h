@@ -63,6 +63,7 @@ public:
     IntrusiveList<ModulatorInstance> mModulators;
 
 private:
+    // Sets mStop. If a release or stop is scheduled already, a later time is ignored.
     void setStopClock(ClockTime clock);
     ClockTime toGlobalClock(ClockTime clock) const; // converts a time of the owner's clock to the global clock
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }

@@ -42,7 +42,7 @@ ZIRK_RESULT SeekModulatorInstance::update(ModulationAccumulator &accumulator)
 {
     const float target = accumulator.result();
     if (!mContext.property.owner().isActive()) // the owner doesn't play, so the value jumps
-        ZIRK_TRY(setValue(mContext.property.owner().seekOrigin(target)));
+        ZIRK_TRY(setValue(mContext.property.owner().valueWhileInactive(target)));
     else if (mLastUpdateTime == kNever)
         ZIRK_TRY(setValue(target));
     else

@@ -81,7 +81,7 @@ public:
         return mModel.mFlags & ParameterModel::Discrete;
     }
     float defaultValue(uint32_t) const override { return mValue; }
-    float seekOrigin(float target) const override
+    float valueWhileInactive(float target) const override
     {
         return mLinkedParent ? float(mLinkedParent->mEffectiveValue) : target;
     }

@@ -123,9 +123,10 @@ public:
     // Counts the starts that kMaxStarts limits.
     struct StartBudget
     {
-        // How many EventInstance::DeferHostCallsScopes exist. The outermost scope sets instrumentStarts to 0.
+        // How many EventInstance::DeferHostCallsScopes exist. Such a scope exists while an event starts or is updated.
+        // Events can start other events, so scopes can be nested. The outermost one sets instrumentStarts to 0.
         int hostCallDeferrals = 0;
-        int instrumentStarts = 0;
+        int instrumentStarts = 0; // how many instruments the present call of the runtime has started
     };
     StartBudget mStartBudget;
     bool mHasSkippedInstruments = false; // whether a limit has kept instruments from starting since the last pass

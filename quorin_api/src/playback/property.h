@@ -69,7 +69,7 @@ public:
     // Returns the value to which a seek modulator jumps while the owner isn't active: normally `target`. A parameter
     // that is linked to a parameter of the parent event returns the value of that parameter. (While the owner is
     // active, a seek modulator moves to `target` with a limited speed.)
-    virtual float seekOrigin(float target) const { return target; }
+    virtual float valueWhileInactive(float target) const { return target; }
     // The property's value before curves, modulators and snapshots: the authored one or, for a parameter, the one that
     // was set last.
     virtual float defaultValue(uint32_t index) const;

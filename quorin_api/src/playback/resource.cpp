@@ -52,13 +52,13 @@ void waitUntilReady(ZIRK::Sound *sound)
 }
 
 // Returns the first subsound if there are any, otherwise the sound itself.
-ZIRK_RESULT getPlayable(ZIRK::Sound &sound, ZIRK::Sound **playable)
+ZIRK_RESULT getSoundToPlay(ZIRK::Sound &sound, ZIRK::Sound **soundToPlay)
 {
     int count;
     ZIRK_TRY(sound.getNumSubSounds(&count));
     if (count > 0)
-        return sound.getSubSound(0, playable);
-    *playable = &sound;
+        return sound.getSubSound(0, soundToPlay);
+    *soundToPlay = &sound;
     return ZIRK_OK;
 }
 
@@ -70,7 +70,7 @@ public:
 
     ZIRK_RESULT getInfo(ResourceInfo *info) override
     {
-        ZIRK::Sound *sound = playable();
+        ZIRK::Sound *sound = soundToPlay();
         ZIRK_REQUIRE(sound, ZIRK_ERR_RESOURCE_NOT_LOADED);
         info->sound = sound;
         ZIRK_TRY(sound->getDefaults(&info->defaultFrequency, nullptr));
@@ -80,7 +80,7 @@ public:
 
     ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
     {
-        ZIRK::Sound *sound = playable();
+        ZIRK::Sound *sound = soundToPlay();
         ZIRK_REQUIRE(sound, ZIRK_ERR_RESOURCE_NOT_LOADED);
         // Sets the priority before the channel starts. Otherwise, the new channel could steal the voice of a more
         // important channel.
@@ -91,7 +91,7 @@ public:
     }
 
 protected:
-    virtual ZIRK::Sound *playable() const = 0; // the sound to play; null until it is loaded
+    virtual ZIRK::Sound *soundToPlay() const = 0; // the sound to play; null until it is loaded
 };
 
 // --- Waveforms in memory
@@ -122,7 +122,7 @@ public:
         return mSample->isLoaded(ready);
     }
     bool canRetryLoad() const override { return mSample && mCore.mLookup->find(mWaveform); }
-    bool isDataAvailable() const override { return playable(); }
+    bool isDataAvailable() const override { return soundToPlay(); }
     ZIRK_GUID id() const override { return mWaveform; }
     const void *memoryOwner() const override { return mSample ? &mSample->samples() : nullptr; }
 
@@ -133,7 +133,7 @@ private:
         if (SampleInstance *previous = std::exchange(mSample, sample))
             ZIRK_CHECK(previous->removeReference(true) == ZIRK_OK);
     }
-    ZIRK::Sound *playable() const override { return mSample ? mSample->sound() : nullptr; }
+    ZIRK::Sound *soundToPlay() const override { return mSample ? mSample->sound() : nullptr; }
 
     PlaybackCore &mCore;
     const Ref<WaveformResourceModel> mWaveform;
@@ -199,7 +199,7 @@ public:
             ZIRK_TRY(checkOpenState(*mSound, ready));
             if (!*ready)
                 return ZIRK_OK;
-            ZIRK_TRY(getPlayable(*mSound, &mSubsound));
+            ZIRK_TRY(getSoundToPlay(*mSound, &mSubsound));
         }
         return checkOpenState(*mSubsound, ready);
     }
@@ -222,7 +222,7 @@ public:
     BankTag mBankTag = 0;                        // the bank that contains the stream; 0 for a separate file
 
 private:
-    ZIRK::Sound *playable() const override { return mSubsound; }
+    ZIRK::Sound *soundToPlay() const override { return mSubsound; }
 
     PlaybackCore &mCore;
     const Ref<WaveformResourceModel> mWaveform;
@@ -295,8 +295,8 @@ public:
     }
     ~ProgrammerResource() override
     {
-        if (mStreamMode)
-            mSubsound->setMode(mStreamMode);
+        if (mHostModeOfStream)
+            mSubsound->setMode(mHostModeOfStream);
         ZIRK_CHECK_TEXT(mEvent.destroyProgrammerSound(mInstrument.mID, mInstrument.mInstrumentName.text(), mParentSound,
                                                       mSubsoundIndex) == ZIRK_OK,
                         "mParentEvent->destroyProgrammerSoundImpl( mInstrument->id().value(), "
@@ -333,8 +333,8 @@ public:
         const ZIRK_MODE hostMode = mode | (mode & kLoopModes ? 0 : ZIRK_LOOP_OFF);
         if (!(mode & ZIRK_CREATESTREAM))
             ZIRK_TRY(mSubsound->setMode(hostMode));
-        else if (!mStreamMode) // already set if the sound plays for the second time
-            mStreamMode = hostMode;
+        else if (!mHostModeOfStream) // already set if the sound plays for the second time
+            mHostModeOfStream = hostMode;
         ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
         return result;
     }
@@ -346,14 +346,14 @@ public:
     }
 
 private:
-    ZIRK::Sound *playable() const override { return mSubsound; }
+    ZIRK::Sound *soundToPlay() const override { return mSubsound; }
 
     const ProgrammerInstrumentModel &mInstrument;
     PlayingEvent &mEvent;
     ZIRK::Sound *const mParentSound; // the sound that the host has provided
     const int mSubsoundIndex;        // which subsound of mParentSound plays; -1: mParentSound itself
     ZIRK::Sound *mSubsound;          // the sound that plays; null until mParentSound is open
-    ZIRK_MODE mStreamMode = 0;       // the mode that the host has set for a stream; 0 until the stream plays
+    ZIRK_MODE mHostModeOfStream = 0; // the mode that the host has set for a stream; 0 until the stream plays
 };
 
 // --- Effects that make their own sound

@@ -171,7 +171,7 @@ ZIRK_RESULT SnapshotManager::update()
     while (PlaybackProperty *property = mDirtyProperties.first())
     {
         IntrusiveList<PlaybackProperty, InSnapshots>::unlink(property);
-        result.note(finish(*property));
+        result.note(finishBlending(*property));
     }
     return result;
 }
@@ -184,15 +184,15 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
         if (const SnapshotEntry *entry = snapshot->snapshotModel().findProperty(target.owner, target.index))
             ZIRK_TRY(blendIn(property, *snapshot, *entry));
     IntrusiveList<PlaybackProperty, InSnapshots>::unlink(&property);
-    return finish(property);
+    return finishBlending(property);
 }
 
 // --- Blending. If a property has a mapping, its values are blended on the slider scale of the mapping (see
 // MappingModel). Volumes are blended as linear factors, not in decibels. Snapshots of the same priority can form a
 // group (SnapshotGroup). Then only the average of the group is applied.
 //
-// reset() begins with the property's value without snapshots, blendIn() applies one snapshot to it, and finish() gives
-// the result to the property's owner.
+// reset() begins with the property's value without snapshots, blendIn() applies one snapshot to it, and
+// finishBlending() gives the result to the property's owner.
 
 namespace
 {
@@ -273,7 +273,7 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SnapshotManager::finish(PlaybackProperty &property)
+ZIRK_RESULT SnapshotManager::finishBlending(PlaybackProperty &property)
 {
     applyGroup(property);
     const float value = property.mSnapshotValue;

@@ -86,13 +86,13 @@ private:
     static Target getTarget(const PlaybackProperty &property);
 
     // The steps in which snapshots are applied to a property. `reset` sets mSnapshotValue to the value without
-    // snapshots, blendIn applies one snapshot, and `finish` gives the result to the property's owner. applyGroup
-    // applies the average of snapshots with the same priority.
+    // snapshots, blendIn applies one snapshot, and `finishBlending` gives the result to the property's owner.
+    // applyGroup applies the average of snapshots with the same priority.
     static void reset(PlaybackProperty &property);
     static ZIRK_RESULT blendIn(PlaybackProperty &property, const SnapshotInstance &snapshot,
                                const SnapshotEntry &entry);
     static void applyGroup(PlaybackProperty &property);
-    static ZIRK_RESULT finish(PlaybackProperty &property);
+    static ZIRK_RESULT finishBlending(PlaybackProperty &property);
 
     Map<Target, PlaybackProperty *> mTargets; // all properties that snapshots can change
     IntrusiveList<PlaybackProperty, InSnapshots> mDirtyProperties;
