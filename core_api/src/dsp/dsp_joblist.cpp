@@ -1,5 +1,8 @@
-// Decides before each block which units run, in which order, and in which part of the block each unit is heard. The
-// words head, tree, above and below are explained in dspi.h.
+// Decides before each block which units run, in which order, and in which part of the block each unit is heard.
+//
+// Each unit has its own clock, in its DSPClock. This clock runs at the speed of the clock above, times the pitch of the
+// unit. The parent of a unit is the unit that it feeds. The list is built from the head, the unit whose output is the
+// mix, down to the sources. The words tree, above and below are explained in dspi.h.
 #include "dsp/dsp_joblist.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -23,7 +26,7 @@ ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
 {
     mHead = head;
-    // Changes of the graph are only reported to the mixer's own list.
+    // Changes of the graph are only reported to the mixer's own list. So all other lists are built for each block.
     mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
     if (mRebuilt)
         DSPI::runJobList(*this, head, length, tick);
@@ -70,7 +73,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
     unit.mClock = unit.mClockNext;
-    const uint64_t parentNow = parent.mClock; // the clock at the start of the parent's window
+    const uint64_t parentNow = parent.mClock; // the parent's clock at the start of the parent's window
     const uint32_t parentIncrement = isHead ? std::max(unit.mPitch, 1u) : uint32_t(parent.mClockIncrement);
     const bool wasHeardInLastBlock = unit.mBlockLength;
     uint32_t firstHeardFrame = parent.mBlockOffset;
@@ -105,6 +108,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
                 unit.mDelayEndIncrement = parentIncrement;
             if (unit.mDelayEnd <= parentEnd)
             {
+                // The number of frames until the parent's clock reaches the end.
                 heardFrames = uint32_t(framesToCover(int64_t(unit.mDelayEnd - parentNow), parentIncrement));
                 unit.mEnded |= unit.mStopAtEnd;
             }
@@ -173,8 +177,9 @@ static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
     return false;
 }
 
-// Builds the list. Walks the graph depth first from the head, so that every unit is listed after its inputs. Each unit
-// stores to which unit the walk returns. Recursion would be simpler, but a long chain could overflow the mixer's stack.
+// Builds the list, and advances the clocks of the listed units by one block. Walks the graph depth first from the head,
+// so that every unit is listed after its inputs. Each unit stores to which unit the walk returns. Recursion would be
+// simpler, but a long chain could overflow the mixer's stack.
 //
 // A send does not make its source run. The walk still lists the source and its inputs, so that they come before the
 // unit that receives the send. At the end, units that were reached only through sends are removed. If a host connects a
@@ -191,8 +196,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
     headClock.mBlockLength = length;
     headClock.mClockIncrement = DSPClock::kUnity;
 
-    // Starts the visit of a unit, which the walk reaches from `unitAbove`; `bySend`: through a send. Returns false if
-    // the walk must not visit the unit's inputs, nor list the unit.
+    // Starts the visit of a unit, which the walk reaches from `unitAbove`. `bySend`: the unit feeds `unitAbove` only
+    // through a send. Returns false if the walk must neither visit the unit's inputs nor list the unit.
     const auto startVisit = [&](DSPClock &unit, DSPClock &unitAbove, bool bySend)
     {
         // The walk may reach the resampler that is running this graph: see DSP_RUNS_INPUTS.
@@ -208,6 +213,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             // Marks the unit if its clock does not advance in this block.
             if (unit.mStopsClock || !unitAbove.mClockIncrement)
                 unit.markClockStopped();
+            // A unit that is not heard does not run. But if the end of its sound was reached, its source must run once
+            // more, to stop the channel.
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
             unit.enterBlock(tick, unit.wasClockStopped() || (&unitAbove != &unit && unitAbove.isResuming()));
@@ -250,6 +257,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         int(std::remove_if(firstJob, endOfJobs, [=](DSPClock *job) { return job->mTick != tick; }) - firstJob);
 }
 
+// Advances the clocks of the listed units by one block, while the list stays the same. Begins with the head, because
+// each clock depends on the clock above.
 void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
 {
     if (!jobs.mNumJobs)

@@ -36,8 +36,8 @@ ZIRK_RESULT DSPI::deinterleave(const float *inbuffer, float *const *outbuffers, 
                 continue;
             }
             float sum = 0.0f;
-            for (int k = 0; k < inchannels; ++k)
-                sum += in[k] * channelGains[k];
+            for (int inChannel = 0; inChannel < inchannels; ++inChannel)
+                sum += in[inChannel] * channelGains[inChannel];
             out[frame] = sum;
         }
     }

@@ -112,7 +112,7 @@ ZIRK_RESULT DSPI::setParameterBool(int index, bool value)
     return writeValue(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &ZIRK_DSP_DESCRIPTION::setparameterbool, value);
 }
 
-// Converts between right-handed and left-handed axes.
+// Converts the attributes between right-handed and left-handed axes.
 static void mirror(ZIRK_3D_ATTRIBUTES &attributes)
 {
     for (ZIRK_VECTOR *vector : {&attributes.position, &attributes.velocity, &attributes.forward, &attributes.up})
@@ -121,7 +121,7 @@ static void mirror(ZIRK_3D_ATTRIBUTES &attributes)
 
 ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 {
-    const int index = givenIndex & ~kDataByReference;
+    const int index = givenIndex & ~kDataByReference; // only returnDataToHost() needs this bit
     ZIRK_ASSERT_TEXT(hasParameter(index), "index >= 0 && index < mDescription.mDescription->numparameters",
                      ZIRK_ERR_BAD_ARGUMENT);
     const ZIRK_DSP_DESCRIPTION &description = *mRegistration.mDescription;
@@ -184,6 +184,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
     return ZIRK_OK;
 }
 
+// Tells the host's callback that the unit no longer needs the data, so that the host can free it.
 ZIRK_RESULT DSPI::returnDataToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
 {
     const ZIRK_DSP_CALLBACK callback = mCallback;
@@ -197,7 +198,7 @@ ZIRK_RESULT DSPI::returnDataToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
     return ZIRK_OK;
 }
 
-// Gives all data back to the host, even if the host's callback fails for a part of it.
+// Gives all data that the unit still has back to the host, even if the host's callback fails for a part of it.
 ZIRK_RESULT DSPI::returnParameterData()
 {
     FirstFailure first;
