@@ -17,13 +17,13 @@
 #include <cmath>
 
 // Memory for gains from the system's pool. The destructor frees the memory, unless exchange() has taken it out.
-class GainBlock
+class GainMemory
 {
 public:
-    explicit GainBlock(MemPool &pool) : mPool(pool) {}
-    ~GainBlock() { mPool.free(mGains); }
-    GainBlock(const GainBlock &) = delete;
-    GainBlock &operator=(const GainBlock &) = delete;
+    explicit GainMemory(MemPool &pool) : mPool(pool) {}
+    ~GainMemory() { mPool.free(mGains); }
+    GainMemory(const GainMemory &) = delete;
+    GainMemory &operator=(const GainMemory &) = delete;
 
     ZIRK_RESULT alloc(int outchannels, int inchannels)
     {
@@ -135,7 +135,7 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &change)
     ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
     if (volume == mVolumeUser && change.ramp == mRampUser && !change.isFromSilence)
         return ZIRK_OK;
-    const bool isOutsideGraph = mFlags & CONNECTION_PREALLOCATED; // it connects no units yet
+    const bool isOutsideGraph = mFlags & CONNECTION_PREALLOCATED; // changes apply immediately, without a ramp
     const uint32_t ramp = isOutsideGraph ? 0 : change.ramp;
     if (change.isQueued && !isOutsideGraph)
         ZIRK_TRY(mSystem->post(SetMixCmd{this, volume, ramp, change.isFromSilence}));
@@ -210,8 +210,8 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
 ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
                                          uint32_t ramp, bool queued)
 {
-    const bool isPreallocated = mFlags & CONNECTION_PREALLOCATED;
-    if (isPreallocated)
+    const bool isOutsideGraph = mFlags & CONNECTION_PREALLOCATED; // changes apply immediately, without a ramp
+    if (isOutsideGraph)
     {
         ramp = 0;
         queued = false;
@@ -219,7 +219,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     if (!matrix && !queued) // a null matrix restores the default gains
     {
         removeMatrixInternal(mVolume, ramp);
-        if (isPreallocated)
+        if (isOutsideGraph)
             mMixMatrixUser.release(mSystem->mDSPLevelsPool);
         return ZIRK_OK;
     }
@@ -240,7 +240,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     if (queued)
         return postMatrix(matrix, outchannels, inchannels, rowStride, ramp);
     ZIRK_TRY(setMatrixNow(matrix, outchannels, inchannels, rowStride, ramp));
-    if (isPreallocated)
+    if (isOutsideGraph)
         ZIRK_TRY(mMixMatrixUser.copy(mSystem->mDSPLevelsPool, mMixMatrix));
     return ZIRK_OK;
 }
@@ -278,7 +278,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 
     MemPool &pool = mSystem->mDSPLevelsPool;
     const int columns = std::max(inchannels, outchannels);
-    GainBlock mixerGains(pool), userGains(pool);
+    GainMemory mixerGains(pool), userGains(pool);
     ZIRK_TRY(mixerGains.alloc(outchannels, columns));
     MixMatrix mixerMatrix{int16_t(columns), int16_t(outchannels), mixerGains.get()};
     ZIRK_TRY(mixerMatrix.set(matrix, outchannels, inchannels, rowStride));

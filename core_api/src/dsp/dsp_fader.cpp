@@ -423,8 +423,8 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     {
         // This fader has to fade to silence, but a fader above was at 0, so nothing was heard. If the fader above ramps
         // up in this block, the fade-out would become audible. So this fader jumps to 0.
-        const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
-        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || wasInputSilent());
+        const bool wasUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
+        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || wasUnheard || wasInputSilent());
     }
 
     const int inChannels = out->buffernumchannels[0];

@@ -70,6 +70,7 @@ protected:
 
 private:
     ZIRK_RESULT query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out);
+    // Reads from the source until the next frame can be played. `step`: see DSPSource::step.
     ZIRK_RESULT fillBuffer(int channels, uint64_t step);
     // Returns the position in the buffer at which the sound ends; INT64_MAX until the source has ended. The last frame
     // may be repeated, which moves the end: see DSPSource::lastFrameRepeatLength.
@@ -77,11 +78,14 @@ private:
     {
         return hasSourceEnded() ? mEndFrame * kOneFrame + lastFrameRepeatLength(step) : INT64_MAX;
     }
-    // The source is the callback or the input unit. readSource() reads from either of them. runInput() runs the input
-    // unit, and converts its output to the buffer's format. playInputDirectly() plays the input without resampling.
+    // Reads frames from the callback or from the input unit, ahead of the play position.
     ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
+    // Runs the input unit for one block. `runsWithMixer`: the input runs once for each mixer block, at the mixer's
+    // rate.
     ZIRK_RESULT runInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer);
+    // Plays the next block of the input unit without resampling.
     ZIRK_RESULT playInputDirectly(float *out, uint32_t frames, int channels);
+    // Advances mPosition, the play position that hosts can read.
     void advanceHostPosition(uint64_t distance);
 
     AlignedArray<uint8_t> mResampleBuffer; // the history, followed by room for mResampleBufferLength frames

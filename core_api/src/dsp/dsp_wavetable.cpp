@@ -231,27 +231,27 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
 }
 
 // Mutes the frames that are missing because of an underrun, fades out before them and fades in after them. Called in a
-// block with an underrun, in which the stream had data for the first `available` frames only, and in the first block
-// after the underrun.
-void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
+// block with an underrun, in which the stream had data for the first `framesWithData` frames only, and in the first
+// block after the underrun.
+void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t framesWithData)
 {
     const uint32_t channels = uint32_t(mSound->mChannels), fadeFrames = std::min(frames, kUnderrunFadeFrames);
-    const bool hadUnderrunBefore = std::exchange(mHadUnderrun, available < frames);
+    const bool hadUnderrunBefore = std::exchange(mHadUnderrun, framesWithData < frames);
     // Too few frames for a fade-out: the last block's waveform is continued and fades out instead.
-    const bool isTooShortToFade = available < fadeFrames;
+    const bool isTooShortToFade = framesWithData < fadeFrames;
     if (isTooShortToFade)
-        available = 0;
-    std::fill(out + available * channels, out + frames * channels, 0.0f);
+        framesWithData = 0;
+    std::fill(out + framesWithData * channels, out + frames * channels, 0.0f);
     if (isTooShortToFade && !hadUnderrunBefore && mLastOutput.mTick == mJob.mPreviousTick &&
         mLastOutput.mNumChannels == int(channels))
         mLastOutput.fadeOut(out, frames);
-    for (uint32_t i = 0; i < fadeFrames && available; ++i)
+    for (uint32_t i = 0; i < fadeFrames && framesWithData; ++i)
         for (uint32_t c = 0; c < channels; ++c)
         {
             if (hadUnderrunBefore)
                 out[i * channels + c] *= float(i) / float(fadeFrames);
             if (mHadUnderrun)
-                out[(available - 1 - i) * channels + c] *= float(i) / float(fadeFrames);
+                out[(framesWithData - 1 - i) * channels + c] *= float(i) / float(fadeFrames);
         }
 }
 
@@ -264,23 +264,23 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
     applyLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
     // The number of output frames for which there is data: fewer than `frames` only in an underrun.
-    uint32_t available = uint32_t(std::min<uint64_t>(frames, out ? outputFramesInRing(step) : UINT64_MAX));
-    const bool waitsForData = available < frames && mSound->mWaitsForData;
+    uint32_t framesWithData = uint32_t(std::min<uint64_t>(frames, out ? outputFramesInRing(step) : UINT64_MAX));
+    const bool waitsForData = framesWithData < frames && mSound->mWaitsForData;
     // The available frames are too few for a fade. They are played later, when the ring has more data.
-    if (waitsForData && available < kUnderrunFadeFrames)
-        available = 0;
+    if (waitsForData && framesWithData < kUnderrunFadeFrames)
+        framesWithData = 0;
     int64_t position = int64_t(uint64_t(mPosition)) + mPositionBelowZero;
-    uint32_t missingFrames = play(out, available, &position, step);
-    if (available < frames && !waitsForData) // advances the position over the frames without data
-        missingFrames = play(nullptr, frames - available, &position, step);
+    uint32_t framesAfterEnd = play(out, framesWithData, &position, step);
+    if (framesWithData < frames && !waitsForData) // advances the position over the frames without data
+        framesAfterEnd = play(nullptr, frames - framesWithData, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
-    // A sound that plays backwards may end exactly at the end of the block. Then no frames are missing.
-    if (missingFrames > 0 || position <= -kOneFrame - lastFrameRepeatLength(step))
+    // A sound that plays backwards may end exactly at the end of the block. Then framesAfterEnd is 0.
+    if (framesAfterEnd > 0 || position <= -kOneFrame - lastFrameRepeatLength(step))
     {
         if (out)
-            std::fill_n(out + (frames - missingFrames) * uint32_t(mSound->mChannels),
-                        missingFrames * uint32_t(mSound->mChannels), 0.0f);
+            std::fill_n(out + (frames - framesAfterEnd) * uint32_t(mSound->mChannels),
+                        framesAfterEnd * uint32_t(mSound->mChannels), 0.0f);
         mPosition = end;
         markFreeAfterBlock();
     }
@@ -289,13 +289,13 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
     if (mSystem) // the voices of music modules have no system; they have at most two channels
         ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels,
                                    mSystem->channelOrder(uint32_t(mSound->mChannelOrder))));
-    if (available < frames || mHadUnderrun)
-        muteUnderrun(out, frames, available);
+    if (framesWithData < frames || mHadUnderrun)
+        muteUnderrun(out, frames, framesWithData);
     return ZIRK_OK;
 }
 
 // Plays `frames` frames from `*playPosition` on, and loops as often as necessary. Returns how many of these frames are
-// missing because the sound has ended. If `out` is null, only advances the position.
+// after the end of the sound, and were not written. If `out` is null, only advances the position.
 [[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *playPosition, uint64_t step)
 {
     int64_t position = *playPosition;
@@ -305,25 +305,25 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
         const SoundLimits limits = findLimits(position, lastFrameRepeatLength(step));
         // Becomes false when the position has left the loop.
         mHasLooped = mDirection ? limits.wrapsAfter : limits.wrapsBefore;
-        const auto isInside = [&]
+        const auto isWithinLimits = [&]
         {
             return mDirection ? position >= limits.lowestPosition()
                               : position < (limits.loops ? limits.end * kOneFrame : limits.highestPosition());
         };
-        if (!out && limits.loops && !limits.bidirectional && mLoopCount < 0 && isInside())
+        if (!out && limits.loops && !limits.bidirectional && mLoopCount < 0 && isWithinLimits())
         {
             // Without an output, nothing must be rendered. So the position skips all rounds of the endless loop, and
             // loopBack() then moves it back into the loop.
             position += (mDirection ? -1 : 1) * int64_t(frames * step);
             frames = 0;
         }
-        else if (isInside())
+        else if (isWithinLimits())
         {
-            const uint32_t rendered = playSegment(out, frames, &position, step, limits);
-            out = out ? out + rendered * uint32_t(mSound->mChannels) : nullptr;
-            frames -= rendered;
+            const uint32_t framesRendered = playSegment(out, frames, &position, step, limits);
+            out = out ? out + framesRendered * uint32_t(mSound->mChannels) : nullptr;
+            frames -= framesRendered;
         }
-        if (isInside())
+        if (isWithinLimits())
             continue;
         if (limits.loops)
         {

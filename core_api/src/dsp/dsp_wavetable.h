@@ -29,7 +29,7 @@ private:
     int64_t loopBack(const SoundLimits &limits, int64_t position);
     uint32_t play(float *out, uint32_t frames, int64_t *position, uint64_t step);
     uint64_t outputFramesInRing(uint64_t step) const;
-    void muteUnderrun(float *out, uint32_t frames, uint32_t available);
+    void muteUnderrun(float *out, uint32_t frames, uint32_t framesWithData);
 
     // --- A seek resets the following three fields.
     // Playback has looped: interpolation at the start of the loop then reads frames from its end.
