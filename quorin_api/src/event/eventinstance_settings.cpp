@@ -184,7 +184,8 @@ ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
     ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, true, kFadeClocks));
     mTimeline.mCutClock = cutOnOwnClock;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
-        manager->cancelFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock))); // the successor plays what begins later
+        manager->cancelStartsFrom(
+            saturate<ClockTime>(toOwnClock(cutOnParentClock))); // the successor plays what begins later
     return ZIRK_OK;
 }
 

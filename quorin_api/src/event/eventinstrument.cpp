@@ -199,7 +199,7 @@ EndTime EventInstrumentInstance::getEndTime()
 
 // --- Releases. After a stop, modulators or conditions of the inner event decide when the inner event ends.
 
-bool EventInstrumentInstance::hasOwnRelease() const
+bool EventInstrumentInstance::hasNestedEventRelease() const
 {
     return mInnerEvent && mInnerEvent->eventModulators().anyModulatorHasRelease();
 }
@@ -219,7 +219,7 @@ ZIRK_RESULT EventInstrumentInstance::releaseNestedEvent(ClockTime clock)
 }
 
 // A stop by conditions can't be cancelled.
-bool EventInstrumentInstance::cancelOwnRelease(ClockTime clock)
+bool EventInstrumentInstance::cancelNestedEventRelease(ClockTime clock)
 {
     return !mInnerEvent || (!stopsByConditions() && mInnerEvent->eventModulators().cancelStop(
                                                         saturate<ClockTime>(mInnerEvent->toOwnClock(clock))));

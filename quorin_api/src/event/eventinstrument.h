@@ -61,10 +61,10 @@ private:
     void stopNow() override;
     // The instrument's own release is the release of the inner event's modulators. For stopsByConditions, see
     // EventModel::StopsByConditions.
-    bool hasOwnRelease() const override;
+    bool hasNestedEventRelease() const override;
     bool stopsByConditions() const override;
     ZIRK_RESULT releaseNestedEvent(ClockTime clock) override;
-    bool cancelOwnRelease(ClockTime clock) override;
+    bool cancelNestedEventRelease(ClockTime clock) override;
     bool isReleaseFinished() const override;
     bool isInnerReleasing() const;
     ZIRK_RESULT applyPitch() override;

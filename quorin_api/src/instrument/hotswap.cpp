@@ -108,7 +108,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     if (instrument.mWaveform)
         ZIRK_TRY(createWaveformResource(mCore, instrument.mWaveform, &resource));
     const double oldPositionSeconds =
-        mInfo.defaultFrequency > 0 ? double(currentTiming().position) / mInfo.defaultFrequency : 0;
+        mInfo.defaultFrequency > 0 ? double(channelPosition().sample) / mInfo.defaultFrequency : 0;
     if (std::exchange(mHasReportedSoundPlayed, false))
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     cutChannel();
@@ -160,7 +160,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &looku
             if (playlist().findEntry(entry.instrument) < 0)
                 result.note(mChildren.cutInstrumentsForModel(entry.instrument));
     result.note(mChildren.hotswapModels(lookup));
-    refreshChildrenEnd();
+    refreshScheduledEntriesEnd();
     result.note(SoundInstrumentInstance::hotswapModels(lookup));
     if (oldModel)
         result.note(resetOwnProperties());

@@ -95,7 +95,7 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCan
 {
     *isCutOrCancelled = false;
     // Only nested events have a release of their own, or conditions that decide when they end.
-    const bool hasRelease = mModulators.anyModulatorHasRelease() || hasOwnRelease();
+    const bool hasRelease = mModulators.anyModulatorHasRelease() || hasNestedEventRelease();
     const bool cutsOff = how.cutsOff && !(how.mayRelease && (hasRelease || stopsByConditions()));
     const bool wasCut = mState == State::Cut;
     if (mState == State::Idle || (wasCut && !cutsOff))
@@ -125,16 +125,16 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCan
 
 // Stops an entry of a playlist. Most entries play to their own end. But a nested event with a release or with
 // conditions may have no other end, so it is stopped.
-ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool cutsOff)
+ZIRK_RESULT InstrumentInstance::stopAsEntry(ClockTime clock, bool cutsOff)
 {
     bool isCutOrCancelled;
-    return !cutsOff && (hasOwnRelease() || stopsByConditions()) ? stop({.clock = clock}, &isCutOrCancelled)
-                                                                : setStopTime(clock, cutsOff);
+    return !cutsOff && (hasNestedEventRelease() || stopsByConditions()) ? stop({.clock = clock}, &isCutOrCancelled)
+                                                                        : setStopTime(clock, cutsOff);
 }
 
 bool InstrumentInstance::cancelRelease(ClockTime clock)
 {
-    if (mState != State::Releasing || !cancelOwnRelease(clock) || !mModulators.cancelStop(clock))
+    if (mState != State::Releasing || !cancelNestedEventRelease(clock) || !mModulators.cancelStop(clock))
         return false;
     mState = State::Playing;
     return true;
@@ -262,7 +262,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
         return result;
     }
     created->setPositioned(mIs3D);
-    ZIRK_TRY(created->set3DAttributes(mAttributes));
+    ZIRK_TRY(created->set3DAttributes(m3DAttributes));
     created->mEventStart = start.startClock;
     if (mParent.group)
         ZIRK_TRY(toEventClock(parent.group, start.startClock, &created->mEventStart));
@@ -287,7 +287,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
 }
 
 // The event counts its playing instruments, but not the entries of playlists.
-void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
+void InstrumentInstanceManager::removeFromPlayingCount(InstrumentInstance &instance)
 {
     if (!mParent.playlist)
         mEvent.notifyInstrumentStopped(instance);
@@ -298,7 +298,7 @@ void InstrumentInstanceManager::cancelInstance(InstrumentInstance &instance)
     const bool wasCountedAsPlaying = instance.state() < InstrumentInstance::State::Cut;
     instance.cancel();
     if (wasCountedAsPlaying)
-        onEnded(instance);
+        removeFromPlayingCount(instance);
 }
 
 ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, const InstrumentStop &how)
@@ -308,7 +308,7 @@ ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance
     adjusted.clock = toInstrumentClock(instance, how.clock);
     ZIRK_TRY(instance.stop(adjusted, &isCutOrCancelled));
     if (isCutOrCancelled)
-        onEnded(instance);
+        removeFromPlayingCount(instance);
     return ZIRK_OK;
 }
 
@@ -328,7 +328,7 @@ ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const TriggerState &trigge
 }
 
 template <class Callback>
-void InstrumentInstanceManager::eachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback)
+void InstrumentInstanceManager::forEachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback)
 {
     const auto callForActive = [&](const auto &instances)
     {
@@ -342,7 +342,7 @@ void InstrumentInstanceManager::eachActiveAt(ClockTime clock, const TriggerState
 int InstrumentInstanceManager::countActiveAt(ClockTime clock, const TriggerState *trigger)
 {
     int activeCount = 0;
-    eachActiveAt(clock, trigger, [&](InstrumentInstance &) { ++activeCount; });
+    forEachActiveAt(clock, trigger, [&](InstrumentInstance &) { ++activeCount; });
     return activeCount;
 }
 
@@ -351,12 +351,12 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const TriggerState *
     ZIRK_ASSERT_TEXT(limit > 0, "polyphonyLimit > 0", ZIRK_ERR_INTERNAL_FAULT);
     int activeCount = 0;
     InstrumentInstance *oldest = nullptr;
-    eachActiveAt(clock, trigger,
-                 [&](InstrumentInstance &instance)
-                 {
-                     oldest = oldest ? oldest : &instance;
-                     ++activeCount;
-                 });
+    forEachActiveAt(clock, trigger,
+                    [&](InstrumentInstance &instance)
+                    {
+                        oldest = oldest ? oldest : &instance;
+                        ++activeCount;
+                    });
     if (activeCount < limit)
         return ZIRK_OK;
     // If the oldest instance is to end before `clock` anyway, `stop` doesn't change this end.
@@ -500,7 +500,7 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
             instance->cancel();
         failure.note(result);
         if (wasCountedAsPlaying && instance->state() == InstrumentInstance::State::Idle)
-            onEnded(*instance);
+            removeFromPlayingCount(*instance);
     }
     destroyIdle();
     return failure;
@@ -567,7 +567,7 @@ EndTime InstrumentInstanceManager::getEndTime()
 
 ZIRK_RESULT InstrumentInstanceManager::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    mAttributes = attributes;
+    m3DAttributes = attributes;
     for (InstrumentInstance *instance : mInstances)
         ZIRK_TRY(instance->set3DAttributes(attributes));
     return ZIRK_OK;
@@ -586,7 +586,7 @@ void InstrumentInstanceManager::cancelAll()
         instance->cancel();
 }
 
-void InstrumentInstanceManager::cancelFrom(ClockTime clock)
+void InstrumentInstanceManager::cancelStartsFrom(ClockTime clock)
 {
     for (InstrumentInstance *instance = mInstances.last(); instance; instance = mInstances.previous(instance))
         if (instance->mEventStart >= clock && instance->state() != InstrumentInstance::State::Idle)

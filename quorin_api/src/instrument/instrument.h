@@ -111,7 +111,7 @@ public:
     // `isCutOrCancelled` becomes true if this call has planned a cut, or cancelled the instrument.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isCutOrCancelled);
     // Called by a playlist that is being stopped, for each of its entries.
-    ZIRK_RESULT stopEntry(ClockTime clock, bool cutsOff);
+    ZIRK_RESULT stopAsEntry(ClockTime clock, bool cutsOff);
     void cancel(); // ends the instrument immediately, with a short fade if it is heard already
     // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
     // of the mixer. With `exceptReleasing`, fadeOut does nothing if the instrument already plays its release.
@@ -211,10 +211,10 @@ protected:
     virtual float startOffsetMs() const { return 0; }
     virtual float startOffsetPercent() const { return 0; }
     // --- For nested events, which may have a release of their own, or conditions that decide when they end.
-    virtual bool hasOwnRelease() const { return false; }
+    virtual bool hasNestedEventRelease() const { return false; }
     virtual bool stopsByConditions() const { return false; }
     virtual ZIRK_RESULT releaseNestedEvent(ClockTime) { return ZIRK_OK; }
-    virtual bool cancelOwnRelease(ClockTime) { return true; }
+    virtual bool cancelNestedEventRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
     // If the instrument is late and has to stay in sync, moves its start to the first clock at which it can surely be
     // heard, and skips what should have been heard by then.
@@ -337,8 +337,8 @@ public:
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setPositioned(bool is3D) { mIs3D = is3D; } // for instruments that start later
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
-    void cancelAll();                 // the instances are destroyed by the next update, or by clear()
-    void cancelFrom(ClockTime clock); // cancels instances that begin at `clock` or later
+    void cancelAll();                       // the instances are destroyed by the next update, or by clear()
+    void cancelStartsFrom(ClockTime clock); // cancels instances that begin at `clock` or later
     // Cuts off all instances of `model`, as soon as they can fade out.
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model);
     bool hasInstrumentOnTrack(const BusInstance &track) const;
@@ -353,9 +353,9 @@ private:
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
-    void onEnded(InstrumentInstance &instance); // tells the event that a trigger has one instance less
+    void removeFromPlayingCount(InstrumentInstance &instance); // tells the event that a trigger has one instance less
     // Calls `callback` for each active instance of `trigger`, or of all triggers if `trigger` is null.
-    template <class Callback> void eachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback);
+    template <class Callback> void forEachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback);
 
     PlaybackCore &mCore;
     EventContext &mEvent;
@@ -363,6 +363,6 @@ private:
     IntrusiveList<InstrumentInstance> mInstances; // oldest first; owned
     ClockTime mClock = 0;                         // present clock of the event or playlist
     // Passed to instruments when they are created: the 3D position, and whether they have a position of their own.
-    ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition;
+    ZIRK_3D_ATTRIBUTES m3DAttributes = kDefaultPosition;
     bool mIs3D = false;
 };

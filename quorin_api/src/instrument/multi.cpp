@@ -1,10 +1,10 @@
 // A playlist that plays one entry after the other. Its children are the instruments that play its entries. "Local"
 // clocks are those of the playlist's own channel group.
 //
-// The next entry can be scheduled as soon as the end of the latest one (mChildrenEnd) is known. The exact end is
-// `clock` + `samplesAfterClock`. If the playlist starts late, or in its middle, an entry may be over before it begins.
-// In this case, `clock` is the start of this entry, and `samplesAfterClock` is negative: the next entry skips this
-// number of samples.
+// The next entry can be scheduled as soon as the end of the latest one (mScheduledEntriesEnd) is known. The exact end
+// is `clock` + `samplesAfterClock`. If the playlist starts late, or in its middle, an entry may be over before it
+// begins. In this case, `clock` is the start of this entry, and `samplesAfterClock` is negative: the next entry skips
+// this number of samples.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "runtime/convert.h"
@@ -68,13 +68,14 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
     if (InstrumentInstance *latestChild = mChildren.instances().last())
     {
         if (!latestChild->asPlaylist())
-            mChildrenEnd = latestChild->getEndTime();
-        if (mChildrenEnd.state == EndTime::Known)
+            mScheduledEntriesEnd = latestChild->getEndTime();
+        if (mScheduledEntriesEnd.state == EndTime::Known)
             mFailedEntries = 0;
     }
-    else if (mChildrenEnd.state == EndTime::Unknown) // the entry could not play, so the next one begins immediately
+    else if (mScheduledEntriesEnd.state ==
+             EndTime::Unknown) // the entry could not play, so the next one begins immediately
     {
-        mChildrenEnd = {EndTime::Known, mLocalClock};
+        mScheduledEntriesEnd = {EndTime::Known, mLocalClock};
         if (++mFailedEntries >= playlist().mEntries.count())
             mEntriesLeft = 0;
     }
@@ -86,10 +87,10 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHo
 {
     InstrumentInstance *latestChild = mChildren.instances().last();
     // If the entry is a playlist, one call may schedule only a part of it. So the call may be repeated once.
-    for (int i = 0; i < 2 && latestChild && mChildrenEnd.state == EndTime::Unknown; ++i)
+    for (int i = 0; i < 2 && latestChild && mScheduledEntriesEnd.state == EndTime::Unknown; ++i)
     {
         ZIRK_TRY(latestChild->scheduleUpTo(localHorizon));
-        mChildrenEnd = latestChild->getEndTime();
+        mScheduledEntriesEnd = latestChild->getEndTime();
     }
     return ZIRK_OK;
 }
@@ -100,9 +101,9 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHo
 // its length is known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
-    const double exactEnd = double(mChildrenEnd.clock) + mChildrenEnd.samplesAfterClock;
+    const double exactEnd = double(mScheduledEntriesEnd.clock) + mScheduledEntriesEnd.samplesAfterClock;
     const int entryCount = playlist().mEntries.count();
-    if (mChildrenEnd.samplesAfterClock >= 0)
+    if (mScheduledEntriesEnd.samplesAfterClock >= 0)
         mSkippedEntries = 0;
     else if (mSkippedEntries++ == 0)
         mFirstSkippedEnd = exactEnd;
@@ -112,28 +113,28 @@ void MultiInstrumentInstance::skipWholeRounds()
     const double roundLength = exactEnd - mFirstSkippedEnd;
     if (!(roundLength > 0)) // skipping more rounds would never reach the present time
     {
-        mChildrenEnd.samplesAfterClock = 0;
+        mScheduledEntriesEnd.samplesAfterClock = 0;
         return;
     }
-    double roundsToSkip = std::floor(-mChildrenEnd.samplesAfterClock / roundLength);
+    double roundsToSkip = std::floor(-mScheduledEntriesEnd.samplesAfterClock / roundLength);
     if (mEntriesLeft > 0)
     {
         roundsToSkip = std::min(roundsToSkip, double(mEntriesLeft / entryCount));
         mEntriesLeft -= int32_t(roundsToSkip) * entryCount;
     }
-    mChildrenEnd.samplesAfterClock += roundsToSkip * roundLength;
+    mScheduledEntriesEnd.samplesAfterClock += roundsToSkip * roundLength;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
 {
     ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));
-    const EndTime initialEnd = mChildrenEnd;
+    const EndTime initialEnd = mScheduledEntriesEnd;
     constexpr int kMaxEntries = 100; // maximum number of entries that one call schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
-                    mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < localHorizon;
+                    mScheduledEntriesEnd.state == EndTime::Known && mScheduledEntriesEnd.clock < localHorizon;
          ++i)
     {
-        const ClockTime start = mChildrenEnd.clock;
+        const ClockTime start = mScheduledEntriesEnd.clock;
         if (mLocalStop && start >= mLocalStop)
         {
             mEntriesLeft = 0;
@@ -141,7 +142,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         }
         if (InstrumentInstance *latestChild = mChildren.instances().last())
         {
-            if (mChildrenEnd.samplesAfterClock < 0 && !latestChild->asPlaylist())
+            if (mScheduledEntriesEnd.samplesAfterClock < 0 && !latestChild->asPlaylist())
                 latestChild->cancel(); // this sound would end before its start, so it must not take a channel
             else
                 ZIRK_TRY(latestChild->endWhereSuccessorBegins(start));
@@ -149,7 +150,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         skipWholeRounds();
         if (mEntriesLeft == 0)
             break;
-        const double samplesAfterClock = mChildrenEnd.samplesAfterClock;
+        const double samplesAfterClock = mScheduledEntriesEnd.samplesAfterClock;
         const Ticks skippedTicks = mCore.mRate.toTicks(saturate<ClockTime>(-samplesAfterClock));
         const ZIRK_RESULT result = scheduleNext({.startClock = start,
                                                  .stopClock = mLocalStop,
@@ -164,7 +165,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             --mEntriesLeft;
         ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));
         const bool hasScheduledWholeRound = i >= playlist().mEntries.count();
-        if (hasScheduledWholeRound && mChildrenEnd.clock <= initialEnd.clock && mChildrenEnd.samplesAfterClock >= 0)
+        if (hasScheduledWholeRound && mScheduledEntriesEnd.clock <= initialEnd.clock &&
+            mScheduledEntriesEnd.samplesAfterClock >= 0)
             break; // no entry of the playlist has a length, so this loop would never end
     }
     return ZIRK_OK;
@@ -216,12 +218,12 @@ ZIRK_RESULT MultiInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
     default:
         ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
     }
-    return mIs3D ? set3DAttributes(mAttributes) : ZIRK_OK;
+    return mIs3D ? set3DAttributes(m3DAttributes) : ZIRK_OK;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    mAttributes = attributes;
+    m3DAttributes = attributes;
     const float azimuth = mAzimuth * kRadiansPerDegree, elevation = mElevation * kRadiansPerDegree;
     const float forward = mDistance * std::cos(azimuth) * std::cos(elevation);
     const ZIRK_VECTOR offset = {mDistance * std::sin(azimuth) * std::cos(elevation), mDistance * std::sin(elevation),

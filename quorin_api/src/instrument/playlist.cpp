@@ -23,7 +23,7 @@ PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Event
 
 PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 {
-    cancelFrom(firstUnheardClock());
+    cancelEntriesFrom(firstUnheardClock());
     mChildren.clear();
     mGroup->release();
 }
@@ -66,7 +66,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entryIndex, const Inst
     child->mIsPlaylistChild = true;
     if (PlaylistInstrumentInstance *childPlaylist = child->asPlaylist(); childPlaylist && mForbidsEndlessEntries)
         childPlaylist->forbidEndlessEntries();
-    mChildrenEnd = child->getEndTime();
+    mScheduledEntriesEnd = child->getEndTime();
     return ZIRK_OK;
 }
 
@@ -79,14 +79,14 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
 
 ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime localClock, bool cutsOff)
 {
-    cancelFrom(std::max(localClock, mLocalClock) + 1);
+    cancelEntriesFrom(std::max(localClock, mLocalClock) + 1);
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() != State::Idle)
-            ZIRK_TRY(child->stopEntry(std::max(localClock, child->startClock() + 1), cutsOff));
+            ZIRK_TRY(child->stopAsEntry(std::max(localClock, child->startClock() + 1), cutsOff));
     return ZIRK_OK;
 }
 
-void PlaylistInstrumentInstance::cancelFrom(ClockTime localClock)
+void PlaylistInstrumentInstance::cancelEntriesFrom(ClockTime localClock)
 {
     const InstrumentInstance *firstCancelled = nullptr, *lastCancelled = nullptr;
     for (InstrumentInstance *child : mChildren.instances())
@@ -149,12 +149,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     failure.note(scheduleTimelineFade());
     scheduleAhead();
     failure.note(mChildren.update(mLocalClock, isOver ? mLocalClock : localEnd));
-    if (mChildrenEnd.state == EndTime::Unknown)
+    if (mScheduledEntriesEnd.state == EndTime::Unknown)
     {
-        refreshChildrenEnd();
+        refreshScheduledEntriesEnd();
         // The update of the children may have opened the file of the latest entry. If the end of this entry is now
         // known, the next entry can be scheduled.
-        if (mChildrenEnd.state == EndTime::Known && !isOver)
+        if (mScheduledEntriesEnd.state == EndTime::Known && !isOver)
             scheduleAhead();
     }
     if (isOver)
@@ -168,19 +168,19 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleUpTo(ClockTime clock)
 {
     if (!mIsFinished)
         return scheduleEntriesUpTo(toLocalClock(clock), clock);
-    if (mChildrenEnd.state != EndTime::Unknown)
+    if (mScheduledEntriesEnd.state != EndTime::Unknown)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
         ZIRK_TRY(child->scheduleUpTo(toLocalClock(clock)));
-    refreshChildrenEnd();
+    refreshScheduledEntriesEnd();
     return ZIRK_OK;
 }
 
-// If no entry is playing any more, mChildrenEnd stays the end of the last one.
-void PlaylistInstrumentInstance::refreshChildrenEnd()
+// If no entry is playing any more, mScheduledEntriesEnd stays the end of the last one.
+void PlaylistInstrumentInstance::refreshScheduledEntriesEnd()
 {
     if (!mChildren.instances().isEmpty())
-        mChildrenEnd = mChildren.getEndTime();
+        mScheduledEntriesEnd = mChildren.getEndTime();
 }
 
 bool PlaylistInstrumentInstance::isPlaying()
@@ -190,7 +190,7 @@ bool PlaylistInstrumentInstance::isPlaying()
 
 void PlaylistInstrumentInstance::stopNow()
 {
-    cancelFrom(firstUnheardClock());
+    cancelEntriesFrom(firstUnheardClock());
     // The children are destroyed later, because the host may have caused this stop in a callback from one of them.
     mChildren.cancelAll();
     mIsFinished = true;
@@ -198,7 +198,7 @@ void PlaylistInstrumentInstance::stopNow()
 
 EndTime PlaylistInstrumentInstance::getEndTime()
 {
-    const EndTime end = childrenEnd();
+    const EndTime end = lastEntryEnd();
     if (end.state != EndTime::Known)
         return end;
     EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.samplesAfterClock, 0.0)));
@@ -244,7 +244,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOf
         mLocalStop = mLocalStop ? std::min(mLocalStop, localClock) : localClock;
     }
     resolvePendingStop();
-    if (!mIsCutAtStop && childrenEnd().state != EndTime::Never)
+    if (!mIsCutAtStop && lastEntryEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = earliestPossibleCut(clock);
     // Usually each entry fades out by itself, within kFadeClocks of the local clock. If the playlist's pitch is low,
@@ -263,7 +263,7 @@ bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
     for (InstrumentInstance *child : mChildren.instances())
     {
         child->cancelStop(localClock);
-        mChildrenEnd = {EndTime::Unknown};
+        mScheduledEntriesEnd = {EndTime::Unknown};
     }
     mLocalStop = mPendingStop = mEffectiveStop = 0;
     mIsFinished = mForbidsEndlessEntries = mIsCutAtStop = mFadesGroupAtStop = false;
@@ -310,8 +310,8 @@ void PlaylistInstrumentInstance::resolvePendingStop()
 {
     if (!mPendingStop)
         return;
-    refreshChildrenEnd();
-    const EndTime end = childrenEnd();
+    refreshScheduledEntriesEnd();
+    const EndTime end = lastEntryEnd();
     if (end.state == EndTime::Unknown && !mIsCutAtStop)
         return;
     const bool playsToOwnEnd = end.state == EndTime::Known && !mIsCutAtStop;
@@ -345,7 +345,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool exceptReleasing)
     if (exceptReleasing && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
-    cancelFrom(firstUnheardClock());
+    cancelEntriesFrom(firstUnheardClock());
     return mChildren.fadeOut(exceptReleasing); // this also sends a SOUNDSTOPPED callback for each sound that plays
 }
 

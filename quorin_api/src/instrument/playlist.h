@@ -48,7 +48,7 @@ protected:
     // Schedules the entries that begin before `localClock`, and stops the playlist at this clock.
     virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) = 0;
     // When the last entry ends, on the local clock. getEndTime returns this end on the parent's clock.
-    virtual EndTime childrenEnd() { return mChildrenEnd; }
+    virtual EndTime lastEntryEnd() { return mScheduledEntriesEnd; }
 
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
     // Chooses the next entry and schedules its start. Returns ZIRK_ERR_NOT_FOUND if there is no next entry.
@@ -57,7 +57,7 @@ protected:
     ZIRK_RESULT scheduleEntry(int entryIndex, const InstrumentStart &start);
     // Stops the entries that are scheduled already, and cancels those that were to begin after `localClock`.
     ZIRK_RESULT stopEntries(ClockTime localClock, bool cutsOff);
-    void cancelFrom(ClockTime localClock); // cancels entries that were to begin at `localClock` or later
+    void cancelEntriesFrom(ClockTime localClock); // cancels entries that were to begin at `localClock` or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
     ClockTime toLocalClock(ClockTime parentClock) const;
@@ -70,12 +70,13 @@ protected:
     // Index of the entry that mOrder had chosen last when this playlist was created; -1: none.
     const int mEntryChosenBeforeStart = mOrder.lastChosenEntry();
     InstrumentInstanceManager mChildren;
-    ClockTime mLocalClock = 0;                    // present local clock
-    ClockTime mLocalStop = 0;                     // no entry begins from this local clock on; 0: no stop is planned
-    EndTime mChildrenEnd = {EndTime::Unknown, 0}; // end of the entries that are scheduled so far, on the local clock
-    bool mIsFinished = false;                     // no further entry will begin
-    bool mForbidsEndlessEntries = false;          // the playlist is being stopped, so no endless loop may begin
-    bool mStaysInSync = false;                    // a late entry skips what should have been heard by then
+    ClockTime mLocalClock = 0; // present local clock
+    ClockTime mLocalStop = 0;  // no entry begins from this local clock on; 0: no stop is planned
+    EndTime mScheduledEntriesEnd = {EndTime::Unknown,
+                                    0};  // end of the entries that are scheduled so far, on the local clock
+    bool mIsFinished = false;            // no further entry will begin
+    bool mForbidsEndlessEntries = false; // the playlist is being stopped, so no endless loop may begin
+    bool mStaysInSync = false;           // a late entry skips what should have been heard by then
 
 private:
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
@@ -89,7 +90,7 @@ private:
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }
-    void refreshChildrenEnd(); // reads mChildrenEnd from the entries again
+    void refreshScheduledEntriesEnd(); // reads mScheduledEntriesEnd from the entries again
     // Calculates mEffectiveStop from mPendingStop, as soon as it is known how long the entries last.
     void resolvePendingStop();
 
@@ -114,9 +115,9 @@ private:
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     // Unknown until the last entry is scheduled.
-    EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
+    EndTime lastEntryEnd() override { return mIsFinished ? mScheduledEntriesEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
-    void refreshLatestEntryEnd(); // reads the end of the latest entry into mChildrenEnd again
+    void refreshLatestEntryEnd(); // reads the end of the latest entry into mScheduledEntriesEnd again
     // Schedules the sounds inside the latest entry, if the end of this entry isn't known otherwise.
     ZIRK_RESULT scheduleInsideLatestEntry(ClockTime localHorizon);
     void skipWholeRounds(); // skips entries that are over already, if the playlist starts very late
@@ -130,7 +131,7 @@ private:
     double mFirstSkippedEnd = 0; // local clock at which the first skipped entry ended
     // Where the playlist is heard, relative to the event; angles in degrees.
     float mAzimuth = 0, mElevation = 0, mDistance = 0;
-    ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition; // the event's position
+    ZIRK_3D_ATTRIBUTES m3DAttributes = kDefaultPosition; // the event's position
 };
 
 // Starts (spawns) entries at random times, or on a musical grid.

@@ -35,7 +35,7 @@ uint64_t SoundSourceInstrumentInstance::sampleAt(Ticks offset) const
     return uint64_t(offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
 }
 
-SoundTiming SoundSourceInstrumentInstance::currentTiming()
+SoundPosition SoundSourceInstrumentInstance::channelPosition()
 {
     unsigned int position = 0;
     int loopsLeft = 0;
@@ -163,7 +163,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
 // time.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
-    const uint64_t length = SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
+    const uint64_t length = SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
     if (mInfo.length == 0 || mStartSettings.loopCount == kEndless || sample <= length)
         return 0;
     const ClockTime lateness = mStartSettings.staysInSync ? clocksBetween(requestedStart().startClock, mStart) : 0;
@@ -178,13 +178,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     if (offset == 0)
         return ignoreIfEnded(mChannel->setLoopCount(mStartSettings.loopCount));
     mClocksPastEnd = clocksPastEnd(offset);
-    const SoundTiming start = SoundTiming::atOffset(mInfo, offset, mStartSettings.loopCount);
-    ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(start.loopCount)));
+    const SoundPosition start = SoundPosition::atOffset(mInfo, offset, mStartSettings.loopCount);
+    ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(start.loopsLeft)));
     // A stream that has played before may still be seeking back to its start. It would refuse another seek now, and the
     // host's error callback would report that.
     bool isReady = false;
     ZIRK_REQUIRE(mResource->isReady(&isReady) == ZIRK_OK && isReady, ZIRK_ERR_NOT_YET_READY);
-    return ignoreIfEnded(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM));
+    return ignoreIfEnded(mChannel->setPosition(start.sample, ZIRK_TIMEUNIT_PCM));
 }
 
 // --- Late sounds and lost channels. Layers of music must stay in sync. So if a sound starts late, and belongs to the
@@ -283,7 +283,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     mClocksPastEnd = clocksPastEnd(sample);
     if (mStartSettings.loopCount == kEndless)
         return !mEnd.requestedStop() || mStart < mEnd.requestedStop();
-    return mInfo.length == 0 || sample < SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
+    return mInfo.length == 0 || sample < SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
 }
 
 bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
@@ -487,7 +487,7 @@ void SoundSourceInstrumentInstance::calculateEnd()
 {
     if (!mEnd.isCalculated())
         mEnd.calculate(mParentClock > mStart ? double(mParentClock) : double(mStart) + mStartSettings.samplesAfterStart,
-                       currentTiming(), mInfo, clocksPerSample());
+                       channelPosition(), mInfo, clocksPerSample());
 }
 
 // Called in each pass after a stop that isn't a cut, until the sound has ended by itself. An endless loop finishes its
@@ -540,7 +540,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const Instrume
         return ZIRK_OK;
     const uint64_t successorSample = sampleAt(saturate<Ticks>(double(successorOffset) * playbackSpeed()));
     const bool needsNoFade = mEnd.isStopAtLoopEnd() &&
-                             SoundTiming::atOffset(mInfo, successorSample, kEndless).position == 0 && successor &&
+                             SoundPosition::atOffset(mInfo, successorSample, kEndless).sample == 0 && successor &&
                              startsAtSameLevel(*successor);
     if (successorOffset == 0 && !needsNoFade)
         return ZIRK_OK;

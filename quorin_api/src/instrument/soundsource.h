@@ -87,7 +87,7 @@ private:
     ZIRK_RESULT updateEndAfterPitchChange();
     double clocksPerSample() const;        // at the present pitch; 0 if the pitch is 0
     uint64_t sampleAt(Ticks offset) const; // converts an offset to a sample of the sound, at its original pitch
-    SoundTiming currentTiming();
+    SoundPosition channelPosition();
     ZIRK_RESULT notifyHost(uint32_t callbackType); // SOUNDPLAYED or SOUNDSTOPPED
 
     Owned<PlayedResource> mResource;

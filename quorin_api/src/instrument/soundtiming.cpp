@@ -7,7 +7,7 @@
 
 #include <cmath>
 
-SoundTiming SoundTiming::atOffset(const ResourceInfo &info, uint64_t offset, int32_t loopCount)
+SoundPosition SoundPosition::atOffset(const ResourceInfo &info, uint64_t offset, int32_t loopCount)
 {
     if (info.length == 0)
         return {0, 0};
@@ -24,20 +24,21 @@ SoundTiming SoundTiming::atOffset(const ResourceInfo &info, uint64_t offset, int
                                                                     : loopCount - int32_t(loopOffset / loopLength)};
 }
 
-uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
+uint64_t SoundPosition::samplesLeft(const ResourceInfo &info) const
 {
-    const uint64_t repetitions = loopCount > 0 ? uint64_t(loopCount) : 0;
-    return (info.length > position ? info.length - position : 0) + repetitions * info.loopLength();
+    const uint64_t repetitions = loopsLeft > 0 ? uint64_t(loopsLeft) : 0;
+    return (info.length > sample ? info.length - sample : 0) + repetitions * info.loopLength();
 }
 
-void SoundEnd::calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample)
+void SoundEnd::calculate(double clock, const SoundPosition &position, const ResourceInfo &info, double clocksPerSample)
 {
     const bool isEndKnown = info.length != 0 && clocksPerSample > 0;
     mIsCalculated = true;
     mClocksPerSample = clocksPerSample;
-    mEarliestEnd = isEndKnown ? clock + double(timing.samplesLeft(info)) * clocksPerSample : kNever;
+    mEarliestEnd = isEndKnown ? clock + double(position.samplesLeft(info)) * clocksPerSample : kNever;
     mLoopEnd = mEarliestEnd - (double(info.length) - info.loopEnd - 1) * clocksPerSample;
-    mLoopClocks = isEndKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
+    mLoopClocks =
+        isEndKnown && position.loopsLeft == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
 }
 
 double SoundEnd::naturalEnd() const

@@ -7,14 +7,14 @@
 
 // A position in a sound, and how often the loop still repeats from there. Positions and lengths are in samples of the
 // sound, unless stated otherwise.
-struct SoundTiming
+struct SoundPosition
 {
-    uint32_t position = 0;
-    int32_t loopCount = 0; // repetitions of the loop that are left, or InstrumentModel::kEndless
+    uint32_t sample = 0;
+    int32_t loopsLeft = 0; // repetitions of the loop that are left, or InstrumentModel::kEndless
 
     // Returns the position that a sound reaches when `offset` samples have been played from its beginning. Repetitions
     // of the loop count.
-    static SoundTiming atOffset(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
+    static SoundPosition atOffset(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
     // Number of samples until the sound ends by itself. An endless loop counts as if it didn't repeat any more.
     uint64_t samplesLeft(const ResourceInfo &info) const;
 };
@@ -38,7 +38,7 @@ public:
     // Calculates the sound's own end from its position at a clock. `clocksPerSample` is 0 if the pitch is 0. While the
     // sound plays, its position is rounded to whole samples. So the result is only exact if it is calculated when the
     // sound starts. The result is valid until `clocksPerSample` changes.
-    void calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample);
+    void calculate(double clock, const SoundPosition &position, const ResourceInfo &info, double clocksPerSample);
     void invalidate() { mIsCalculated = false; } // called when the loop count or the sound has changed
     void onPitchChanged(double clocksPerSample) { mIsCalculated &= clocksPerSample == mClocksPerSample; }
     bool isCalculated() const { return mIsCalculated; }

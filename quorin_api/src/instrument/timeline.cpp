@@ -197,7 +197,7 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     {
         const CursorRecord next = mRecords.first();
         if (mCurrentRecord.kind == CursorRecord::Transition)
-            failure.note(leaveTransition(mCurrentRecord, next.clock));
+            failure.note(endTransitionFades(mCurrentRecord, next.clock));
         mCurrentRecord = next;
         mRecords.removeAt(0);
     }

@@ -145,7 +145,7 @@ private:
         int beat;  // how many beats lie between the tempo marker and this beat
     };
     // The next position where the timeline jumps (`region` is set) or halts (`sustain` is set).
-    struct Jump
+    struct JumpOrHalt
     {
         Ticks position = kMaxTicks; // where the timeline jumps from, or halts; kMaxTicks: neither was found
         const SustainPoint *sustain = nullptr;
@@ -179,12 +179,12 @@ private:
     // --- Scheduling.
     ZIRK_RESULT performScheduling(Arrival arrival, ClockTime horizon);
     ZIRK_RESULT scheduleToNextJump(Pass &pass);
-    ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
+    ZIRK_RESULT scheduleJump(Pass &pass, const JumpOrHalt &jump);
     // Called after too many jumps in one pass. The timeline then stands still until the next pass. `destinationName`:
     // the marker of the last jump, for the log.
     ZIRK_RESULT waitForNextPass(Pass &pass, const char *destinationName);
     // Finds the next position in the window where the timeline jumps or halts. `includesStart`: see JumpSearch.
-    Jump getNextLogicMarker(const TickWindow &window, bool includesStart);
+    JumpOrHalt getNextLogicMarker(const TickWindow &window, bool includesStart);
     // Options of getNextTransition.
     struct JumpSearch
     {
@@ -196,7 +196,7 @@ private:
         bool remembersRolls = true;
     };
     // Finds the first region that fires in the window. Ignores halts.
-    Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
+    JumpOrHalt getNextTransition(const TickWindow &window, const JumpSearch &search);
     // Finds the parts of the window in which the region may fire, and returns their number: 0, 1 or 2.
     int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                           TickWindow (&firingWindows)[2]) const;
@@ -282,12 +282,12 @@ private:
         const TransitionRegion *leadInJump = nullptr;
         const TransitionRegion *leadOutJump = nullptr;
     };
-    ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
+    ZIRK_RESULT beginTransition(Pass &pass, const JumpOrHalt &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
     TransitionSegment findNextTransitionSegment(const Pass &pass);
     ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &segment);
     // Called when the whole transition is scheduled. Scheduling continues at the destination.
-    ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
+    ZIRK_RESULT scheduleTransitionEnd(Pass &pass, const CursorRecord &record);
     // Schedules the next `length` ticks of the source or destination. `jump`: the region that makes the source or
     // destination jump after these ticks, or null.
     ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length, const TransitionRegion *jump,
@@ -297,7 +297,7 @@ private:
     // Removes the transition that is being scheduled, and stops its instruments at `clock`.
     ZIRK_RESULT clearTransition(ClockTime clock);
     // Called when the cursor leaves a transition. Ends the transition's fades.
-    ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);
+    ZIRK_RESULT endTransitionFades(const CursorRecord &record, ClockTime clock);
     // A transition fades instruments in and out along curves. Sets their gains for `position`, which is on the
     // transition's timeline. `endClock`: when the transition ends, or UINT64_MAX if this is not scheduled yet.
     ZIRK_RESULT refreshFades(const CursorRecord &record, Ticks position, ClockTime endClock);

@@ -67,7 +67,7 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     if (hasRegionWithoutLengthAt(window.end))
         window.end = addTicks(window.end, 1);
     // After a halt or a lead-out, a region at the very start of the window may still fire.
-    const Jump next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
+    const JumpOrHalt next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.position, end}, pass.anchor);
     // The timeline also passes a sustain point that lies exactly at the jump.
@@ -92,7 +92,7 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     return jumpResult != ZIRK_OK ? jumpResult : result;
 }
 
-ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
+ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const JumpOrHalt &jump)
 {
     pass.anchor = pass.anchor.movedTo(jump.position, mCore.mRate);
     setArrival(Arrival::Jump);
@@ -140,9 +140,9 @@ ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinatio
 // --- The next jump or halt.
 
 // Finds the next jump or halt in the window.
-TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includesStart)
+TimelineInstance::JumpOrHalt TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includesStart)
 {
-    Jump next = getNextTransition(window, {.includesStart = includesStart});
+    JumpOrHalt next = getNextTransition(window, {.includesStart = includesStart});
     if (next.isFound() && !mRegionsWithFailedRoll.isEmpty())
     {
         // A region whose roll has failed isn't tried again while the cursor stays in the region. A jump between two
@@ -170,7 +170,7 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
     const TransitionRegion *lastRegion = nullptr;
     for (int i = 0; i < kMaxJumps && ticksToPlay > 0; ++i)
     {
-        const Jump next = getNextLogicMarker({position, addTicks(position, ticksToPlay)}, false);
+        const JumpOrHalt next = getNextLogicMarker({position, addTicks(position, ticksToPlay)}, false);
         if (next.sustain)
             return next.position;
         if (!next.region)
@@ -233,9 +233,9 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
     return window.start < region.mStart && region.mStart <= window.end;
 }
 
-TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &window, const JumpSearch &search)
+TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindow &window, const JumpSearch &search)
 {
-    Jump next;
+    JumpOrHalt next;
     for (const TransitionRegion &region : mModel.mTransitionRegions)
     {
         bool hasFailedBefore = false;

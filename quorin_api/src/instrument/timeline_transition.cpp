@@ -18,7 +18,7 @@ template <class Step> static ZIRK_RESULT forEachInstrument(EventContext &event, 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Ticks destination)
+ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const JumpOrHalt &jump, Ticks destination)
 {
     const TransitionRegion &region = *jump.region;
     // The source continues from the present position, and the destination begins at `destination`.
@@ -59,7 +59,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     pass.ticksLeft -= segment.length;
     setArrival(Arrival::Continuous);
     if (mTransitionPlan.scheduledUpTo >= timeline.mLength)
-        ZIRK_TRY(endTransition(pass, record));
+        ZIRK_TRY(scheduleTransitionEnd(pass, record));
     return result;
 }
 
@@ -76,8 +76,8 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
     {
         next.length = std::min(next.length, timeline.mLeadIn - scheduled);
         const Ticks sourcePosition = source.position();
-        const Jump jump = getNextTransition({sourcePosition, addTicks(sourcePosition, next.length)},
-                                            {.inTransition = true, .isPartlyScheduled = source.offset > 0});
+        const JumpOrHalt jump = getNextTransition({sourcePosition, addTicks(sourcePosition, next.length)},
+                                                  {.inTransition = true, .isPartlyScheduled = source.offset > 0});
         // A jump exactly at the end of this pass is taken now, because the next pass could miss that jump.
         if (const Ticks ticksToJump = jump.position - sourcePosition;
             mayJump && jump.isFound() && ticksToJump <= next.length && ticksToJump < timeline.mLeadIn - scheduled)
@@ -90,7 +90,7 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
         return next;
     }
     const Ticks destinationPosition = destination.position();
-    const Jump jump =
+    const JumpOrHalt jump =
         getNextTransition({destinationPosition, addTicks(destinationPosition, next.length)},
                           {.inTransition = true, .isPartlyScheduled = destination.offset > 0, .remembersRolls = false});
     if (mayJump && jump.isFound() && jump.position - destinationPosition <= next.length)
@@ -103,7 +103,7 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
 }
 
 // Ends the transition. The timeline continues at the position that the lead-out has reached.
-ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
+ZIRK_RESULT TimelineInstance::scheduleTransitionEnd(Pass &pass, const CursorRecord &record)
 {
     // The transition's own timeline plays from position 0 on.
     const TimelineAnchor end = record.jumpedTo(0).movedTo(mTransitionPlan.region->mTimeline.mLength, mCore.mRate);
@@ -224,7 +224,7 @@ static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const Ins
 
 // Instruments that the transition has faded out stay silent. All others that were playing when the transition began
 // continue to play.
-ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockTime clock)
+ZIRK_RESULT TimelineInstance::endTransitionFades(const CursorRecord &record, ClockTime clock)
 {
     if (!record.region)
         return ZIRK_OK; // the region was removed in a live update
