@@ -183,9 +183,9 @@ ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
     const ClockTime cutOnOwnClock = mTimeline.mCutClock;
     ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, true, kFadeClocks));
     mTimeline.mCutClock = cutOnOwnClock;
+    // Instruments that begin after the cut are played by the successor.
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
-        manager->cancelStartsFrom(
-            saturate<ClockTime>(toOwnClock(cutOnParentClock))); // the successor plays what begins later
+        manager->cancelStartsFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock)));
     return ZIRK_OK;
 }
 

@@ -59,10 +59,9 @@ private:
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return scheduleTimelineFade(); }
     bool isPlaying() override;
     void stopNow() override;
-    // The instrument's own release is the release of the inner event's modulators. For stopsByConditions, see
-    // EventModel::StopsByConditions.
+    // Whether the inner event's modulators have a release.
     bool hasNestedEventRelease() const override;
-    bool stopsByConditions() const override;
+    bool stopsByConditions() const override; // see EventModel::StopsByConditions
     ZIRK_RESULT releaseNestedEvent(ClockTime clock) override;
     bool cancelNestedEventRelease(ClockTime clock) override;
     bool isReleaseFinished() const override;

@@ -94,7 +94,8 @@ InstrumentStart InstrumentInstance::adjustLateStart(const InstrumentStart &start
 ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCancelled)
 {
     *isCutOrCancelled = false;
-    // Only nested events have a release of their own, or conditions that decide when they end.
+    // Modulators can give any instrument a release. A nested event can also have a release of its own, or conditions
+    // that decide when the event ends after a stop.
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasNestedEventRelease();
     const bool cutsOff = how.cutsOff && !(how.mayRelease && (hasRelease || stopsByConditions()));
     const bool wasCut = mState == State::Cut;
@@ -152,6 +153,7 @@ ZIRK_RESULT InstrumentInstance::releaseAtEnd()
     // Cancels a cut that was planned for a jump of the timeline. The event ends before this jump.
     if (mState == State::Cut && hasReleaseAtEnd())
         cancelStop(mParentClock + mEvent.scheduleDelay(Change::Seek) + kFadeClocks);
+    // No release begins if the instrument was already stopped in another way, or has not begun yet.
     if (mState > State::Releasing || mStart > mParentClock || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
     mState = State::Releasing;
@@ -183,18 +185,21 @@ ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
     return ZIRK_OK;
 }
 
-// The transition that begins at `clock` fades out this instrument.
+// Called when a transition begins at `clock`, and this instrument belongs to the section that the timeline leaves. The
+// instrument moves to kSourceSlot, and the transition may fade it out.
 void InstrumentInstance::enterTransition(ClockTime clock)
 {
     if (!std::exchange(mIsInTransitionSource, true))
         mTransitionClock = clock;
 }
 
+// Whether enterTransition was called for a transition that begins between these clocks.
 bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) const
 {
     return mIsInTransitionSource && from <= mTransitionClock && mTransitionClock < to;
 }
 
+// Whether the instrument starts between these clocks, so that a transition which plays then may fade it in.
 bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
 {
     const bool isExcludedFromFadeIn = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
@@ -218,6 +223,8 @@ ZIRK_RESULT InstrumentInstanceManager::findParent(const InstrumentModel &model, 
     return ZIRK_OK;
 }
 
+// Converts a clock of `group` to the event's clock: step by step, from each group to the one that contains it, up to
+// the event's master track.
 ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock)
 {
     *eventClock = clock;
@@ -264,7 +271,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     created->setPositioned(mIs3D);
     ZIRK_TRY(created->set3DAttributes(m3DAttributes));
     created->mEventStart = start.startClock;
-    if (mParent.group)
+    if (mParent.group) // this is the manager of a playlist, so `start` has clocks of the playlist
         ZIRK_TRY(toEventClock(parent.group, start.startClock, &created->mEventStart));
     InstrumentStart adjusted = start;
     adjusted.startClock = toInstrumentClock(*created, start.startClock);
@@ -286,7 +293,8 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     return ZIRK_OK;
 }
 
-// The event counts its playing instruments, but not the entries of playlists.
+// Called when an instrument has ended, or when its cut is planned. The event counts its playing instruments, but not
+// the entries of playlists.
 void InstrumentInstanceManager::removeFromPlayingCount(InstrumentInstance &instance)
 {
     if (!mParent.playlist)
@@ -411,6 +419,7 @@ void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &tri
             cancelInstance(*instance);
 }
 
+// Removes what is planned for a time after `clock`: starts are cancelled, and later ends are moved to `clock`.
 ZIRK_RESULT InstrumentInstanceManager::truncateScheduleAt(const TriggerState &trigger, TimelineSlot slot,
                                                           ClockTime clock, bool *wasCancelled)
 {
@@ -428,7 +437,7 @@ ZIRK_RESULT InstrumentInstanceManager::truncateScheduleAt(const TriggerState &tr
             *wasCancelled = true;
             cancelInstance(*instance);
         }
-        else if (state >= InstrumentInstance::State::Releasing)
+        else if (state >= InstrumentInstance::State::Releasing) // a stop is planned already, maybe after `clock`
             failure.note(stopInstance(*instance, {.clock = clock, .cutsOff = isCut}));
     }
     return failure;
@@ -471,6 +480,7 @@ void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, Clo
         instance->enterTransition(clock);
 }
 
+// Instruments that end before the transition, or exactly when it begins, stay in kMainSlot.
 void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
 {
     for (InstrumentInstance *instance : mInstances)

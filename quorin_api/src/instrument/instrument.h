@@ -210,7 +210,8 @@ protected:
     // The present values of the two properties that move the start into the sound.
     virtual float startOffsetMs() const { return 0; }
     virtual float startOffsetPercent() const { return 0; }
-    // --- For nested events, which may have a release of their own, or conditions that decide when they end.
+    // --- For instruments that play a nested event. After a stop, this event may play a release of its own, or
+    // conditions may decide when it ends (see EventModel::StopsByConditions).
     virtual bool hasNestedEventRelease() const { return false; }
     virtual bool stopsByConditions() const { return false; }
     virtual ZIRK_RESULT releaseNestedEvent(ClockTime) { return ZIRK_OK; }
@@ -353,7 +354,8 @@ private:
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
-    void removeFromPlayingCount(InstrumentInstance &instance); // tells the event that a trigger has one instance less
+    // Called when an instance has ended, or when its cut is planned: its trigger now has one playing instance less.
+    void removeFromPlayingCount(InstrumentInstance &instance);
     // Calls `callback` for each active instance of `trigger`, or of all triggers if `trigger` is null.
     template <class Callback> void forEachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback);
 

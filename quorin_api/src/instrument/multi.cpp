@@ -72,9 +72,9 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
         if (mScheduledEntriesEnd.state == EndTime::Known)
             mFailedEntries = 0;
     }
-    else if (mScheduledEntriesEnd.state ==
-             EndTime::Unknown) // the entry could not play, so the next one begins immediately
+    else if (mScheduledEntriesEnd.state == EndTime::Unknown)
     {
+        // The entry could not play, so the next one begins immediately.
         mScheduledEntriesEnd = {EndTime::Known, mLocalClock};
         if (++mFailedEntries >= playlist().mEntries.count())
             mEntriesLeft = 0;

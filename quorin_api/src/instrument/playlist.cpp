@@ -1,6 +1,8 @@
 // What all playlists share. A playlist's children are the instruments that play its entries. "Local" clocks are those
 // of the playlist's own channel group, and the children's clocks are local clocks. "Parent" clocks are those of the
-// group that the playlist plays in. mOrder chooses which entry plays next.
+// group that the playlist plays in. mOrder chooses which entry plays next. mScheduledEntriesEnd is the end of those
+// entries that are scheduled so far. A playlist that plays in sequence knows lastEntryEnd(), its own end, only when no
+// further entry follows.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"

@@ -47,7 +47,8 @@ protected:
     virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) = 0;
     // Schedules the entries that begin before `localClock`, and stops the playlist at this clock.
     virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) = 0;
-    // When the last entry ends, on the local clock. getEndTime returns this end on the parent's clock.
+    // When the last entry ends, on the local clock. getEndTime returns this end on the parent's clock. A scatterer only
+    // takes the entries into account that are scheduled so far.
     virtual EndTime lastEntryEnd() { return mScheduledEntriesEnd; }
 
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
@@ -72,8 +73,8 @@ protected:
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0; // present local clock
     ClockTime mLocalStop = 0;  // no entry begins from this local clock on; 0: no stop is planned
-    EndTime mScheduledEntriesEnd = {EndTime::Unknown,
-                                    0};  // end of the entries that are scheduled so far, on the local clock
+    // End of the entries that are scheduled so far, on the local clock.
+    EndTime mScheduledEntriesEnd = {EndTime::Unknown, 0};
     bool mIsFinished = false;            // no further entry will begin
     bool mForbidsEndlessEntries = false; // the playlist is being stopped, so no endless loop may begin
     bool mStaysInSync = false;           // a late entry skips what should have been heard by then

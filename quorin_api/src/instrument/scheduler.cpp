@@ -1,7 +1,9 @@
 // Decides whether an instrument plays, and on which sample it starts. The instrument's clip is the span of the timeline
 // in which it plays. A trigger (TriggerState) starts the instances of one instrument, for example when the timeline
 // enters the instrument's clip. mWindow is the part of the timeline that is being scheduled, and mAnchor converts
-// positions on the timeline to clocks. A halt is a stop of the timeline at a sustain point, until a key-off.
+// positions on the timeline to clocks. A halt is a stop of the timeline at a sustain point, until a key-off. During a
+// transition, kSourceSlot is the slot for instruments of the section that the timeline leaves, and kMainSlot that for
+// all others.
 //
 // Quantization delays a start to the next point of a musical grid. The grid always belongs to the timeline of the root
 // event, which is the outermost event if events are nested.
@@ -184,7 +186,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     ZIRK_TRY(manager.scheduleInstrument(model, request, &instance));
     ZIRK_TRY(trigger.instances.pushBack(instance));
     ++trigger.instanceCount;
-    if (slot == kSourceSlot)
+    if (slot == kSourceSlot) // the transition may also fade out what the old section starts now
         instance->enterTransition(request.startClock);
     instance->mIsOnTransitionTimeline = trigger.isOnTransitionTimeline;
     return ZIRK_OK;

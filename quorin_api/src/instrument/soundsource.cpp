@@ -2,9 +2,10 @@
 // sound's parent is the track or playlist that it plays into. All clocks are those of the parent's channel group,
 // unless stated otherwise. The successor is the instrument that begins where the sound ends.
 //
-// setDelaysIfReady tells the channel in advance when to start and to stop. scheduleDelay() returns the smallest number
-// of clocks between the present and such a change. A sound that isn't loaded in time starts late. At a stop, a sound is
-// either cut off, or it plays to its own end. SoundEnd calculates when the sound ends in each case.
+// setDelaysIfReady tells the channel in advance when to start and to stop (see ChannelControl::setDelay).
+// scheduleDelay() returns the smallest number of clocks between the present and such a change. A sound that isn't
+// loaded in time starts late. At a stop, a sound is either cut off, or it plays to its own end. SoundEnd calculates
+// when the sound ends in each case.
 #include "instrument/soundsource.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -24,17 +25,20 @@ constexpr int32_t kEndless = InstrumentModel::kEndless;
 
 // --- Position.
 
+// Returns how many clocks one sample of the sound lasts at the present pitch, or 0 if the pitch is 0.
 double SoundSourceInstrumentInstance::clocksPerSample() const
 {
     const double rate = double(mInfo.defaultFrequency) * getPitch();
     return rate > 0 ? mCore.mRate.hz / rate : 0;
 }
 
+// Returns the sample of the sound that lies `offset` after its beginning.
 uint64_t SoundSourceInstrumentInstance::sampleAt(Ticks offset) const
 {
     return uint64_t(offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
 }
 
+// Returns which sample the channel has reached, and how often the loop still repeats.
 SoundPosition SoundSourceInstrumentInstance::channelPosition()
 {
     unsigned int position = 0;
@@ -476,8 +480,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
     return ignoreIfEnded(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
 }
 
-// --- The end of the sound. Each stop cuts off an effect that would never fall silent.
+// --- The end of the sound.
 
+// Whether every stop cuts off this sound, even if the caller doesn't ask for a cut. This is so if the instrument's
+// model says so, or if the sound is an effect that would never fall silent.
 bool SoundSourceInstrumentInstance::isCutAtStop() const
 {
     return mModel.mFlags & InstrumentModel::CutAtStop || !mResource->isFinite();

@@ -85,9 +85,9 @@ private:
     bool isCutAtStop() const; // each stop cuts off this sound, even if the caller doesn't ask for a cut
     void calculateEnd();
     ZIRK_RESULT updateEndAfterPitchChange();
-    double clocksPerSample() const;        // at the present pitch; 0 if the pitch is 0
-    uint64_t sampleAt(Ticks offset) const; // converts an offset to a sample of the sound, at its original pitch
-    SoundPosition channelPosition();
+    double clocksPerSample() const;                // at the present pitch; 0 if the pitch is 0
+    uint64_t sampleAt(Ticks offset) const;         // converts an offset to a sample of the sound, at its original pitch
+    SoundPosition channelPosition();               // the end of the sound if the channel has ended
     ZIRK_RESULT notifyHost(uint32_t callbackType); // SOUNDPLAYED or SOUNDSTOPPED
 
     Owned<PlayedResource> mResource;

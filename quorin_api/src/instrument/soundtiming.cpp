@@ -14,6 +14,7 @@ SoundPosition SoundPosition::atOffset(const ResourceInfo &info, uint64_t offset,
     const uint64_t lastSample = info.length - 1;
     if (offset <= info.loopStart || loopCount == 0)
         return {uint32_t(std::min(offset, lastSample)), loopCount};
+    // The loop plays once, and then `loopCount` more times.
     const uint64_t loopLength = info.loopLength(), loopOffset = offset - info.loopStart;
     if (loopCount != InstrumentModel::kEndless &&
         loopOffset >= (uint64_t(loopCount) + 1) * loopLength) // the loop has played all its repetitions
@@ -35,6 +36,8 @@ void SoundEnd::calculate(double clock, const SoundPosition &position, const Reso
     const bool isEndKnown = info.length != 0 && clocksPerSample > 0;
     mIsCalculated = true;
     mClocksPerSample = clocksPerSample;
+    // Calculated as if the present repetition of an endless loop were the last one. This repetition ends at mLoopEnd,
+    // and the rest of the sound at mEarliestEnd.
     mEarliestEnd = isEndKnown ? clock + double(position.samplesLeft(info)) * clocksPerSample : kNever;
     mLoopEnd = mEarliestEnd - (double(info.length) - info.loopEnd - 1) * clocksPerSample;
     mLoopClocks =

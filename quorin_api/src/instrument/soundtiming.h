@@ -10,7 +10,7 @@
 struct SoundPosition
 {
     uint32_t sample = 0;
-    int32_t loopsLeft = 0; // repetitions of the loop that are left, or InstrumentModel::kEndless
+    int32_t loopsLeft = 0; // how often the loop still repeats, or InstrumentModel::kEndless
 
     // Returns the position that a sound reaches when `offset` samples have been played from its beginning. Repetitions
     // of the loop count.

@@ -54,7 +54,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mMarkerRecords.removeAll();
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
-    mCurrentRecord = {{clock, mCursor, mStartFraction}};
+    mCurrentRecord = {{clock, mCursor, mStartFraction}}; // a nested event may start between two samples
     // Call this before scheduleDelay(), which depends on the pitch: curves may change the pitch.
     ZIRK_TRY(refreshControllers());
     // Only a root event starts after a schedule delay. A nested event starts exactly where its instrument starts.
@@ -230,6 +230,7 @@ static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks tr
     return {record.region, transitionCursor, destination, record.position};
 }
 
+// Returns where the timeline is at `clock`. If this clock lies ahead, jumps that are already scheduled are considered.
 TimelinePoint TimelineInstance::getContextAtTime(ClockTime clock) const
 {
     const CursorRecord *record = &mCurrentRecord;

@@ -95,6 +95,7 @@ ZIRK_RESULT TimelineInstance::reportMarkerToHost(const MarkerRecord &record)
     const int upper = int(marker.timeSignature.upper);
     if (upper <= 0)
         return ZIRK_OK;
+    // The host gets the number of the bar, and of the beat in this bar. Both begin with 1.
     ZIRK_QUORIN_BEAT beat = {record.beat / upper + 1,        record.beat % upper + 1, milliseconds, marker.tempo, upper,
                              int(marker.timeSignature.lower)};
     if (!mEvent.parentEvent())

@@ -1,5 +1,12 @@
-// Scheduling. Each pass continues where the previous pass has ended, and schedules everything up to the horizon, a
-// clock in the near future: first the instruments up to the next jump or halt, then those after the jump, and so on.
+// Scheduling. Each update pass continues where the previous pass has ended, and schedules everything up to the horizon,
+// a clock in the near future: first the instruments up to the next jump or halt, then those after the jump, and so on.
+// A halt is a stop of the timeline at a sustain point, until a key-off.
+//
+// An anchor tells at which clock a position of the timeline is heard. After each jump, a new section with a new anchor
+// begins. A CursorRecord stores what the cursor (the playhead) does from a certain clock on. latestRecord() returns the
+// last record that is scheduled so far. mArrival tells how the timeline has reached the position where the scheduling
+// continues. After a start, a seek or a jump, instruments whose clips contain this position must start in the middle.
+// If the previous pass has ended there, these instruments already play.
 //
 // The span of the timeline in which an instrument plays is its clip. The event has a trigger for each instrument:
 // activateTriggerForTimeline starts the instrument when the timeline enters the clip, and deactivateTriggerForTimeline
@@ -67,6 +74,7 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     if (hasRegionWithoutLengthAt(window.end))
         window.end = addTicks(window.end, 1);
     // After a halt or a lead-out, a region at the very start of the window may still fire.
+    // The call finds the next position where the timeline jumps or halts.
     const JumpOrHalt next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.position, end}, pass.anchor);
@@ -163,6 +171,7 @@ TimelineInstance::JumpOrHalt TimelineInstance::getNextLogicMarker(const TickWind
     return next;
 }
 
+// Returns the position that the timeline reaches after it has played for `ticksToPlay` from its start.
 Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
 {
     constexpr int kMaxJumps = 100; // a limit, so that this search can't take too long
@@ -233,6 +242,7 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
     return window.start < region.mStart && region.mStart <= window.end;
 }
 
+// Finds the first transition region that fires in the window. Ignores halts.
 TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindow &window, const JumpSearch &search)
 {
     JumpOrHalt next;
@@ -275,6 +285,7 @@ TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindo
     return next;
 }
 
+// Decides at random whether the region fires in the window. `position` gets the position where it fires.
 TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion &region, const TickWindow &window,
                                                          bool hasFailedBefore, Ticks *position)
 {
@@ -325,7 +336,8 @@ Ticks TimelineInstance::destinationOf(const TransitionRegion &region, Ticks jump
 }
 
 // A relative jump keeps its distance: the cursor arrives as far after the destination marker as it was after the start
-// of the region. The distance is measured in bars if there is a tempo, else in ticks.
+// of the region. The distance is measured in bars if there is a tempo, else in ticks. If the destination marker has a
+// length, the flag ReverseOffset measures the distance back from the marker's end.
 Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
                                                    Ticks jumpPosition) const
 {
@@ -402,6 +414,8 @@ static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const Timeline
     return clock + (clip.start < end && anchor.clockAt(clip.start, rate) == clock);
 }
 
+// Starts the instruments whose clips begin in the window, and stops those whose clips end there. With `entersMidClip`,
+// also starts instruments whose clips have begun before the window and last longer.
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                                   const DynamicArray<TriggerRecord> &clips, bool isTimeLocked,
                                                   bool entersMidClip, TimelineSlot slot)
@@ -434,6 +448,7 @@ ZIRK_RESULT TimelineInstance::scheduleAllInstruments(const TimelineAnchor &ancho
         scheduleInstruments(anchor, window, mModel.timeLocked(), true, entersMidClip, slot);
     const ZIRK_RESULT triggeredResult =
         scheduleInstruments(anchor, window, mModel.triggered(), false, entersMidClip, slot);
+    // An instrument that starts here may continue the sound of another instrument that ends here.
     DynamicArray<Splice> splices;
     for (const TriggerRecord &clip : mModel.timeLocked())
         if (window.contains(clip.start) && clip.start > 0)

@@ -16,6 +16,7 @@ const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window)
     return nullptr;
 }
 
+// Uses up one key-off for each sustain point that the timeline passes in the window.
 void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
 {
     for (const SustainPoint &point : mModel.mSustainPoints)
@@ -91,7 +92,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     for (const TransitionRegion &region : mModel.mTransitionRegions)
         ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stopClock, false, kMainSlot));
     clearRecordsAfter(stopClock);
-    ZIRK_TRY(clearTransition(stopClock));
+    ZIRK_TRY(clearTransition(stopClock)); // stops the instruments of a transition that is still being scheduled
     if (!leavesHalt)
     {
         mPendingSeek = {seekClock, position}; // getters return the new position already before this clock

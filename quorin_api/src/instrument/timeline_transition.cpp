@@ -4,6 +4,10 @@
 // source or destination is scheduled.
 //
 // So an instrument can be active twice: in kSourceSlot for the source, and in kMainSlot for the two other parts.
+//
+// The CursorRecord of a transition has the clock at which the transition begins, and the position where the cursor
+// stands. The transition's own timeline plays from position 0 on, so record.jumpedTo(0) converts its positions to
+// clocks.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
@@ -105,7 +109,6 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
 // Ends the transition. The timeline continues at the position that the lead-out has reached.
 ZIRK_RESULT TimelineInstance::scheduleTransitionEnd(Pass &pass, const CursorRecord &record)
 {
-    // The transition's own timeline plays from position 0 on.
     const TimelineAnchor end = record.jumpedTo(0).movedTo(mTransitionPlan.region->mTimeline.mLength, mCore.mRate);
     if (mTransitionPlan.source.state != Lead::Ended)
         ZIRK_TRY(stopLeadIn(record));
@@ -166,6 +169,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     return failure;
 }
 
+// Schedules the next `length` ticks of the source or the destination. If `jump` isn't null, the source or destination
+// then jumps, and continues at the marker of that region.
 ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length,
                                            const TransitionRegion *jump, TimelineSlot slot, bool entersMidClip)
 {
@@ -187,6 +192,7 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &seg
     return result;
 }
 
+// Stops the instruments of the source where the lead-in ends.
 ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
 {
     const ClockTime end = record.jumpedTo(0).clockAt(mTransitionPlan.region->mTimeline.mLeadIn, mCore.mRate);
@@ -197,6 +203,7 @@ ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
     return stopInstruments(mModel.timeLocked(), end, true, slot);
 }
 
+// If a transition is being scheduled, ends its scheduling, and stops its instruments at `clock`.
 ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 {
     const TransitionRegion *region = std::exchange(mTransitionPlan, {}).region;
