@@ -125,6 +125,7 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     mUnappliedChange += step;
     const float next = isDiscrete ? mValue + float(std::trunc(mUnappliedChange)) : float(mValue + mUnappliedChange);
     mUnappliedChange -= double(next) - mValue;
+    // true: a seek modulator does not slow down this change.
     return isLocked() ? ZIRK_OK : storeValue(true, mModel.clampValue(next));
 }
 
@@ -224,7 +225,7 @@ ZIRK_RESULT ParameterInstance::setLinkedParent(ParameterInstance &parent)
     ZIRK_ASSERT(!mLinkedParent, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(parent.mLinkedChildren.add(this));
     mLinkedParent = &parent;
-    return setValue(false, parent.mValue);
+    return setValue(false, parent.mValue); // false: a seek modulator can limit the speed of the change
 }
 
 void ParameterInstance::clearLinkedParent()
