@@ -218,6 +218,8 @@ struct DSPClock
     bool mStopAtEndUser = false;
 };
 
+// A unit. The ListNode bases let a unit be in several lists at the same time. Except for UnitsWithLostInput, these
+// lists belong to SystemCore.
 class DSPI : public ListNode<DSPI, HostUnits>,
              public ListNode<DSPI, ReleaseList>,
              public ListNode<DSPI, PendingParameters>,
@@ -411,6 +413,7 @@ public:
     // The caller holds the graph lock, which guards all buffers.
     void releaseBuffers();
 
+    // Convert between one buffer for each channel and one buffer with interleaved frames.
     static ZIRK_RESULT interleave(const float *const *inbuffers, float *outbuffer, int channels, uint32_t length);
     // If the channel counts differ, converts with the default gains.
     static ZIRK_RESULT deinterleave(const float *inbuffer, float *const *outbuffers, int inchannels, int outchannels,
@@ -424,7 +427,7 @@ public:
                                                  float center, float lfe, float surroundLeft, float surroundRight,
                                                  float backLeft, float backRight);
 
-    // --- For descriptions.
+    // --- The unit's description and its callbacks.
     // Calls the unit's event callback, if its mask has this event.
     ZIRK_RESULT callEvent(DSPEvent event, void *data1 = nullptr, void *data2 = nullptr);
     // Is this the built-in fader of a channel or group? It never leaves its chain.
@@ -438,7 +441,8 @@ public:
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
 
-    // Makes the mixer build the job list again. Call this before any change that affects which units run, or when.
+    // Makes the mixer build the job list again. If the unit belongs to a sleeping voice, also wakes this voice. Call
+    // this before any change that affects which units run, or when.
     void wakeAndMarkGraphChanged();
 
     DSPClock mJob; // the unit's clock and flags (DSPFlag), which the mixer's job list uses
@@ -468,7 +472,7 @@ public:
     int mNumOutputs = 0;
     int mNumSidechainInputs = 0;
     int mNumSidechainOutputs = 0;
-    int mNumReverbOutputs = 0;
+    int mNumReverbOutputs = 0;      // number of sends to the system's reverbs
     Relaxed<bool> mHasExtraOutputs; // the unit feeds a sidechain, or more than one unit; sends to reverbs do not count
 
     uint32_t mIdleTail = 0; // number of frames that the unit still has to process, now that its input has ended

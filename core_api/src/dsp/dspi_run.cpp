@@ -96,6 +96,8 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     unit.mCPUTick = tick;
 }
 
+// Runs all units of the list for one block. `output` gets the output of the head. `ended` is set if a source has
+// reached the end of its sound.
 [[gnu::hot]] ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                                     uint32_t tick, DSPBufferHandle *output, bool *ended)
 {
@@ -146,6 +148,8 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
                                                : ZIRK_OK;
 }
 
+// Runs one unit for a block, and mixes its output into the units that it feeds. `headOutput` is null, except for the
+// head: it gets the output of the head.
 [[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                       DSPBufferHandle *headOutput, ZIRK_RESULT *processResult)
 {
@@ -215,6 +219,7 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
         mInputTick = tick;
     const bool isBypassSettled = mIsBypassed && !mWetDryRamp; // bypassed, and the crossfade to the input has ended
     const bool isInputMuted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
+    // Is there nothing to hear from the units that feed this one?
     const bool inputsIdle = isInputMuted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
     Format format; // of the unit's output
     const ZIRK_RESULT queryResult = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode},
@@ -691,6 +696,7 @@ static bool isReceiverRunning(const DSPConnectionI &connection, const DSPJobList
 [[gnu::hot]] ZIRK_RESULT DSPI::mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode,
                                               uint32_t tick, DSPBufferHandle *headOutput)
 {
+    // A unit that only applies gains to its input may leave this to the graph: see deferLevels().
     if (DSPConnectionI *levels = std::exchange(mDeferredLevels, nullptr); levels && !mOutputBuffer.isEmpty())
     {
         if (!headOutput && canMixWithDeferredLevels(*levels, tick))
