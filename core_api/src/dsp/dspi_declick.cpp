@@ -184,6 +184,7 @@ static LastFrames framesAfterOutput(const DSPI &unit, const DSPConnectionI &outp
     return output.applyGains(framesAfterFader(unit, frames), output.mMixedOutputChannels);
 }
 
+// Returns the loudness of the very last frame.
 static float loudness(const LastFrames &frames)
 {
     // The sum of all channels, not their mean: if a unit has spread one channel to several, the mean would be too low.
@@ -353,9 +354,10 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
 
 // --- The first block after the clock was stopped.
 
-// Is the unit itself a return, or is there a return below it in its chain? In the first block after its clock was
-// stopped, a return outputs what was sent to it before the stop, perhaps by sounds that have ended since. The effects
-// in its chain need this output to continue, but the other units that the chain feeds must not play it.
+// Is the unit itself a return, or is there a return below it in its chain? (A return outputs what sends send to it.) In
+// the first block after its clock was stopped, a return outputs what was sent to it before the stop, perhaps by sounds
+// that have ended since. The effects in its chain need this output to continue, but it must not be heard outside the
+// chain.
 bool DSPI::hasReturnInChain() const
 {
     const DSPI *unit = this;
@@ -364,6 +366,8 @@ bool DSPI::hasReturnInChain() const
     return unit;
 }
 
+// Returns how many frames at the start of this block meters and analysers must ignore, because the unit's clock was
+// stopped until now.
 uint32_t DSPI::settlingFrames(uint32_t length) const
 {
     return isResuming() ? kRampSamples + (hasReturnInChain() ? length : 0) : 0;
@@ -371,9 +375,9 @@ uint32_t DSPI::settlingFrames(uint32_t length) const
 
 // --- Sounds that continue in other channels.
 
-// Does a unit of this type need no smoothing when its number of channels changes? Faders and delays smooth the change
+// Can a unit of this type continue with another number of channels without a click? Faders and delays smooth the change
 // themselves, and sends do not change their input.
-static bool smoothsLayoutChanges(int type)
+static bool handlesLayoutChanges(int type)
 {
     constexpr int kTypes[] = {ZIRK_DSP_TYPE_FADER,  ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY,      ZIRK_DSP_TYPE_CHORUS,
                               ZIRK_DSP_TYPE_FLANGE, ZIRK_DSP_TYPE_SEND, ZIRK_DSP_TYPE_TRANSCEIVER};
@@ -385,9 +389,10 @@ static bool smoothsLayoutChanges(int type)
 {
     return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels &&
            mLastOutput.mTick == previousTick(tick) && mProcess && !isGenerator() &&
-           !smoothsLayoutChanges(mRegistration.mType);
+           !handlesLayoutChanges(mRegistration.mType);
 }
 
+// Is the output in this block the continuation of an audible sound, but with another number of channels?
 [[gnu::hot]] bool DSPI::hasOutputLayoutChanged(uint32_t tick) const
 {
     return !mOutputBuffer.isEmpty() && changesLayoutTo(mOutputBuffer.mNumChannels, tick) && !mLastOutput.isSilent();
