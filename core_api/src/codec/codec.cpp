@@ -157,7 +157,7 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
             // A radio station may send data that can't be decoded, and never end. So in a file that can't seek, reads
             // fail after kMaxUnplayableBytes. This call starts to count these bytes again, because the codec now
             // decodes the next frames.
-            mFile->extendUnplayableLimit();
+            mFile->limitUnplayableBytes();
         const uint32_t framesLeft = samples - totalRead;
         uint8_t *const destination = out ? out + uint64_t(totalRead) * frameBytes : nullptr;
         uint32_t framesRead = 0;

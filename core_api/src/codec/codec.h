@@ -185,13 +185,13 @@ template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::cal
 // method becomes the callback.
 template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIRK_SOUND_TYPE type, ZIRK_TIMEUNIT units)
 {
-    static constexpr CodecObjectFunctions object = {[](void *memory) -> Codec * { return new (memory) T(); },
-                                                    [](Codec *codec) -> void *
-                                                    {
-                                                        T *const object = static_cast<T *>(codec);
-                                                        object->~T();
-                                                        return object;
-                                                    }};
+    static constexpr CodecObjectFunctions objectFunctions = {[](void *memory) -> Codec * { return new (memory) T(); },
+                                                             [](Codec *codec) -> void *
+                                                             {
+                                                                 T *const object = static_cast<T *>(codec);
+                                                                 object->~T();
+                                                                 return object;
+                                                             }};
     ZIRK_CODEC_DESCRIPTION_EX description = {};
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     description.name = name;
@@ -199,7 +199,7 @@ template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIR
     description.timeunits = units;
     description.mType = type;
     description.mSize = sizeof(T);
-    description.mObjectFunctions = &object;
+    description.mObjectFunctions = &objectFunctions;
 
     if constexpr (requires { &T::openInternal; })
         description.open = codecCallback<&T::openInternal>;

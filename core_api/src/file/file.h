@@ -23,7 +23,7 @@ class SystemCore;
 constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
 constexpr uint32_t kLastPosition = kUnknownLength - 1; // highest position in a source of known length
 constexpr uint32_t kMinimumBlock = 2048;               // bytes: a stream's blocks are never smaller
-constexpr uint32_t kMaxUnplayableBytes = 16 << 20;     // see File::extendUnplayableLimit
+constexpr uint32_t kMaxUnplayableBytes = 16 << 20;     // see File::limitUnplayableBytes
 
 enum FileKind : uint32_t
 {
@@ -91,7 +91,7 @@ public:
     // Allows reads of the next kMaxUnplayableBytes bytes. Reads after these bytes fail. Call this before each step of a
     // decoder. Without the limit, an endless source with unplayable data would keep a decoder busy forever. Only
     // sources that can't seek have the limit.
-    void extendUnplayableLimit() { mUnplayableLimit = mCurrentPosition + kMaxUnplayableBytes; }
+    void limitUnplayableBytes() { mUnplayableLimit = mCurrentPosition + kMaxUnplayableBytes; }
     // Network streams are slow to read, and a seek may need a new request to the server.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
     // True for disk files and memory: their reads never wait for a server or a callback of the host.
@@ -296,5 +296,5 @@ private:
     bool mIsOpen = false;
     FileThread *mFileThread = nullptr;      // fills the buffer ahead of the reader; null without a double buffer
     uint64_t mLastFillPass = 0;             // number of the file thread's last pass that filled this file
-    uint64_t mUnplayableLimit = UINT64_MAX; // position in the source: see extendUnplayableLimit()
+    uint64_t mUnplayableLimit = UINT64_MAX; // position in the source: see limitUnplayableBytes()
 };

@@ -236,7 +236,7 @@ ZIRK_RESULT SoundCreation::openFile()
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
     // Limits how far codecs can read. Without a limit, they could search an endless source of an unknown format
     // forever.
-    mFile->extendUnplayableLimit();
+    mFile->limitUnplayableBytes();
     if (mFillsExistingSound && isNetwork)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
     return ZIRK_OK;
