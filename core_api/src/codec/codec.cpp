@@ -154,9 +154,8 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     while (totalRead < samples && result == ZIRK_OK)
     {
         if (mFile)
-            // A radio station may send data that can't be decoded, and never end. So in a file that can't seek, reads
-            // fail after kMaxUnplayableBytes. This call starts to count these bytes again, because the codec now
-            // decodes the next frames.
+            // Reads fail after the next kMaxUnplayableBytes, if the file can't seek. Without this limit, a radio
+            // station that sends data without a single frame would keep the codec busy for ever.
             mFile->limitUnplayableBytes();
         const uint32_t framesLeft = samples - totalRead;
         uint8_t *const destination = out ? out + uint64_t(totalRead) * frameBytes : nullptr;
