@@ -31,6 +31,7 @@ ZIRK_RESULT ChannelControlI::validate(const void *handle, ChannelControlI **cont
 ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2)
 {
     SystemCore *const system = mSystem;
+    // false: this thread holds the API lock during the callback.
     if (system->enterUserCallback(false) != ZIRK_OK)
         return ZIRK_OK; // callbacks are never nested: this one is dropped, because another one is running
     const ZIRK_RESULT result =
@@ -133,7 +134,7 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
     ZIRK_TRY(getPanInputs(&inputChannels));
     if (inputChannels <= 2)
         return setMixLevelsOutput(sideGains[0], sideGains[1], 0, 0, 0, 0, 0, 0);
-    float matrix[kKernelSize] = {};
+    float matrix[kKernelSize] = {}; // one row of kKernelStride gains for each output
     ZIRK_TRY(buildDefaultMixMatrix(matrix, false, 2, inputChannels, 1));
     for (int side = 0; side < 2; ++side)
         for (int in = 0; in < inputChannels; ++in)

@@ -66,7 +66,8 @@ float positionInSpread(int channel, int channelCount)
 }
 
 // Adds a source to the mix matrix: to the gains of the two speakers next to its direction, or to all speakers if
-// `sourceDirection` is (0, 0). `column` is the column of the source's channel, with one gain for each output.
+// `sourceDirection` is (0, 0). `column` is the column of the source's channel in the matrix. It has one gain for each
+// output, and kKernelStride is the distance between two of these gains.
 void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
 {
     const auto speakers = positions.sorted();
@@ -579,7 +580,7 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         return ZIRK_OK;
     }
 
-    float matrix[kKernelSize];
+    float matrix[kKernelSize]; // one row of kKernelStride gains for each output
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
     if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // nothing to pan
         ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, m3DLevel));

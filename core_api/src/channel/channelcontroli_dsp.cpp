@@ -84,8 +84,8 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     OwnedArray<DSPI *> newList = makeArray<DSPI *>(mNumDSPs + 1);
     ZIRK_REQUIRE(newList, ZIRK_ERR_NO_MEMORY);
 
-    SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);
-    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that the mixer makes all changes in the same block
+    SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX); // the mixer advances the clocks of units under this lock
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE);        // so that the mixer makes all changes in the same block
     ZIRK_TRY(resolveIndex(&index, mNumDSPs));
     if (dsp->mOwner) // a unit is in one chain at most
         ZIRK_TRY(dsp->mOwner->removeDSP(dsp));
@@ -173,7 +173,7 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
     // unit.
     if (isPanned && (currentIndex < faderIndex ? index >= faderIndex : index <= faderIndex))
     {
-        SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);
+        SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX); // addDSP() needs this lock, which must be entered first
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
         ZIRK_TRY(removeDSP(dsp));
         return addDSP(index, dsp);

@@ -79,8 +79,8 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         return ZIRK_OK;
     }
     {
-        SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);
-        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the child is disconnected
+        SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX); // the mixer advances the clocks of units under this lock
+        SystemCrit lock(mSystem, CRIT_DSP_QUEUE);        // no block is mixed while the child is disconnected
         if (ChannelGroupI *oldParent = child->mChannelGroupParent)
         {
             oldParent->mGroups.unlink(child);

@@ -242,7 +242,7 @@ ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
 ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
 {
     ZIRK_TRY(setPaused(true));
-    mSoundGroupGain = startMuted ? 0.0f : 1.0f;
+    mSoundGroupGain = startMuted ? 0.0f : 1.0f; // 0: muted by the sound group, whose limit is reached
     ZIRK_TRY(setFrequency(frequency));
     ZIRK_TRY(setVolume(true, 1)); // forced, because the fader still has the gain of the last play
     ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
@@ -440,8 +440,8 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(applyVolume());
             ZIRK_TRY(updateSortKey());
         }
-        if (!hasRealVoice() &&
-            !wouldGetRealVoice()) // perhaps only because the sort keys of other channels are outdated
+        // If other channels seem to be more important, this may only be because their sort keys are outdated.
+        if (!hasRealVoice() && !wouldGetRealVoice())
             ZIRK_TRY(updateOtherSortKeys());
         if (!hasRealVoice() && wouldGetRealVoice())
             ZIRK_TRY(makeVoiceReal());
@@ -736,7 +736,7 @@ ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
     ZIRK_TRY(getSourceChannels(inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
     const int outputs = mMixMatrix.mData ? mSystem->mSpeakerModeChannels : inputs;
-    float matrix[kKernelSize] = {};
+    float matrix[kKernelSize] = {}; // one row of kKernelStride gains for each output
     ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, 1));
     for (int in = 0; in < std::min(inputs, count); ++in)
     {

@@ -22,6 +22,8 @@ static uint32_t makeSortKey(int priority, float audibility, float scale)
     return uint32_t(std::clamp<int64_t>(key, 0, PlayingChannels::kLastKey - 1));
 }
 
+// The gain with which the channel is heard. `soundGroupGain` is mSoundGroupGain, or 1 to ignore that the sound group
+// mutes the channel.
 float ChannelI::audibility(float soundGroupGain) const
 {
     if (mFlags & (kControlPaused | kControlMuted) || mChannelGroupParent->mFlags & kGroupPaused)
@@ -47,6 +49,8 @@ ZIRK_RESULT ChannelI::getAudibility(float *result)
 // never take a voice from them. When a channel starts or is unpaused, it doesn't wait for the next update: it gets a
 // voice immediately if it is important enough.
 
+// Also true outside the delay window, which is the time span that setDelay has set. kGroupSuspended means that the
+// group, or one above it, is outside its own delay window or has a stopped clock.
 bool ChannelI::isPausedOrMuted() const
 {
     return mFlags & (kControlPaused | kControlMuted) ||

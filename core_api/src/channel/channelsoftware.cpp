@@ -92,7 +92,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     {
         set(kVoiceVirtual);
         if (mayBeMixed(*mSource))
-            ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+            ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // executes the queued commands now, so that mVirtualDSP is free
     }
     ZIRK_TRY(mSource->setSound(sound));
     mSource->mMode = sourceMode();
@@ -131,7 +131,7 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
     mResampler = static_cast<DSPResampler *>(unit);
     mSource = mResampler;
     mMinFrequency = -mMaxFrequency;
-    ZIRK_TRY(mResampler->clearSound(int(setup.mChannels)));
+    ZIRK_TRY(mResampler->clearSound(int(setup.mChannels))); // the resampler plays a unit, not a sound
     mResampler->setInput(dsp);
     mResampler->mMode = uint32_t(mMode);
     mResampler->mLoopCount = int(mLoopCount);

@@ -18,6 +18,8 @@
 //     None   -> Layers   the host unpauses the stream while other layers of its song seek
 //     Layers -> None     no layer seeks any more: all of them start again in the same block
 //
+// Layers are streams that belong to one song, and must stay in sync: see joinLayerGroup().
+//
 // Two flags of the Stream object describe its data, and keep their values after the play. SOUND_ENDED: the codec has
 // decoded the last sample. SOUND_NEEDS_SEEK: the ring doesn't contain the beginning, so the next play must seek.
 //
@@ -74,7 +76,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mRingVoice = &channel->mOwnVoice;
         mIsStopped = mIsIdle = false;
         mLayerGroup = 0;
-        mLastSoundLoop = measuredPosition().loop;
+        mLastSoundLoop = measuredPosition().loop; // adoptSoundLoop() then notices when the host sets another loop
         mFitsIntoRing = fitsIntoRing;
         markRingFilled(stream, 0, stream.startPosition());
         if (fitsIntoRing)
