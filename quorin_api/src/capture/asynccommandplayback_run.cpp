@@ -564,8 +564,8 @@ void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recordedHan
     {
         if (ReplayObject *stored = findReplayObject(recordedHandle); stored && stored->handle == replayHandle)
             return;
-        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, replayHandle, false, 0, ticksOf(entry)}) ==
-                   ZIRK_OK);
+        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, replayHandle, /*isLocked*/ false,
+                                                                     /*position*/ 0, ticksOf(entry)}) == ZIRK_OK);
     }
     else if (replayHandle)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",

@@ -78,7 +78,7 @@ void AsyncCommandPrinter::print(const QueuedCommand &command)
     if (isOutsideFrame && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
         beginCallbackFrame();
     else if (isOutsideFrame)
-        startFrame(true);
+        startFrame(/*hasCommands*/ true);
     else if (!mIsFrameMarkerWritten) // the command comes from a replay or a callback, not from the queue
         printFrameMarker();
     printLine(command);
@@ -215,7 +215,7 @@ void AsyncCommandFilePrinter::flush()
 {
     const unsigned int size = unsigned(std::exchange(mUsedBytes, 0));
     if (!mHasFailed && size > 0)
-        mHasFailed = ZIRK_OS_File_Write(mFile, mBuffer.get(), size, false) != ZIRK_OK;
+        mHasFailed = ZIRK_OS_File_Write(mFile, mBuffer.get(), size, /*flush*/ false) != ZIRK_OK;
 }
 
 ZIRK_RESULT AsyncCommandFilePrinter::write(const char *text, int length)

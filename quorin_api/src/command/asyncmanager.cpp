@@ -51,7 +51,7 @@ ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uin
         ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeSignal));
         mIsAsynchronous = true;
         ZIRK_TRY(mThread.initThread("ZIRK Quorin update thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_UPDATE,
-                                    false, 0, mRuntime.mEngine, false));
+                                    /*waitsForWakeup*/ false, /*sleepMs*/ 0, mRuntime.mEngine, /*looping*/ false));
     }
     ZIRK_TRY(mRuntime.mEngine->setInternalCallback(0, systemCallback, this));
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncManager", "init", "done\n");

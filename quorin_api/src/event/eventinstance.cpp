@@ -377,7 +377,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->updateControllers());
     for (ParameterLayoutInstance *layout : mLayouts)
-        ZIRK_TRY(layout->start(true));
+        ZIRK_TRY(layout->start(/*startsInstruments*/ true));
     ZIRK_TRY(recalculate3DProperties());
 
     for (TriggerState *trigger : mTriggers)
@@ -392,7 +392,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));
         trigger->startsWithEvent = true;
         if (trigger->hasConditions) // the change of a parameter may have started the instrument already
-            result.note(reevaluateParameters(id, 0));
+            result.note(reevaluateParameters(id, /*clock*/ 0));
         else
             result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
     }
@@ -427,7 +427,7 @@ ZIRK_RESULT EventInstance::update()
         if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
             result.note(update3DAttributes());
         if (mState < State::Playing)
-            result.note(updateForStart(false));
+            result.note(updateForStart(/*isRestart*/ false));
         if (mState >= State::Playing)
             result.note(updatePlaying());
     }
@@ -469,7 +469,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {
         if (mIsReleased && mState > State::Playing) // the host can't resume a released event
-            result.note(resetToStopped(false));
+            result.note(resetToStopped(/*isRestarting*/ false));
         else
         {
             result.note(mTimeline.repeatSeekIfEarlier(clock(), horizon()));
@@ -487,7 +487,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
             // The time step comes from the event's clock, so the parameter doesn't move while the event is paused.
-            result.note(parameter->update(mModulators.deltaTime(false)));
+            result.note(parameter->update(mModulators.deltaTime(/*onGlobalClock*/ false)));
     if (isScheduling())
         result.note(mTimeline.update(now, horizonClock));
     else
@@ -500,7 +500,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
 
     if (mState == State::StopPending)
     {
-        result.note(resetToStopped(false));
+        result.note(resetToStopped(/*isRestarting*/ false));
         return result;
     }
     // A nested snapshot doesn't begin while the clock of its parent event is stopped.
@@ -517,7 +517,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
             mMasterTrack->channelGroup()->isPlaying(&isStillHeard);
         if (!isStillHeard && std::exchange(mWasFadedOut, true)) // the event ends one pass after the end of its fade
         {
-            result.note(resetToStopped(false));
+            result.note(resetToStopped(/*isRestarting*/ false));
             return result;
         }
     }
@@ -601,7 +601,8 @@ void EventInstance::detachInputBus()
     ZIRK::ChannelGroup *master;
     if (mIsConnected || mSystem.mSystem->getMasterChannelGroup(&master) != ZIRK_OK)
         return;
-    mIsConnected = master->addGroup(mMasterTrack->channelGroup(), true, &mOutputConnection) == ZIRK_OK;
+    mIsConnected =
+        master->addGroup(mMasterTrack->channelGroup(), /*propagatedspclock*/ true, &mOutputConnection) == ZIRK_OK;
     ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
 }
 
@@ -679,7 +680,7 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
 // Lets the event play into another channel group: that of a bus or, for a nested event, that of a track or playlist.
 ZIRK_RESULT EventInstance::moveToGroup(ZIRK::ChannelGroup &group)
 {
-    ZIRK_TRY(group.addGroup(mMasterTrack->channelGroup(), false, &mOutputConnection));
+    ZIRK_TRY(group.addGroup(mMasterTrack->channelGroup(), /*propagatedspclock*/ false, &mOutputConnection));
     mIsConnected = true;
     return refreshOutputRouting();
 }

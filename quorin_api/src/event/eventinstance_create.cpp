@@ -140,7 +140,7 @@ ZIRK_RESULT EventInstance::registerTriggers()
         return ZIRK_OK;
     };
     const TimelineModel &timeline = mTimeline.timelineModel();
-    ZIRK_TRY(registerTriggersOf(timeline.triggered(), false, false));
+    ZIRK_TRY(registerTriggersOf(timeline.triggered(), /*isTimeLocked*/ false, /*isInTransition*/ false));
     ZIRK_TRY(registerTriggersOf(timeline.timeLocked(), true, false));
     for (const TransitionRegion &region : timeline.mTransitionRegions)
     {
@@ -378,8 +378,8 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
     auto created = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, nullptr);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     Owned<EffectInstance> effect;
-    if (const ZIRK_RESULT result =
-            EffectInstance::create(mSystem, model.mEffect, {&mEvent, created.get(), false, 0}, &effect))
+    if (const ZIRK_RESULT result = EffectInstance::create(
+            mSystem, model.mEffect, {&mEvent, created.get(), /*isGlobal*/ false, /*speakerMode*/ 0}, &effect))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstrumentInstanceCreationVisitor", "visitEffectInstrumentModel",
                  "Received error code %d when attempting to instantiate effect instrument, substituting an empty "
@@ -387,7 +387,7 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
                  int(result));
         return ZIRK_OK;
     }
-    effect->reportPluginToHost(true);
+    effect->reportPluginToHost(/*isCreated*/ true);
     Owned<PlayedResource> resource = createEffectResource(std::move(effect));
     ZIRK_ASSERT_TEXT(resource, "_memory", ZIRK_ERR_NO_MEMORY);
     created->setResource(std::move(resource));

@@ -176,7 +176,7 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
             if (!layout->parameter()->isGlobal())
                 result.note(layout->parameter()->setState(ParameterInstance::State::Active));
             result.note(layout->refreshControllers());
-            result.note(layout->start(false));
+            result.note(layout->start(/*startsInstruments*/ false));
         }
     }
     for (ParameterInstance *parameter = mParameters.first(); parameter;)

@@ -141,14 +141,14 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtE
         mEarliestEndOnParentClock = end; // no cut: the event plays to its own end
         end = 0;
     }
-    return group->setDelay(start, end, true);
+    return group->setDelay(start, end, /*stopchannels*/ true);
 }
 
 // Schedules the short fade-out that ends at the cut. An event that ends by itself before the cut needs none.
 ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
 {
     return mCutOnParentClock && !willEndBefore(mCutOnParentClock)
-               ? mMasterTrack->channelGroup()->setFadePointRamp(mCutOnParentClock, 0)
+               ? mMasterTrack->channelGroup()->setFadePointRamp(mCutOnParentClock, /*volume*/ 0)
                : ZIRK_OK;
 }
 
@@ -181,7 +181,7 @@ ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
     ZIRK_TRY(group->getDelay(&start, nullptr));
     ZIRK_TRY(group->removeFadePoints(cutOnParentClock - std::min(cutOnParentClock, kFadeClocks), cutOnParentClock));
     const ClockTime cutOnOwnClock = mTimeline.mCutClock;
-    ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, true, kFadeClocks));
+    ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, /*cutsAtEnd*/ true, kFadeClocks));
     mTimeline.mCutClock = cutOnOwnClock;
     // Instruments that begin after the cut are played by the successor.
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})

@@ -49,7 +49,7 @@ ZIRK_RESULT EventInstance::updateStopping()
                      IDText(mModel.mID).text, double(secondsSinceFadeOut));
     }
     if (mState == State::Finishing && mSoundsToReturn.isEmpty())
-        ZIRK_TRY(resetToStopped(false));
+        ZIRK_TRY(resetToStopped(/*isRestarting*/ false));
     return ZIRK_OK;
 }
 
@@ -92,7 +92,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     case StopMode_Quick:
         return fadeOut();
     case StopMode_Immediate:
-        return resetToStopped(false);
+        return resetToStopped(/*isRestarting*/ false);
     default: // StopMode_AtNextUpdate
         setState(State::StopPending);
         return ZIRK_OK;

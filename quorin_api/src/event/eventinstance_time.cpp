@@ -239,7 +239,7 @@ ZIRK_RESULT EventInstance::stopForOtherEvent(double samplesUntilHeard)
         return stopPlaying(StopMode_Quick);
     if (mInstrument)
         return mInstrument->setStopTime(
-            ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samplesUntilHeard), true);
+            ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samplesUntilHeard), /*cutsOff*/ true);
     mReplacementClock = mSystem.mMasterClock + saturate<uint32_t>(samplesUntilHeard);
     return ZIRK_OK;
 }

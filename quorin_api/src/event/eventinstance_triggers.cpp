@@ -97,8 +97,10 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1; // samples
+    // If the timeline has halted in the clip, the last visit ended at the halt.
     const int64_t clocksIntoClip = int64_t(entryClock) - scheduler.mClipStart;
     const bool isAtOrAfterHalt = clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStart;
+    // The visit that was the latest one until now becomes the previous one.
     slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
     if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.wasOverAtHalt))
         return ZIRK_OK;
@@ -131,7 +133,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     slotState.visit.end = clock;
     const bool wasStoppedByConditions = std::exchange(slotState.wasStoppedByConditions, false);
     if (trigger->mayPlay() || isTimeLocked)
-        return stopInstruments(*trigger, clock, slot, false);
+        return stopInstruments(*trigger, clock, slot, /*forceCancel*/ false);
     if (wasStoppedByConditions) // instances that are scheduled for later must not begin, either
         managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);
     return ZIRK_OK;
@@ -159,7 +161,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
                                : TriggerState::Slot{};
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
             // same sample. The instrument must still begin, so it is stopped one sample after the halt.
-            result.note(stopInstruments(*trigger, clock + (isHalt && slotState.visit.begin == clock), kMainSlot, true));
+            result.note(stopInstruments(*trigger, clock + (isHalt && slotState.visit.begin == clock), kMainSlot,
+                                        /*forceCancel*/ true));
         }
     return result;
 }
@@ -302,7 +305,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
                 ZIRK_TRY(managerOf(*trigger).truncateScheduleAt(*trigger, slot, changeClock, &wasCancelled));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && hasNoClip))
             {
-                ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
+                ZIRK_TRY(stopInstruments(*trigger, clock, slot, /*forceCancel*/ true));
                 trigger->slots[slot].wasStoppedByConditions = trigger->slots[slot].isActive();
             }
         }
@@ -330,5 +333,7 @@ ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot 
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
     scheduler.mClipStart = visit.clipStart;
     ZIRK_TRY(scheduler.schedule(trigger, slot));
-    return visit.end == TriggerState::Visit::kEndUnknown ? ZIRK_OK : stopInstruments(trigger, visit.end, slot, false);
+    return visit.end == TriggerState::Visit::kEndUnknown
+               ? ZIRK_OK
+               : stopInstruments(trigger, visit.end, slot, /*forceCancel*/ false);
 }

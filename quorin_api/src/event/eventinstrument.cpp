@@ -101,7 +101,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     const InstrumentStart start = adjustLateStart(requested); // may start later, and further into the event
     ZIRK_TRY(updateClocks());
     ZIRK_TRY(applyVolume());
-    ZIRK_TRY(mInnerEvent->setDelay(start.startClock, start.stopClock, false));
+    ZIRK_TRY(mInnerEvent->setDelay(start.startClock, start.stopClock, /*cutsAtEnd*/ false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
         ZIRK_TRY(resetProperty(parameterValue.index));
@@ -313,7 +313,7 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
         if (parameterValue.index == index)
         {
             ParameterInstance *parameter = mInnerEvent->findOwnParameter(parameterValue.parameter);
-            return parameter && !parameter->isLinked() ? parameter->setValue(false, value) : ZIRK_OK;
+            return parameter && !parameter->isLinked() ? parameter->setValue(/*resetSeek*/ false, value) : ZIRK_OK;
         }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
 }
@@ -368,5 +368,5 @@ ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
     ZIRK_TRY(setupChannelFormat());
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(startHook({.startClock = std::max(mStart, mParentClock), .stopClock = earliestEnd}));
-    return cutClock ? setStopTime(cutClock, true) : ZIRK_OK;
+    return cutClock ? setStopTime(cutClock, /*cutsOff*/ true) : ZIRK_OK;
 }

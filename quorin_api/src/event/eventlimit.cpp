@@ -74,7 +74,8 @@ ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &fullBus)
     {
         const auto countRivals = [&] { return mSystem.limitOf(*bus, this); };
         if (isLimited(*bus))
-            ZIRK_TRY(makeRoom(1, bus == fullBus.bus ? fullBus.limit : countRivals(), countRivals, samplesUntilStart()));
+            ZIRK_TRY(makeRoom(/*newEvents*/ 1, bus == fullBus.bus ? fullBus.limit : countRivals(), countRivals,
+                              samplesUntilStart()));
     }
     return ZIRK_OK;
 }

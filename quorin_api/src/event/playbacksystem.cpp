@@ -55,7 +55,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     ZIRK_TRY(mSoundLoader->init(mSystem));
     ZIRK_TRY(mResourceLoader->init(mSystem, mSoundLoader.get(), int(settings.idleSampleDataPoolSize),
                                    !(settings.runtimeFlags & ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE)));
-    return mModulators->start(mLastUpdateClock, false);
+    return mModulators->start(mLastUpdateClock, /*appliesFirstValues*/ false);
 }
 
 PlaybackSystem::~PlaybackSystem()
@@ -249,7 +249,7 @@ ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
         [&](PlaybackProperty *property)
         {
             bool isStillActive = false;
-            result.note(property->applyModulators(0, &isStillActive));
+            result.note(property->applyModulators(/*changeClock*/ 0, &isStillActive));
             if (!isStillActive)
                 IntrusiveList<PlaybackProperty, InModulatedProperties>::unlink(property);
         });
@@ -473,7 +473,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
     Owned<ParameterLayoutInstance> layout;
     ZIRK_TRY(mInstanceFactory->createParameterLayoutInstance(model, *parameter, &layout));
     ZIRK_TRY(layout->refreshControllers());
-    ZIRK_TRY(layout->start(true));
+    ZIRK_TRY(layout->start(/*startsInstruments*/ true));
     return mGlobalLayouts.pushBack(layout.release());
 }
 
@@ -522,7 +522,7 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
         if (reconnectParameter(*layout))
         {
             result.note(layout->refreshControllers());
-            result.note(layout->start(true));
+            result.note(layout->start(/*startsInstruments*/ true));
         }
     return result;
 }

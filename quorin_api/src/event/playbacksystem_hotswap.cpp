@@ -26,7 +26,7 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
     // If the maximum number of events on a bus is lower now, makeRoom stops those that are too many.
     for (auto *list : {&mInputBuses, &mGlobalBuses})
         for (BusInstance *bus : *list)
-            result.note(makeRoom(0, [&] { return limitOf(*bus, nullptr); }));
+            result.note(makeRoom(/*newEvents*/ 0, [&] { return limitOf(*bus, nullptr); }));
     for (EventContainer *container : containers)
         result.note(container->hotswapModels(lookup));
     return result;
@@ -59,7 +59,7 @@ ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
         return ZIRK_OK;
     FirstFailure result;
     // Stops the instances that are too many for the new limit. limitFor(0, 1) counts the instances that play now.
-    result.note(makeRoom(0, [&] { return limitFor(0, 1); }));
+    result.note(makeRoom(/*newEvents*/ 0, [&] { return limitFor(0, 1); }));
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
 }
