@@ -35,7 +35,7 @@ public:
     }
 
     // An update pass updates the events in several phases. After each phase, replays of captures may call the API.
-    ZIRK_RESULT onPhaseEnd() override { return mManager.mAsyncManager->notifyPhaseEnd(); }
+    ZIRK_RESULT onUpdatePhaseEnd() override { return mManager.mAsyncManager->notifyUpdatePhaseEnd(); }
 
 private:
     Manager &mManager;

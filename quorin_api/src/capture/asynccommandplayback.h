@@ -50,7 +50,7 @@ public:
 
     // --- Called in the update pass.
     ZIRK_RESULT update() override;
-    ZIRK_RESULT onPhaseEnd() override;
+    ZIRK_RESULT onUpdatePhaseEnd() override;
     // True when the host has released the replay, and the replay's objects are released, too.
     bool isReleased() const override { return mIsReleased && !mMustUndoChanges; }
 
@@ -163,9 +163,9 @@ private:
     ClockTime mClock = 0;        // mixer clock at the last update
     ClockTime mClocksPerUpdate = 0; // advance of the mixer clock between the last two updates
     bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
-    bool mIsAtPhaseEnd = false;     // onPhaseEnd() is running
+    bool mIsAtPhaseEnd = false;     // onUpdatePhaseEnd() is running
     // An EventsUpdatedMarker precedes the commands that the recorded host gave in event callbacks of one phase of the
-    // update pass. The replay waits at this marker until onPhaseEnd() sets this flag.
+    // update pass. The replay waits at this marker until onUpdatePhaseEnd() sets this flag.
     bool mMayPassPhaseMarker = false;
     Map<uint32_t, ReplayObject> mHandleMap; // key: mapKeyOf() of the handle in the capture
     DynamicArray<OriginalSetting> mOriginalSettings;

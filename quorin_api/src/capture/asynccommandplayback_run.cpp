@@ -144,7 +144,7 @@ ZIRK_RESULT AsyncCommandPlayback::update()
 
 // Called when a phase of the update pass has ended. Executes the commands that the recorded host gave in event
 // callbacks in that phase.
-ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
+ZIRK_RESULT AsyncCommandPlayback::onUpdatePhaseEnd()
 {
     // An EventsUpdatedMarker precedes the commands of each phase.
     const bool isAtPhaseMarker = mCurrentCommand < mCommandEntries.count() &&

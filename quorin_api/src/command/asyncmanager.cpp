@@ -350,7 +350,7 @@ ZIRK_RESULT AsyncManager::updateCommandSources()
 
 // A pass updates the events in several phases (PlaybackCore::Phase). Tells the replays that one of the phases has
 // ended.
-ZIRK_RESULT AsyncManager::notifyPhaseEnd()
+ZIRK_RESULT AsyncManager::notifyUpdatePhaseEnd()
 {
     if (mCommandSources.isEmpty())
         return ZIRK_OK;
@@ -358,7 +358,7 @@ ZIRK_RESULT AsyncManager::notifyPhaseEnd()
     ZIRK_TRY(lock.result());
     FirstFailure result;
     for (int i = 0; i < mCommandSources.count(); ++i)
-        result.note(mCommandSources[i]->onPhaseEnd());
+        result.note(mCommandSources[i]->onUpdatePhaseEnd());
     return result;
 }
 

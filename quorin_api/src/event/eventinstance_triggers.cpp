@@ -104,10 +104,10 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
     if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.wasOverAtHalt))
         return ZIRK_OK;
-    Scheduler schedulerAfterHalt = scheduler;
-    schedulerAfterHalt.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.wasPlayingAtHalt;
-    schedulerAfterHalt.mRemainingDelay = slotState.previous.remainingDelay;
-    return schedulerAfterHalt.schedule(*trigger, slot);
+    Scheduler schedulerForVisit = scheduler;
+    schedulerForVisit.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.wasPlayingAtHalt;
+    schedulerForVisit.mRemainingDelay = slotState.previous.remainingDelay;
+    return schedulerForVisit.schedule(*trigger, slot);
 }
 
 // Stops the instances of an instrument. Time-locked instances play their release, or are cut off if they have none.
@@ -203,20 +203,20 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
     {
-        TriggerState::Slot &slotState = trigger->slots[kMainSlot], &sourceSlotState = trigger->slots[kSourceSlot];
-        TriggerState::Visit &visit = slotState.visit;
+        TriggerState::Slot &mainSlot = trigger->slots[kMainSlot], &sourceSlot = trigger->slots[kSourceSlot];
+        TriggerState::Visit &visit = mainSlot.visit;
         // The following was scheduled, but won't happen any more: a transition that moves the instrument to
         // kSourceSlot, or a second visit of the timeline to the clip.
-        const bool isMoveCancelled = sourceSlotState.movedAt && sourceSlotState.movedAt >= clock;
-        const bool isReturnCancelled = visit.begin >= clock && slotState.previous.end > clock;
+        const bool isMoveCancelled = sourceSlot.movedAt && sourceSlot.movedAt >= clock;
+        const bool isReturnCancelled = visit.begin >= clock && mainSlot.previous.end > clock;
         if (isMoveCancelled || isReturnCancelled)
         {
             managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
-            slotState = {isMoveCancelled ? std::exchange(sourceSlotState, {}).visit : slotState.previous};
+            mainSlot = {isMoveCancelled ? std::exchange(sourceSlot, {}).visit : mainSlot.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
             instance->cancelPlannedTransition(clock);
-        if (!trigger->isOnTimeline || slotState.isActive())
+        if (!trigger->isOnTimeline || mainSlot.isActive())
             continue;
         const bool hasPlayedToEnd = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
         const bool continuesToPlay = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
@@ -286,16 +286,16 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
     if (!trigger->hasConditions)
         return ZIRK_OK;
-    const bool wasMet = trigger->areConditionsMet;
-    const bool isMet = trigger->model->mConditions.evaluateParameters(*this);
+    const bool wereConditionsMet = trigger->areConditionsMet;
+    const bool areConditionsMetNow = trigger->model->mConditions.evaluateParameters(*this);
     const bool hasNoClip = !trigger->isOnTimeline; // only the conditions decide when the instrument plays
-    if (!wasMet && !mayStartInstruments())
+    if (!wereConditionsMet && !mayStartInstruments())
         return ZIRK_OK;
-    trigger->areConditionsMet = isMet;
-    if (wasMet == isMet)
+    trigger->areConditionsMet = areConditionsMetNow;
+    if (wereConditionsMet == areConditionsMetNow)
         return ZIRK_OK;
     const ClockTime changeClock = std::max(clock, this->clock());
-    if (!isMet)
+    if (!areConditionsMetNow)
     {
         for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
         {

@@ -63,5 +63,5 @@ class PlaybackObserver
 public:
     virtual ~PlaybackObserver() = default;
     virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &startedBy) = 0;
-    virtual ZIRK_RESULT onPhaseEnd() = 0; // called when a PlaybackCore::Phase is over
+    virtual ZIRK_RESULT onUpdatePhaseEnd() = 0; // called when a PlaybackCore::Phase is over
 };

@@ -114,15 +114,15 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
     result.note(applyPauses()); // pauses that the host has set or ended
     result.note(startDeferredEvents());
     result.note(applyPauses()); // events are paused at their start, and now all begin in the same mixer block
-    result.note(reportPhaseEnd());
+    result.note(reportUpdatePhaseEnd());
     mPhase = HostCalls;
     return result;
 }
 
 // Tells the observer that the present phase of the pass is over.
-ZIRK_RESULT PlaybackSystem::reportPhaseEnd()
+ZIRK_RESULT PlaybackSystem::reportUpdatePhaseEnd()
 {
-    return mObserver ? mObserver->onPhaseEnd() : ZIRK_OK;
+    return mObserver ? mObserver->onUpdatePhaseEnd() : ZIRK_OK;
 }
 
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
@@ -157,14 +157,14 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
-    result.note(reportPhaseEnd());
+    result.note(reportUpdatePhaseEnd());
     mPhase = StartingDeferred;
     if (!mDeferredStarts.isEmpty()) // the host has started events in callbacks, while others were updated
     {
         result.note(startDeferredEvents());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
-    result.note(reportPhaseEnd());
+    result.note(reportUpdatePhaseEnd());
     result.note(applyPauses()); // events that have started in this update all begin in the same mixer block
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
