@@ -3,8 +3,9 @@
 // the public function calls the `Internal` function itself.
 //
 // Five ideas on which the code relies:
-// - The units of one channel or group form a chain. "Below" means towards the sources. The top unit of a chain is its
-//   head. It feeds the lowest unit in the chain of another group: the bus of that group.
+// - The units of one channel or group form a chain. "Below" means towards the sources. The top unit of a chain, its
+// head,
+//   feeds the bus of a group: the lowest unit in the chain of that group.
 // - All chains together are the tree. Connections that the host has added are not in the tree.
 // - DSPI::mJob, a DSPClock, is the part of a unit that the mixer uses most: the unit's clock, flags and list of inputs.
 // - While the clock of a group is stopped, the units below do not run. Later they continue as if no time had passed.
@@ -321,6 +322,7 @@ static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, 
     return hostConnection;
 }
 
+// Cuts a connection from `input` to this unit. If `input` is null, cuts all connections of this unit.
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
 {
     if (!inGraph())
@@ -384,6 +386,7 @@ void DSPI::removeConnections(bool inputs, bool outputs, bool withFadeOut)
         removeFrom(mOutputs);
 }
 
+// The common part of disconnectAll() and disconnectWithoutFade().
 ZIRK_RESULT DSPI::postDisconnectAll(bool inputs, bool outputs, bool withFadeOut)
 {
     if (!inputs && !outputs)
