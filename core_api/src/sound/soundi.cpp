@@ -491,8 +491,9 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     return result;
 }
 
-// If the host has set a read callback, this callback gets the decoded data, and may change them. For a sound that the
-// host generates (ZIRK_OPENUSER), the codec only counts the samples, and the callback writes them.
+// Decodes the next samples, or reads the next bytes of compressed data. If the host has set a read callback, this
+// callback gets the decoded data, and may change them. For a sound that the host generates (ZIRK_OPENUSER), the codec
+// only counts the samples, and the callback writes them.
 ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 {
     const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -517,6 +518,7 @@ ZIRK_RESULT SoundI::callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit)
     return mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit);
 }
 
+// Sets where the next call of readData() continues.
 ZIRK_RESULT SoundI::seekData(uint32_t position)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
@@ -536,6 +538,7 @@ void SoundI::invalidateRing()
         setFlags(SOUND_NEEDS_SEEK);
 }
 
+// Seeks in the codec, and invokes the host's seek callback.
 ZIRK_RESULT SoundI::seek(uint32_t position)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
@@ -611,6 +614,7 @@ ZIRK_RESULT SoundI::setLoopPoints(uint32_t start, ZIRK_TIMEUNIT startUnit, uint3
     return ZIRK_OK;
 }
 
+// `end` is the last sample of the loop, not the one after it.
 void SoundI::setLoop(uint32_t start, uint32_t end)
 {
     mLoopPoints = LoopPoints{start, end - start + 1};

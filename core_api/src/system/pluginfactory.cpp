@@ -335,7 +335,7 @@ ZIRK_RESULT PluginFactory::unloadPlugin(uint32_t handle, bool force)
     Plugin *plugin = findPlugin(handle);
     if (!plugin)
         return ZIRK_OK;
-    if (PluginList *list = plugin->mList)
+    if (PluginList *list = plugin->mList) // the handles of the other plugins in the list do nothing
         return handle == list->firstHandle() ? unloadList(list, force) : ZIRK_OK;
     const auto *dsp = findPlugin<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
     ZIRK_REQUIRE(force || !dsp || dsp->mNumUnits == 0, ZIRK_ERR_DSP_STILL_LINKED);

@@ -201,7 +201,7 @@ ZIRK_RESULT SystemI::setRequestedOutput(int type, uint32_t handle)
 {
     ZIRK_TRY(refuseOutputChangeWhileSuspended());
     if (!isMixing())
-        mSearch.cancel();
+        mSearch.cancel(); // its result could replace the output that the host chooses now
     ZIRK_RESULT result = setOutputInternal(type, handle);
     if (result == ZIRK_ERR_NO_DEVICE) // like in init, the silent output plays until a device exists
         result = setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0);
@@ -695,7 +695,7 @@ ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *
 ZIRK_RESULT SystemI::setDriver(int driver)
 {
     if (!isMixing())
-        mSearch.cancel();
+        mSearch.cancel(); // its result could replace the driver that the host chooses now
     ZIRK_TRY(updateDriverList());
     ZIRK_TRY(setDriverInternal(driver));
     return ZIRK_OK;
