@@ -193,7 +193,7 @@ public:
     virtual ZIRK_RESULT getSourceChannels(int &channels) = 0;
     // The host's gain from channel `in` of the source to speaker `out`.
     virtual float hostGain(int out, int in) const { return mMixMatrix.at(out, in); }
-    // Called when mOverallGain has changed: updates all values that depend on it.
+    // Called when mOverallGain or a level of a group above has changed: updates all values that depend on these.
     virtual ZIRK_RESULT updateEffectiveVolume() = 0;
     // Makes the next update visit the channel or group.
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }

@@ -45,8 +45,8 @@ static uint32_t generationOf(uint64_t handle)
     return handle >> 1 & 0xFFFF;
 }
 
-// Returns the number of a handle in the sequence of its slot's handles: generation and wraps as a single count. A slot
-// gets a new handle at each start and each end of a play.
+// A slot gets a new handle at each start and each end of a play, and its handles are numbered in this order. Returns
+// the number of `handle`, which contains it as two values: the generation, and how often the generation has wrapped.
 static uint64_t handleNumberOf(uint64_t handle)
 {
     return (handle >> 32) * kNumGenerations + generationOf(handle);

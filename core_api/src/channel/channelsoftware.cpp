@@ -66,9 +66,10 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
     return ZIRK_OK;
 }
 
-// Whether the mixer may still be running the slot's mVirtualDSP for the previous play. This is false if the previous
-// play has started and stopped since the mixer last executed commands. Then the command queue need not be flushed. This
-// saves time when many sounds start together, because each flush may wait for a mixer block.
+// Whether the mixer may still be running `unit`, a channel's mVirtualDSP, for the previous play of that channel. If it
+// may, the command queue must be flushed before the unit plays the next sound. Each flush may wait for a mixer block,
+// so this check saves time when many sounds start together. The result is false, for example, if the previous play has
+// started and stopped since the mixer last executed commands.
 static bool mayBeMixed(const DSPSource &unit)
 {
     if (unit.isAvailable())
@@ -85,7 +86,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
         if (filter)
             ZIRK_TRY(filter->reset()); // otherwise the end of the last sound could be heard again
     const int sourcePool = sourcePoolOf(*sound);
-    // Compressed sounds can't play backwards.
+    // Compressed sounds can't play backwards. Pool 0 is for all other sounds.
     mMinFrequency = sourcePool ? std::max(mMinFrequency, 100.0f) : -mMaxFrequency;
     ZIRK_TRY(takeSource(&mSource));
     if (mSource == &mChannel->mVirtualDSP)
