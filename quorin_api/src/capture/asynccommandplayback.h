@@ -111,12 +111,12 @@ private:
     void undoChanges(); // releases what the replay has created, and restores the settings that it has changed
     void restart();     // the next update calls undoChanges(), and replays the capture from its beginning
     ZIRK_RESULT executeDueCommands();
-    // Two arguments of the next functions: `frameBudget` is the number of frames that this update may still execute.
+    // Two arguments of the next functions: `framesLeft` is the number of frames that this update may still execute.
     // `isWaiting` becomes true when the rest of the capture must wait for a later update.
-    ZIRK_RESULT startFrame(const CommandEntry &entry, int &frameBudget, bool *isWaiting);
+    ZIRK_RESULT startFrameIfDue(const CommandEntry &entry, int &framesLeft, bool *isWaiting);
     bool mustWait(const CommandEntry &entry); // for the end of a load, or of a phase of the update pass
     bool isStillLoading(const CommandEntry &entry);
-    ZIRK_RESULT executeNextCommand(int &frameBudget, bool *isWaiting);
+    ZIRK_RESULT executeNextCommand(int &framesLeft, bool *isWaiting);
     void executeCommand(CommandEntry &entry);
     bool shouldExecute(const CommandEntry &entry);
     bool hasEndedBeforeSeekTarget(const CommandEntry &entry);
@@ -152,7 +152,7 @@ private:
     bool mIsRunning = false;
     bool mMustUndoChanges = false; // the next update first releases what the replay has created
     bool mIsReleased = false;      // by the host
-    int mCurrentCommand = 0;       // index of the next command to execute
+    int mCurrentCommand = 0;       // index of the command that is being executed or, between updates, of the next one
     uint64_t mCurrentTicks = 0;    // time of the current frame, in the capture
     // During a seek: index of the FrameMarker at which the seek ends, or the number of commands if the seek goes to the
     // end of the capture. Otherwise kNone.

@@ -160,7 +160,7 @@ ZIRK_RESULT AsyncCommandPlayback::onUpdatePhaseEnd()
 // Executes the next commands of the capture until one of them must wait for a later update.
 ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
 {
-    int frameBudget = 10; // number of frames that this update may still execute
+    int framesLeft = 10; // number of frames that this update may still execute
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
         // To seek backwards, the next update replays the capture from the beginning.
@@ -169,7 +169,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
             restart();
             return ZIRK_OK;
         }
-        ZIRK_TRY(executeNextCommand(frameBudget, &isWaiting));
+        ZIRK_TRY(executeNextCommand(framesLeft, &isWaiting));
     }
     return ZIRK_OK;
 }
@@ -231,7 +231,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeExtraCommand(const char *name, uint32_t
 }
 
 // Executes the command at mCurrentCommand, or sets `isWaiting` if it isn't due yet, or if the capture has ended.
-ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isWaiting)
+ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWaiting)
 {
     if (mCurrentCommand >= mCommandEntries.count())
     {
@@ -243,7 +243,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isW
     if (entry.parseEntry->role == ParseRole::Frame && mIsAtPhaseEnd)
         *isWaiting = true;
     else if (entry.parseEntry->role == ParseRole::Frame)
-        ZIRK_TRY(startFrame(entry, frameBudget, isWaiting));
+        ZIRK_TRY(startFrameIfDue(entry, framesLeft, isWaiting));
     else
         *isWaiting = mustWait(entry);
     if (*isWaiting)
@@ -260,7 +260,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isW
 
 // Called when the next command is a FrameMarker (`entry`). Checks whether its frame is due, and calls the host's
 // callback for frames.
-ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &frameBudget, bool *isWaiting)
+ZIRK_RESULT AsyncCommandPlayback::startFrameIfDue(const CommandEntry &entry, int &framesLeft, bool *isWaiting)
 {
     const uint64_t ticks = ticksOf(entry);
     if (mCurrentCommand < mSeekTargetIndex)
@@ -289,7 +289,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
                                 float(double(ticks) / kTicksPerSecond), mUserData));
         *isWaiting |= mMustUndoChanges || mIsPaused || mSeekTargetIndex != kNone;
     }
-    if (!*isWaiting && frameBudget-- == 0)
+    if (!*isWaiting && framesLeft-- == 0)
         *isWaiting = true;
     return ZIRK_OK;
 }

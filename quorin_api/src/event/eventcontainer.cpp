@@ -77,6 +77,7 @@ ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
     return isFirst ? mSystem.mActiveContainers.add(this) : ZIRK_OK;
 }
 
+// Called when the event has stopped. Removes it from mPlaying.
 void EventContainer::onStopped(EventInstance &event)
 {
     if (!mPlaying.remove(&event))
