@@ -25,7 +25,7 @@ void PlayingChannels::add(int channel)
                           .mQueued = true,
                           .mInaudible = false,
                           .mSilent = true,
-                          .mHasVoice = false,
+                          .mHasRealVoice = false,
                           .mKeepsVoice = false};
     ++mNumSilent;
     mOrder[mCount++] = uint16_t(channel);
