@@ -196,6 +196,8 @@ ZIRK_RESULT EventInstance::startNow()
     const CPUTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
     mSystem.removeDeferredStart(*this);
+    // The start must know which seeks and key-offs were made for it. So they are stored with the number of their update
+    // pass (mUpdateCounter).
     const std::optional<SeekInPass> lastSeek = std::exchange(mLastSeek, std::nullopt);
     if (isCoolingDown())
     {
@@ -231,7 +233,7 @@ ZIRK_RESULT EventInstance::startNow()
         refuseStart();
         return result;
     }
-    FullBus fullBus; // the first bus on the event's way to the output that is full, if there is one
+    FullBus fullBus; // the first full bus between the event and the output, if there is one
     if (!mayStart(fullBus))
         return refuseStart();
 
@@ -394,7 +396,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         if (trigger->hasConditions) // the change of a parameter may have started the instrument already
             result.note(reevaluateParameters(id, /*clock*/ 0));
         else
-            result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
+            result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot)); // the usual slot: no transition plays now
     }
     result.note(mTimeline.scheduleImmediate(horizon())); // schedules the instruments that have clips
     for (EffectInstance *effect : mPositionDependentEffects)
