@@ -3,11 +3,10 @@
 // the public function calls the `Internal` function itself.
 //
 // Five ideas on which the code relies:
-// - The units of one channel or group form a chain. "Below" means towards the sources. The top unit of a chain, its
-// head,
-//   feeds the bus of a group: the lowest unit in the chain of that group.
+// - The units of one channel or group form a chain. "Below" means towards the sources. The top unit of a chain is its
+//   head. It feeds the bus of a group, which is the lowest unit in the chain of that group.
 // - All chains together are the tree. Connections that the host has added are not in the tree.
-// - DSPI::mJob, a DSPClock, is the part of a unit that the mixer uses most: the unit's clock, flags and list of inputs.
+// - DSPI::mJob, a DSPClock, is the part of a unit that the mixer uses most: its clock, its flags and its inputs.
 // - While the clock of a group is stopped, the units below do not run. Later they continue as if no time had passed.
 // - Before a connection is cut or moved, fadeOutInput() is called. Then the sound that the connection carried fades out
 //   in the unit that it fed. If the sound continues through another connection, it fades in there at the same time. The
