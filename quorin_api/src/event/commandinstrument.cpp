@@ -45,7 +45,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     // Before a playlist begins, its clock may already have the value mStart. So the event's clock is checked, too.
-    if (mHasExecuted || now < mStart || mEventStart >= mEventInstance.timeline().playedUpTo())
+    if (mHasExecuted || now < mStart || mStartOnEventClock >= mEventInstance.timeline().playedUpTo())
         return ZIRK_OK;
     mHasExecuted = true;
     return execute();

@@ -132,7 +132,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtE
     if (end && cutsAtEnd)
     {
         constexpr double kRoundingMargin = 2; // samples; the event's clock and its parent's are rounded differently
-        mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRoundingMargin);
+        mTimeline.mEventCutClock = saturate<ClockTime>(toOwnClock(end) - kRoundingMargin);
         mCutOnParentClock = end;
         ZIRK_TRY(scheduleFadeBeforeCut());
     }
@@ -159,7 +159,7 @@ bool EventInstance::cancelStop(ClockTime clock)
     if (mIsStoppingByConditions || std::max(cutOnParentClock, mEarliestEndOnParentClock) <= clock)
         return false;
     mCutOnParentClock = mEarliestEndOnParentClock = 0;
-    mTimeline.mCutClock = TimelineInstance::kNeverCut;
+    mTimeline.mEventCutClock = TimelineInstance::kNeverCut;
     if (!cutOnParentClock)
         return true;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
@@ -180,9 +180,9 @@ ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
     ClockTime start = 0;
     ZIRK_TRY(group->getDelay(&start, nullptr));
     ZIRK_TRY(group->removeFadePoints(cutOnParentClock - std::min(cutOnParentClock, kFadeClocks), cutOnParentClock));
-    const ClockTime cutOnOwnClock = mTimeline.mCutClock;
+    const ClockTime cutOnOwnClock = mTimeline.mEventCutClock;
     ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, /*cutsAtEnd*/ true, kFadeClocks));
-    mTimeline.mCutClock = cutOnOwnClock;
+    mTimeline.mEventCutClock = cutOnOwnClock;
     // Instruments that begin after the cut are played by the successor.
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
         manager->cancelStartsFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock)));

@@ -98,10 +98,11 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1; // samples
     // If the timeline has halted in the clip, the last visit ended at the halt.
-    const int64_t clocksIntoClip = int64_t(entryClock) - scheduler.mClipStart;
-    const bool isAtOrAfterHalt = clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStart;
+    const int64_t clocksIntoClip = int64_t(entryClock) - scheduler.mClipStartClock;
+    const bool isAtOrAfterHalt =
+        clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStartClock;
     // The visit that was the latest one until now becomes the previous one.
-    slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
+    slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStartClock}, slotState.visit};
     if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.wasOverAtHalt))
         return ZIRK_OK;
     Scheduler schedulerForVisit = scheduler;
@@ -156,7 +157,7 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             for (const InstrumentInstance *instance : trigger->instances)
                 isPlayingAtHalt |= instance->isActive();
             const ClockTime remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart);
-            slotState = isHalt ? TriggerState::Slot{{slotState.visit.begin, clock, slotState.visit.clipStart,
+            slotState = isHalt ? TriggerState::Slot{{slotState.visit.begin, clock, slotState.visit.clipStartClock,
                                                      isOverAtHalt, isPlayingAtHalt, remainingDelay}}
                                : TriggerState::Slot{};
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
@@ -207,7 +208,7 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
         TriggerState::Visit &visit = mainSlot.visit;
         // The following was scheduled, but won't happen any more: a transition that moves the instrument to
         // kSourceSlot, or a second visit of the timeline to the clip.
-        const bool isMoveCancelled = sourceSlot.movedAt && sourceSlot.movedAt >= clock;
+        const bool isMoveCancelled = sourceSlot.movedToSourceAt && sourceSlot.movedToSourceAt >= clock;
         const bool isReturnCancelled = visit.begin >= clock && mainSlot.previous.end > clock;
         if (isMoveCancelled || isReturnCancelled)
         {
@@ -251,7 +252,7 @@ ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
         if (trigger->slots[kMainSlot].isActive())
         {
             trigger->slots[kSourceSlot] = std::exchange(trigger->slots[kMainSlot], {});
-            trigger->slots[kSourceSlot].movedAt = clock;
+            trigger->slots[kSourceSlot].movedToSourceAt = clock;
             if (!trigger->isTimeLocked)
                 mTriggeredInstruments.enterTransition(*trigger, clock);
         }
@@ -331,7 +332,7 @@ ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot 
     // The instrument must not start before the stop, which may be planned ahead in a nested event.
     if (mIsStoppingByConditions)
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
-    scheduler.mClipStart = visit.clipStart;
+    scheduler.mClipStartClock = visit.clipStartClock;
     ZIRK_TRY(scheduler.schedule(trigger, slot));
     return visit.end == TriggerState::Visit::kEndUnknown
                ? ZIRK_OK

@@ -84,7 +84,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
         const WaveformResourceModel *waveform = mCore.mLookup->find(instrument->mWaveform);
         const bool hasNewWaveform =
             instrument->mWaveform != mResource->id() || (waveform && lookup.contains(*waveform));
-        if (hasNewWaveform && changeResource(*instrument) != ZIRK_OK)
+        if (hasNewWaveform && replaceSound(*instrument) != ZIRK_OK)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundSourceInstrumentInstance", "hotswapModels",
                      "Failed to hotswap instrument %s resource\n", IDText(mModel.mID).text);
@@ -102,7 +102,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
 }
 
 // Replaces the instrument's sound. The new sound begins at the position that the old one has reached.
-ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrumentModel &instrument)
+ZIRK_RESULT SoundSourceInstrumentInstance::replaceSound(const WaveformInstrumentModel &instrument)
 {
     Owned<PlayedResource> resource;
     if (instrument.mWaveform)

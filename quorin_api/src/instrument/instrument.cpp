@@ -203,7 +203,7 @@ bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) cons
 bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
 {
     const bool isExcludedFromFadeIn = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
-    return !isExcludedFromFadeIn && from <= mEventStart && mEventStart < to;
+    return !isExcludedFromFadeIn && from <= mStartOnEventClock && mStartOnEventClock < to;
 }
 
 // --- All instruments of an event or a playlist.
@@ -270,9 +270,9 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     }
     created->setPositioned(mIs3D);
     ZIRK_TRY(created->set3DAttributes(m3DAttributes));
-    created->mEventStart = start.startClock;
+    created->mStartOnEventClock = start.startClock;
     if (mParent.group) // this is the manager of a playlist, so `start` has clocks of the playlist
-        ZIRK_TRY(toEventClock(parent.group, start.startClock, &created->mEventStart));
+        ZIRK_TRY(toEventClock(parent.group, start.startClock, &created->mStartOnEventClock));
     InstrumentStart adjusted = start;
     adjusted.startClock = toInstrumentClock(*created, start.startClock);
     if (adjusted.startClock != start.startClock) // the track has a clock of its own
@@ -287,7 +287,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     adjusted.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed immediately, and the event continues.
     ZIRK_TRY(created->start(toInstrumentClock(*created, mClock), adjusted,
-                            mEvent.timeline().getContextAtTime(created->mEventStart)));
+                            mEvent.timeline().getContextAtTime(created->mStartOnEventClock)));
     ZIRK_TRY(mInstances.pushBack(created.get()));
     *instance = created.release();
     return ZIRK_OK;
@@ -415,7 +415,7 @@ void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &tri
                                                          ClockTime to)
 {
     for (InstrumentInstance *instance : trigger.instances)
-        if (isActiveOn(slot, *instance) && from <= instance->mEventStart && instance->mEventStart <= to)
+        if (isActiveOn(slot, *instance) && from <= instance->mStartOnEventClock && instance->mStartOnEventClock <= to)
             cancelInstance(*instance);
 }
 
@@ -432,7 +432,7 @@ ZIRK_RESULT InstrumentInstanceManager::truncateScheduleAt(const TriggerState &tr
         if (instance->slot() != slot || state == InstrumentInstance::State::Idle)
             continue;
         const bool isCut = state == InstrumentInstance::State::Cut;
-        if (instance->mEventStart >= clock)
+        if (instance->mStartOnEventClock >= clock)
         {
             *wasCancelled = true;
             cancelInstance(*instance);
@@ -599,7 +599,7 @@ void InstrumentInstanceManager::cancelAll()
 void InstrumentInstanceManager::cancelStartsFrom(ClockTime clock)
 {
     for (InstrumentInstance *instance = mInstances.last(); instance; instance = mInstances.previous(instance))
-        if (instance->mEventStart >= clock && instance->state() != InstrumentInstance::State::Idle)
+        if (instance->mStartOnEventClock >= clock && instance->state() != InstrumentInstance::State::Idle)
             cancelInstance(*instance);
 }
 

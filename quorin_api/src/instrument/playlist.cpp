@@ -38,7 +38,7 @@ ClockTime PlaylistInstrumentInstance::toLocalClock(ClockTime parentClock) const
     return saturate<uint64_t>((double(parentClock) - parentNow) * getPitch() + double(mLocalClock));
 }
 
-double PlaylistInstrumentInstance::toParentTime(double localClock) const
+double PlaylistInstrumentInstance::toExactParentClock(double localClock) const
 {
     const double parentNow = double(std::max(mStart, mParentClock)); // the parent clock that belongs to mLocalClock
     const float pitch = getPitch();
@@ -203,7 +203,7 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     const EndTime end = lastEntryEnd();
     if (end.state != EndTime::Known)
         return end;
-    EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.samplesAfterClock, 0.0)));
+    EndTime result = EndTime::at(toExactParentClock(double(end.clock) + std::max(end.samplesAfterClock, 0.0)));
     if (end.samplesAfterClock < 0 && getPitch() > 0)
         result.samplesAfterClock = end.samplesAfterClock / getPitch();
     return result;

@@ -62,8 +62,11 @@ protected:
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
     ClockTime toLocalClock(ClockTime parentClock) const;
-    ClockTime toParentClock(ClockTime localClock) const { return ClockTime(toParentTime(double(localClock)) + 0.5); }
-    double toParentTime(double localClock) const; // like toParentClock, but not rounded to a whole sample
+    ClockTime toParentClock(ClockTime localClock) const
+    {
+        return ClockTime(toExactParentClock(double(localClock)) + 0.5);
+    }
+    double toExactParentClock(double localClock) const; // like toParentClock, but not rounded to a whole sample
 
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;                                   // chooses the next entry
@@ -156,8 +159,8 @@ private:
     template <class Add> ZIRK_RESULT findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime);
     ZIRK_RESULT makeRoomForEntry(ClockTime localClock, bool *hasRoom);
     ZIRK_RESULT spawn(ClockTime parentClock); // chooses an entry, and starts it at `parentClock` if there is room
-    bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kUnlimitedSpawnCount; }
-    bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; } // no further entry may start
+    bool isEndless() const { return mSpawnLimit >= ScattererInstrumentModel::kUnlimitedSpawnCount; }
+    bool isCountReached() const { return !isEndless() && mSpawnedEntries >= mSpawnLimit; } // no further entry may start
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
 
     ClockTime mSpawnedUpTo = 0;     // parent clock up to which entries are scheduled
@@ -166,7 +169,7 @@ private:
     // On a grid, each grid point adds the spawn rate to this sum: 1 for 100 %. While the sum is 1 or more, an entry
     // starts, and 1 is subtracted.
     double mSpawnRateSum = 0;
-    float mSpawnRate = 100;  // percent
-    int32_t mSpawnCount = 0; // how many entries the scatterer starts; from kUnlimitedSpawnCount on: no limit
-    int32_t mSpawned = 0;    // how many entries have been started
+    float mSpawnRate = 100;      // percent
+    int32_t mSpawnLimit = 0;     // how many entries the scatterer starts; from kUnlimitedSpawnCount on: no limit
+    int32_t mSpawnedEntries = 0; // how many entries have been started
 };

@@ -6,9 +6,9 @@
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
-constexpr int kMaxSpawns = 128;       // maximum number of entries that one pass starts
-constexpr int kMaxPerGridPoint = 32;  // maximum number of entries that start at one grid point
-constexpr float kMaxSpawnRate = 1e6f; // percent
+constexpr int kMaxSpawnsPerPass = 128; // maximum number of entries that one pass starts
+constexpr int kMaxPerGridPoint = 32;   // maximum number of entries that start at one grid point
+constexpr float kMaxSpawnRate = 1e6f;  // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 {
@@ -31,7 +31,7 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
     if (index == PropertyIndex::SpawnRate)
         mSpawnRate = std::min(value, kMaxSpawnRate);
     else
-        mSpawnCount = toInt32(value + 0.5f);
+        mSpawnLimit = toInt32(value + 0.5f);
     return ZIRK_OK;
 }
 
@@ -47,8 +47,8 @@ template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(
     const double secondsToSchedule = double(until - mSpawnedUpTo) / hz * spawnRate;
     // If the game has hung for a while, most of the entries since the last pass are too old to be heard. They are
     // skipped in one step, instead of choosing a random interval for each of them.
-    double secondsToNext =
-        std::max(mSecondsToNext, secondsToSchedule - kMaxSpawns * std::max<double>(maxInterval, kDefaultInterval));
+    double secondsToNext = std::max(
+        mSecondsToNext, secondsToSchedule - kMaxSpawnsPerPass * std::max<double>(maxInterval, kDefaultInterval));
     while (secondsToNext < secondsToSchedule)
     {
         addSpawnTime(mSpawnedUpTo + ClockTime(secondsToNext / spawnRate * hz + 0.5));
@@ -105,7 +105,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
     if (parentClock <= mSpawnedUpTo)
         return ZIRK_OK;
 
-    ClockTime latestSpawnTimes[kMaxSpawns]; // ring buffer; the spawn time number n is at n % kMaxSpawns
+    ClockTime latestSpawnTimes[kMaxSpawnsPerPass]; // ring buffer; the spawn time number n is at n % kMaxSpawnsPerPass
     int spawnTimeCount = 0;
     const auto addSpawnTime = [&](ClockTime clock)
     {
@@ -113,7 +113,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
         // is kept.
         if (clock < mParentClock)
             spawnTimeCount = 0;
-        latestSpawnTimes[spawnTimeCount++ % kMaxSpawns] = clock;
+        latestSpawnTimes[spawnTimeCount++ % kMaxSpawnsPerPass] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
         ZIRK_TRY(findSpawnTimesOnGrid(parentClock, addSpawnTime));
@@ -122,8 +122,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
     mSpawnedUpTo = parentClock;
 
     FirstFailure failure;
-    for (int i = std::max(spawnTimeCount - kMaxSpawns, 0); i < spawnTimeCount && !isCountReached(); ++i)
-        failure.note(spawn(latestSpawnTimes[i % kMaxSpawns]));
+    for (int i = std::max(spawnTimeCount - kMaxSpawnsPerPass, 0); i < spawnTimeCount && !isCountReached(); ++i)
+        failure.note(spawn(latestSpawnTimes[i % kMaxSpawnsPerPass]));
     // The playlist is also finished if there is no entry that can be chosen.
     mIsFinished = isCountReached() || failure == ZIRK_ERR_NOT_FOUND;
     return failure == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : failure;
@@ -154,7 +154,7 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
     ZIRK_TRY(makeRoomForEntry(localClock, &hasRoom));
     if (!hasRoom)
         return ZIRK_OK;
-    ++mSpawned;
+    ++mSpawnedEntries;
     return scheduleNext({.startClock = localClock});
 }
 

@@ -61,11 +61,12 @@ ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
     const ClockTime earliestStart = mEvent.clock() + mEvent.scheduleDelay() + 1;
     for (const InstrumentInstance *instance : trigger.instances)
     {
-        if (!instance->isActive() || instance->mEventStart < earliestStart)
+        if (!instance->isActive() || instance->mStartOnEventClock < earliestStart)
             continue;
         ClockTime start = trigger.unquantizedStart;
         ZIRK_TRY(applyQuantization(trigger, &start));
-        if (std::max(start, instance->mEventStart) - std::min(start, instance->mEventStart) <= kMaxRoundingError)
+        if (std::max(start, instance->mStartOnEventClock) - std::min(start, instance->mStartOnEventClock) <=
+            kMaxRoundingError)
             return ZIRK_OK;
         managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliestStart);
         return startInstrument(trigger, kMainSlot, start, 0);
@@ -169,8 +170,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     {
         // A time-locked sound always plays the part that belongs to the timeline's position. So if the cursor enters
         // the clip in its middle, the sound starts in its middle, too.
-        request.startClock = ClockTime(std::max(int64_t(start), mClipStart));
-        const ClockTime clocksIntoClip = ClockTime(int64_t(request.startClock) - mClipStart);
+        request.startClock = ClockTime(std::max(int64_t(start), mClipStartClock));
+        const ClockTime clocksIntoClip = ClockTime(int64_t(request.startClock) - mClipStartClock);
         // An empty anchor only converts clocks to ticks. Unlike toTicks, it rounds up.
         request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mEvent.timeline().core().mRate);
         request.staysInSync = true;

@@ -27,7 +27,7 @@ public:
     // End of the instrument's clip; 0 if the timeline doesn't start the instrument. If this end lies in mWindow, the
     // stop is scheduled together with the start.
     Ticks mEndPosition = 0;
-    int64_t mClipStart = 0;           // clock at which the clip begins; see TriggerState::Visit
+    int64_t mClipStartClock = 0;      // clock at which the clip begins; see TriggerState::Visit
     TimelineAnchor mAnchor;           // converts positions on the timeline to clocks of the event
     TickWindow mWindow;               // the part of the timeline that is being scheduled
     bool mContinuesAfterHalt = false; // the instrument was playing at a halt, and continues whatever its probability is

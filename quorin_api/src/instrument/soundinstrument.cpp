@@ -76,7 +76,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
 // `volume`: the gain of the fade with which a transition on the timeline fades the instrument in or out.
 ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
 {
-    return std::exchange(mFadeVolume, volume) == volume ? ZIRK_OK : applyVolume();
+    return std::exchange(mTransitionVolume, volume) == volume ? ZIRK_OK : applyVolume();
 }
 
 // `is3D`: the instrument has a 3D position of its own.
@@ -116,7 +116,7 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
 ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume)
 {
     const ClockTime changeClock = std::max(mParentClock, clock), audibleStart = firstAudibleClock();
-    const ClockTime previousChange = std::exchange(mLastChangeClock, changeClock);
+    const ClockTime previousChange = std::exchange(mLastVolumeChangeClock, changeClock);
     bool hasTimelineFade;
     if (changeClock > audibleStart)
     {
@@ -211,7 +211,7 @@ ZIRK_RESULT SoundInstrumentInstance::addTimelineFadePoints(ZIRK::ChannelControl 
         const double eventOffset =
             double(clocks + firstPoint - (hasBegun ? mParentClock : mStart)) * eventClocksPerParentClock;
         const TimelinePoint point =
-            mEvent.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
+            mEvent.timeline().getContextAtTime((hasBegun ? now : mStartOnEventClock) + ClockTime(eventOffset + 0.5));
         float value = 0;
         result.note(gain->automationAt(&point, &value));
         return volumeForGain(value);

@@ -59,7 +59,7 @@ private:
     float volumeForGain(float gain) const
     {
         constexpr float kLoudest = 100; // a limit, because curves may give any value, even NaN
-        const float product = mVolume * gain * mFadeVolume;
+        const float product = mVolume * gain * mTransitionVolume;
         return product > 0 ? std::min(product, kLoudest) : 0;
     }
     PlaybackProperty *timelineGain() const; // the property through which curves on the timeline fade the instrument
@@ -68,9 +68,9 @@ private:
 
     // Factors of the volume: the instrument's own volume, fades by curves on the event's timeline, and the fade of a
     // transition.
-    float mVolume = 1, mGain = 1, mFadeVolume = 1;
-    ClockTime mLastChangeClock = 0; // clock of the latest change that addVolumePoint has set
-    bool mHasFadeIn = false;        // mGain has differed from 1 at some time, so the instrument fades in at its start
+    float mVolume = 1, mGain = 1, mTransitionVolume = 1;
+    ClockTime mLastVolumeChangeClock = 0; // clock of the latest change that addVolumePoint has set
+    bool mHasFadeIn = false; // mGain has differed from 1 at some time, so the instrument fades in at its start
     // Factors of the pitch: the instrument's own pitch, and that of the parameter which the pitch follows.
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;

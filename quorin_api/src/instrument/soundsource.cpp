@@ -203,7 +203,8 @@ bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
         return false;
     for (const InstrumentInstanceManager *manager : {&mEvent.triggeredInstruments(), &mEvent.timeLockedInstruments()})
         for (const InstrumentInstance *other : manager->instances())
-            if (other != this && other->mEventStart == mEventStart && other->track()) // commands have no track
+            if (other != this && other->mStartOnEventClock == mStartOnEventClock &&
+                other->track()) // commands have no track
                 return true;
     return false;
 }

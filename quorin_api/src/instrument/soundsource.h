@@ -60,7 +60,7 @@ private:
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override;
-    ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument); // replaces the sound after a live update
+    ZIRK_RESULT replaceSound(const WaveformInstrumentModel &instrument); // replaces the sound after a live update
 
     ZIRK_RESULT beginLoad();
     void waitIfOffline();              // waits for the sound if no audio device drives the mixer

@@ -97,7 +97,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 ZIRK_RESULT TimelineInstance::repeatSeekIfEarlier(ClockTime clock, ClockTime horizon)
 {
     const ClockTime earliest = mEvent.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
-    return mPendingSeek.clock && mSeekHeardClock > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
+    return mPendingSeek.clock && mOldPositionHeardUntil > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
 }
 
 // Stores how the timeline has reached the position where the next scheduling begins.
@@ -121,7 +121,7 @@ void TimelineInstance::reset()
     mSections.removeAll();
     mCurrentRecord = {};
     mPendingSeek = {};
-    mCutClock = kNeverCut;
+    mEventCutClock = kNeverCut;
     mRegionsWithFailedRoll.removeAll();
     mPlaylistsAtHalt.removeAll();
     publishPosition();
@@ -292,7 +292,7 @@ Ticks TimelineInstance::lookahead() const
 // clock stands still during this update pass, no next sample is played, so returns the clock itself.
 ClockTime TimelineInstance::playedUpTo() const
 {
-    return std::min(mEvent.clock() + !(mEvent.isClockStoppedInPass() || mEvent.isWaitingToStart()), mCutClock);
+    return std::min(mEvent.clock() + !(mEvent.isClockStoppedInPass() || mEvent.isWaitingToStart()), mEventCutClock);
 }
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const

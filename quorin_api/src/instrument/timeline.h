@@ -118,8 +118,8 @@ public:
     // TimelineAnchor::clockFraction. This fraction lets the event end on the same sample as its clip on the parent's
     // timeline.
     uint32_t mStartFraction = 0;
-    PlaylistPositions mPlaylistsAtHalt; // where playlists were at the halt; kept until the timeline continues
-    ClockTime mCutClock = kNeverCut;    // clock at which the event is cut off: no callbacks or commands from there on
+    PlaylistPositions mPlaylistsAtHalt;   // where playlists were at the halt; kept until the timeline continues
+    ClockTime mEventCutClock = kNeverCut; // clock at which the event is cut off: no callbacks or commands from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
@@ -351,10 +351,10 @@ private:
     Ticks mTransitionCursor = 0;       // position on the transition's own timeline
     Relaxed<Ticks> mPublishedPosition; // what currentPosition returns: the cursor, or the target of a seek
 
-    CursorRecord mCurrentRecord;         // the record that the cursor follows now
-    TimelineAnchor mPendingSeek;         // the latest seek, until it is heard; clock 0: none
-    ClockTime mSeekHeardClock = 0;       // clock until which the old position is still heard
-    DynamicArray<CursorRecord> mRecords; // records that the cursor has not reached yet
+    CursorRecord mCurrentRecord;          // the record that the cursor follows now
+    TimelineAnchor mPendingSeek;          // the latest seek, until it is heard; clock 0: none
+    ClockTime mOldPositionHeardUntil = 0; // clock until which the old position is still heard
+    DynamicArray<CursorRecord> mRecords;  // records that the cursor has not reached yet
     // The section that is heard now, and the scheduled ones after it. Each is heard from its clock on, also during
     // transitions.
     DynamicArray<TimelineAnchor> mSections;

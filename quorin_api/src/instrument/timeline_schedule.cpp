@@ -399,7 +399,7 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks positi
     Scheduler scheduler(mEvent);
     scheduler.mStartPosition = position;
     scheduler.mEndPosition = clip.end();
-    scheduler.mClipStart = anchor.signedClockAt(clip.start, mCore.mRate);
+    scheduler.mClipStartClock = anchor.signedClockAt(clip.start, mCore.mRate);
     scheduler.mAnchor = anchor;
     scheduler.mWindow = window;
     return scheduler;

@@ -96,7 +96,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (!leavesHalt)
     {
         mPendingSeek = {seekClock, position}; // getters return the new position already before this clock
-        mSeekHeardClock = stopClock;
+        mOldPositionHeardUntil = stopClock;
     }
     mTempoMarkerIndex = -1;
     ZIRK_TRY(addSeekRecord({std::max(seekClock, latestRecord().clock), position}));

@@ -34,7 +34,7 @@ struct TriggerState : ListNode<TriggerState>
         ClockTime begin = 0, end = 0;
         // The clock that belongs to the start of the clip. If the cursor has entered the clip in the middle, this clock
         // lies before `begin`, and can be below 0.
-        int64_t clipStart = 0;
+        int64_t clipStartClock = 0;
         // When the timeline halted in the clip, the instrument had already ended. So the instrument doesn't start again
         // after the halt.
         bool wasOverAtHalt = false;
@@ -53,7 +53,7 @@ struct TriggerState : ListNode<TriggerState>
         // still be playing.
         Visit visit, previous;
         bool wasStoppedByConditions = false; // the instrument was stopped during the latest visit
-        ClockTime movedAt = 0;               // in kSourceSlot: when the transition moved this state here from kMainSlot
+        ClockTime movedToSourceAt = 0;       // in kSourceSlot: when the transition moved this state here from kMainSlot
         // Whether the timeline is in the clip, and no end of the visit is scheduled yet.
         bool isActive() const { return visit.end == Visit::kEndUnknown; }
         // Whether one of the two visits ends after that clock.
