@@ -3,10 +3,12 @@
 // into.
 //
 // An event schedules the starts and stops of its instruments ahead of time; scheduleDelay() is the smallest number of
-// samples between the present clock and such a change. The event can still cancel a planned start or stop, for example
-// because the timeline jumps. A halt is a stop of the timeline at a sustain point, until a key-off. During a
-// transition, an event has two slots: kSourceSlot for the instruments of the section that the timeline leaves, and
-// kMainSlot for all others.
+// samples between the present clock and such a change. This number depends on the change: a start, a seek or a cut. The
+// event can still cancel a planned start or stop, for example because the timeline jumps. A halt is a stop of the
+// timeline at a sustain point, until a key-off. During a transition, an event has two slots: kSourceSlot for the
+// instruments of the section that the timeline leaves, and kMainSlot for all others.
+//
+// Each kind of instrument has its own startHook, updateHook and stopNow, which start, update and end what it plays.
 #include "instrument/instrument.h"
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"

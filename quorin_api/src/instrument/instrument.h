@@ -101,7 +101,7 @@ public:
     ClockTime startClock() const { return mStart; } // on the clock of the parent's channel group
     // The start that the trigger or playlist has asked for, without the offsets that the instrument itself adds.
     const InstrumentStart &requestedStart() const { return mRequestedStart; }
-    ClockTime mStartOnEventClock = 0; // the start on the event's clock
+    ClockTime mStartOnEventClock = 0; // when the start was planned for, on the event's clock
 
     // Schedules the start. `now` is the present clock of the parent's channel group. `startPoint` is the position of
     // the timeline at the start, for which curves are evaluated until the instrument has begun.

@@ -1,5 +1,10 @@
 // The volume, pitch and channel layout of audible instruments. An instrument's parent is the track or playlist that it
 // plays into.
+//
+// The volume is a product of three factors: the instrument's own volume, the fades that curves on the event's timeline
+// make (mGain), and the fade of a transition (mTransitionVolume). A volume point sets the volume of the instrument's
+// channel or channel group at a certain clock; the engine calls it a fade point. Between two points, the volume changes
+// linearly.
 #include "instrument/soundinstrument.h"
 #include "instrument/timeline.h"
 #include "playback/bus.h"

@@ -196,15 +196,14 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 // long as its event. If the loop loses its channel or its bank, or if there is no memory, it starts again later, also
 // at the position that it would have reached.
 
-// Whether another sound of the event starts on the same clock.
+// Whether another sound of the event starts on the same clock. Commands don't count: they have no track.
 bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
 {
     if (mIsPlaylistChild)
         return false;
     for (const InstrumentInstanceManager *manager : {&mEvent.triggeredInstruments(), &mEvent.timeLockedInstruments()})
         for (const InstrumentInstance *other : manager->instances())
-            if (other != this && other->mStartOnEventClock == mStartOnEventClock &&
-                other->track()) // commands have no track
+            if (other != this && other->mStartOnEventClock == mStartOnEventClock && other->track())
                 return true;
     return false;
 }

@@ -69,8 +69,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
 ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
 {
     TickWindow window = pass.window();
-    // A region without a length may fire exactly at the end of the window. So this pass must also decide whether other
-    // regions that begin there fire.
+    // A region without a length may fire exactly at the end of the window. The window gets one tick longer, so that
+    // other regions that begin there are considered together with that region.
     if (hasRegionWithoutLengthAt(window.end))
         window.end = addTicks(window.end, 1);
     // After a halt or a lead-out, a region at the very start of the window may still fire.
@@ -234,9 +234,9 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
     }
     if (region.mStart != region.mEnd)
         return region.mStart < window.end && window.start < region.mEnd;
-    // A region without a length fires at the end of the window that ends at the region. If the region lies at the start
-    // of this window, it was already tried in the previous window. It is tried again only if the caller or the region's
-    // flag asks for that.
+    // A region without a length may fire if it lies in the window, or exactly at the window's end. If the region lies
+    // at the window's start, it was already tried at the end of the previous window. It is tried again only if the
+    // caller or the region's flag asks for that.
     if (region.mStart == window.start)
         return includesStart || region.mFlags & TransitionRegion::AtSegmentStart;
     return window.start < region.mStart && region.mStart <= window.end;
