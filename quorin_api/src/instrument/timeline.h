@@ -141,8 +141,8 @@ private:
         ClockTime clock;
         Ticks position;
         bool isBeat;
-        int index; // index of the marker, or of the tempo marker to which a beat belongs
-        int beat;  // how many beats lie between the tempo marker and this beat
+        int markerIndex;      // index of the marker, or of the tempo marker to which a beat belongs
+        int beatsAfterMarker; // how many beats lie between the tempo marker and this beat
     };
     // The next position where the timeline jumps (`region` is set) or halts (`sustain` is set).
     struct JumpOrHalt

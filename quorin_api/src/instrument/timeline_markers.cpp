@@ -7,7 +7,7 @@
 #include <cmath>
 
 // Beats of nested events have a callback type of their own, whose record also contains the ID of the nested event.
-static uint32_t beatType(EventContext &event)
+static uint32_t beatCallbackType(EventContext &event)
 {
     return event.parentEvent() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;
 }
@@ -31,7 +31,7 @@ void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const T
             if (window.contains(marker.position) && !marker.name.isEmpty())
                 addMarkerRecord({anchor.clockAt(marker.position, mCore.mRate), marker.position, false, i, 0});
         }
-    if (callbackTypes & beatType(mEvent))
+    if (callbackTypes & beatCallbackType(mEvent))
         scheduleBeats(window, anchor);
 }
 
@@ -75,31 +75,33 @@ ZIRK_RESULT TimelineInstance::reportMarkerToHost(const MarkerRecord &record)
     const int milliseconds = int(std::min<Ticks>(record.position / kTicksPerMs, INT32_MAX));
     if (!record.isBeat)
     {
-        if (record.index >= mModel.mMarkers.count() || mModel.mMarkers[record.index].position != record.position)
+        if (record.markerIndex >= mModel.mMarkers.count() ||
+            mModel.mMarkers[record.markerIndex].position != record.position)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "updateCursorPositions",
                      "Named marker at %llu was not found (may have been deleted or moved in live update)\n",
                      (unsigned long long)(record.position));
             return ZIRK_OK;
         }
-        ZIRK_QUORIN_MARKER marker = {mModel.mMarkers[record.index].name.text(), milliseconds};
+        ZIRK_QUORIN_MARKER marker = {mModel.mMarkers[record.markerIndex].name.text(), milliseconds};
         return mEvent.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_MARKER, &marker);
     }
-    if (record.index >= mModel.mTempoMarkers.count())
+    if (record.markerIndex >= mModel.mTempoMarkers.count())
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "updateCursorPositions",
                  "Tempo marker was not found (may have been deleted or moved in live update)\n");
         return ZIRK_OK;
     }
-    const TempoMarker &marker = mModel.mTempoMarkers[record.index];
+    const TempoMarker &marker = mModel.mTempoMarkers[record.markerIndex];
     const int upper = int(marker.timeSignature.upper);
     if (upper <= 0)
         return ZIRK_OK;
     // The host gets the number of the bar, and of the beat in this bar. Both begin with 1.
-    ZIRK_QUORIN_BEAT beat = {record.beat / upper + 1,        record.beat % upper + 1, milliseconds, marker.tempo, upper,
-                             int(marker.timeSignature.lower)};
+    ZIRK_QUORIN_BEAT beat = {
+        record.beatsAfterMarker / upper + 1, record.beatsAfterMarker % upper + 1, milliseconds, marker.tempo, upper,
+        int(marker.timeSignature.lower)};
     if (!mEvent.parentEvent())
-        return mEvent.fireCallback(beatType(mEvent), &beat);
+        return mEvent.fireCallback(beatCallbackType(mEvent), &beat);
     ZIRK_QUORIN_NESTED_BEAT nested = {mEvent.eventModel().mID, beat};
-    return mEvent.fireCallback(beatType(mEvent), &nested);
+    return mEvent.fireCallback(beatCallbackType(mEvent), &nested);
 }
