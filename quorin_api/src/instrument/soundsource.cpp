@@ -290,6 +290,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     return mInfo.length == 0 || sample < SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
 }
 
+// Whether this is an endless loop that nobody has stopped. If such a loop is silent, it has lost its channel.
 bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 {
     return mSourceState == SourceState::Playing && mStartSettings.loopCount == kEndless && !mEnd.requestedStop() &&
