@@ -50,8 +50,8 @@ private:
     ITVoice &voiceOf(const ITChannel &channel) { return static_cast<ITVoice &>(MusicSong::voiceOf(channel)); }
 
     // --- Commands
-    void processFlowCommands(ITChannel &channel, bool *hasJumped);
-    void breakPattern(int row, bool hasJumped);
+    void processFlowCommands(ITChannel &channel, bool *hasJumpedToOrder);
+    void breakPattern(int row, bool hasJumpedToOrder);
     void slideTempo(const ITCell &cell);
     // Plays one tick of the channel's cell. Must be called before processVoice().
     void processChannel(ITChannel &channel);

@@ -154,9 +154,9 @@ void CodecIT::unpackRow()
 
 void CodecIT::updateRow(bool isAudible)
 {
-    bool hasJumped = false;
+    bool hasJumpedToOrder = false;
     for (int i = 0; i < mChannels.count(); ++i)
-        processFlowCommands(channel(i), &hasJumped);
+        processFlowCommands(channel(i), &hasJumpedToOrder);
     if (isAudible)
         updateEffects();
 }
@@ -170,7 +170,7 @@ static uint8_t storeParameter(uint8_t *memory, uint8_t parameter)
 }
 
 // Processes the commands that set speed and tempo, or jump to another row.
-void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumped)
+void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumpedToOrder)
 {
     const ITCell &cell = channel.cell;
     switch (cell.command)
@@ -182,10 +182,10 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumped)
     case 'B': // jump to an order
         mNextRow = 0;
         mNextOrder = cell.parameter < mNumOrders ? cell.parameter : 0;
-        *hasJumped = true;
+        *hasJumpedToOrder = true;
         break;
     case 'C': // pattern break
-        breakPattern(cell.parameter, *hasJumped);
+        breakPattern(cell.parameter, *hasJumpedToOrder);
         break;
     case 'T': // tempo, or tempo slide
         if (cell.parameter >= 0x20)
@@ -213,10 +213,10 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumped)
 // The command "pattern break": continues at `row` of the next order. The list of orders may contain several songs, each
 // followed by an end marker. After the last order of a song, continues at the first order of the same song. `hasJumped`
 // is true if another command of this row has already jumped to an order. Then only the row is set here.
-void CodecIT::breakPattern(int row, bool hasJumped)
+void CodecIT::breakPattern(int row, bool hasJumpedToOrder)
 {
     mNextRow = row < rowsAtOrder(mOrder) ? row : 0;
-    if (hasJumped)
+    if (hasJumpedToOrder)
         return;
     int next = mOrder + 1;
     if (next < kMaxMusicOrders && mOrders[next] == kITOrderEnd)

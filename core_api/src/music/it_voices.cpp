@@ -313,9 +313,11 @@ void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument
         return;
     if (voice.isBackwards)
         voice.source->setPositionInternal(positionOf(voice.sample->mLength - 1));
-    const int channelSlot = mChannelSlot[channel.index];
+    const int channelEffectSlot = mChannelSlot[channel.index];
     Output &output = outputOf(voice) = {};
-    output.slot = mSlots.inputBuffer(channelSlot ? channelSlot - 1 : instrument ? instrument->effectSlot : -1);
+    output.slot = mSlots.inputBuffer(channelEffectSlot ? channelEffectSlot - 1
+                                     : instrument      ? instrument->effectSlot
+                                                       : -1);
 }
 
 void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)

@@ -88,8 +88,8 @@ float CodecMIDIVoice::level(float envelopeGain) const
 {
     const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);
     const float level = controls * controls * mGain * envelopeGain;
-    const float depth = mArticulation.hasLFO ? mArticulation.tremoloDepth(mControls) : 0;
-    return depth != 0 ? level * std::clamp(1 + depth * mArticulation.lfo(mAge), 0.0f, 1.0f) : level;
+    const float tremoloDepth = mArticulation.hasLFO ? mArticulation.tremoloDepth(mControls) : 0;
+    return tremoloDepth != 0 ? level * std::clamp(1 + tremoloDepth * mArticulation.lfo(mAge), 0.0f, 1.0f) : level;
 }
 
 float CodecMIDIVoice::pitch() const
@@ -98,6 +98,6 @@ float CodecMIDIVoice::pitch() const
                   mChannel->pitchBend();
     if (mArticulation.pitchDepth != 0 && !mArticulation.volumeEnvelope.isReleased())
         cents += mArticulation.pitchEnvelope(mAge);
-    const float depth = mArticulation.hasLFO ? mArticulation.vibratoDepth(mControls) : 0;
-    return depth != 0 ? cents + depth * mArticulation.lfo(mAge) : cents;
+    const float vibratoDepth = mArticulation.hasLFO ? mArticulation.vibratoDepth(mControls) : 0;
+    return vibratoDepth != 0 ? cents + vibratoDepth * mArticulation.lfo(mAge) : cents;
 }

@@ -156,17 +156,17 @@ ZIRK_RESULT MusicSong::allocVoice(MusicChannel &channel, MusicVoice **voice)
 {
     for (int i = 0; i < mVoices.count() - 1; ++i)
     {
-        MusicVoice &freeVoice = mVoices[i];
-        if (freeVoice.isUsed)
+        MusicVoice &newVoice = mVoices[i];
+        if (newVoice.isUsed)
             continue;
-        freeVoice.isUsed = true;
-        freeVoice.next = std::exchange(channel.voice, &freeVoice);
-        freeVoice.volumeEnvelope = {.value = 64 << 16, .output = 64};
-        freeVoice.panEnvelope = {.value = 128 << 16, .output = 128};
-        freeVoice.pitchEnvelope = {};
-        freeVoice.fadeout = kInitialFadeout;
+        newVoice.isUsed = true;
+        newVoice.next = std::exchange(channel.voice, &newVoice);
+        newVoice.volumeEnvelope = {.value = 64 << 16, .output = 64};
+        newVoice.panEnvelope = {.value = 128 << 16, .output = 128};
+        newVoice.pitchEnvelope = {};
+        newVoice.fadeout = kInitialFadeout;
         if (voice)
-            *voice = &freeVoice;
+            *voice = &newVoice;
         return ZIRK_OK;
     }
     return ZIRK_ERR_INTERNAL_FAULT;

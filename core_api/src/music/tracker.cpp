@@ -134,9 +134,9 @@ void TrackerSong::endPreviousEffects(TrackerChannel &channel, MusicVoice &voice,
     voice.periodDelta = 0;
 }
 
-void TrackerSong::startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice)
+void TrackerSong::startExtended(int effect, int value, TrackerChannel &channel, MusicVoice &voice)
 {
-    switch (kind)
+    switch (effect)
     {
     case Extended::VIBRATO_WAVE:
         channel.vibrato.control = uint8_t(value);

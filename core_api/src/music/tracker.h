@@ -173,7 +173,7 @@ protected:
         };
     };
     // Plays the first tick of an extended effect, if it works the same way in all formats.
-    void startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice);
+    void startExtended(int effect, int value, TrackerChannel &channel, MusicVoice &voice);
     // The effect "note cut": silences the voice if mTick is `tick`. Must be called on each later tick.
     void cutNoteAt(int tick, MusicVoice &voice) const;
     // Ends the vibrato and tremolo of the previous cell. Must be called at each new cell. When a tremolo ends, the note
