@@ -137,6 +137,7 @@ ZIRK_RESULT CodecVorbis::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecC
     return ZIRK_OK;
 }
 
+// Attaches this codec to a sound of the bank that `source` has opened. `memory` has the size from getContextInfo().
 ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source)
 {
     const void *codecData = nullptr;

@@ -7,6 +7,12 @@
 //     for each channel: which scale factors the second granule shares with the first (4); not at low sampling rates
 //     for each granule and channel: the fields that Layer3Granule::read reads
 //     main data, for each granule and channel: scale factors, pairs of lines, groups of four lines (-1, 0 or 1)
+//
+// - A granule is a half of the frame, or at low sampling rates the whole frame: 576 frequency lines of each channel.
+// - The lines are divided into bands. The lines of a band are multiplied by the same scale factor.
+// - Long blocks have a fine frequency resolution. Short blocks are used for sudden sounds: they consist of three
+//   windows, one after the other, with a third of the lines each. A mixed block has long bands, and then short ones.
+// - The main data of a frame can begin in earlier frames. The decoder keeps their last bytes: the bit reservoir.
 #include "codec/mpeg_layer3.h"
 
 #include <bit>
@@ -27,6 +33,8 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
     blockType = NORMAL;
     isMixed = false;
     std::fill_n(subblockGain, kShortWindows, uint8_t(0));
+    // The lines that are stored in pairs form three regions with different Huffman tables. These are their ends, if the
+    // pairs reach so far.
     uint32_t fullRegionEnds[3] = {0, 0, kSpectrumLines};
     if (reader.get(1)) // not a normal block
     {
@@ -176,7 +184,7 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
                 const uint32_t remainingBits = uint32_t(codes.peek() << MPEGTables::kFirstBits >> 32);
                 entry = code.entries[2 * (entry & 0x7FF) + (remainingBits >> (32 - (entry >> 11 & 15)))];
             }
-            codes.skip(entry >> 8);
+            codes.skip(entry >> 8); // the length of the code; the lower 8 bits are the two values
             const auto readValue = [&](uint32_t value)
             {
                 if (value == 15 && code.extraBits)
@@ -197,7 +205,7 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
     for (; line + 4 <= kSpectrumLines && codes.position() < end; line += 4)
     {
         codes.refill();
-        const uint8_t entry = quadruples[codes.peek() >> 58];
+        const uint8_t entry = quadruples[codes.peek() >> 58]; // the length of the code, and four values, 0 or 1 each
         codes.skip(entry >> 4);
         for (int i = 0; i < 4; ++i)
             lines[line + i] = readSignedValue(tables, entry >> (3 - i) & 1, codes);
@@ -207,6 +215,8 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
     return line;
 }
 
+// Reads the scale factors and the lines of one channel, and multiplies the lines by their gains. Returns false if the
+// data are damaged.
 bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule,
                               int channel, float *lines)
 {
@@ -399,11 +409,11 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         if (header.mode == MPEGHeader::JOINT_STEREO && header.modeExtension)
             decodeJointStereo(header, granules[i], lines);
 
-        SubbandBlock block = {};
+        SubbandBlock block = {}; // receives 18 samples of each of the 32 subbands
         for (int channel = 0; channel < channels; ++channel)
             transform(granules[i][channel], granules[i][channel].activeLines, lines[channel], channel, block);
         synthesise(block, channels, out, stride);
-        out = out ? out + kSpectrumLines * stride : nullptr;
+        out = out ? out + kSpectrumLines * stride : nullptr; // null: the samples are dropped
     }
     storeReservoir(data, dataBytes);
 }

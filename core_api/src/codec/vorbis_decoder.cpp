@@ -1,3 +1,11 @@
+// Decodes Vorbis packets. A packet contains one block of each channel:
+//
+// - The spectrum of a block is stored in two parts, which are multiplied: the floor is its envelope, the residue is its
+//   fine structure. An inverse transform converts the spectrum to samples.
+// - Each block overlaps the previous one. There, the decoder crossfades from the previous block to the current one.
+// - Most numbers are stored as codewords of a Huffman codebook. The entry that a codeword selects is a number, or a
+//   vector of several values.
+// - Two channels can be coupled: they are stored as the larger of both values, and the difference.
 #include "codec/vorbis_decoder.h"
 #include "codec/vorbis_mdct.h"
 #include "core/complexlanes.h"
@@ -18,6 +26,9 @@ static int levelOnLine(int x0, int y0, int x1, int y1, int x)
 // each post, the packet has the distance of its level from the line between the post's neighbours. A post with the
 // distance 0 lies on this line, so the curve doesn't need the post. `y` then gets the bitwise complement of the post's
 // level, which is negative. Returns false if the channel is silent in this block, or if the packet ends too early.
+//
+// From the third post on, the posts are stored in groups (partitions). The class of a partition says how many posts it
+// has, and with which codebooks they are stored.
 static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, VorbisBitReader &reader, int16_t *y)
 {
     static constexpr int kLevelCounts[] = {256, 128, 86, 64}; // the number of levels for each multiplier
@@ -116,8 +127,9 @@ static void applyFloor(const VorbisFloor1 &floor, const int16_t *y, float *spect
 
 // --- Residues: the fine structure of a spectrum, as sums of vectors
 
-// Reads the codewords of a partition, and calls add(index, packed values) for each. Returns false if the packet ends
-// too early.
+// Reads the vectors of a partition, which is a part of the spectrum with `valueCount` values. For each vector, calls
+// add(index of its first value in the partition, packed values). VorbisCodebook::value() unpacks the values. Returns
+// false if the packet ends too early.
 template <class Add>
 static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, uint32_t valueCount, Add add)
 {
@@ -203,7 +215,7 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
             {
                 if (!hasResidue(i))
                     continue;
-                uint32_t packedClasses = classBook.decode(reader);
+                uint32_t packedClasses = classBook.decode(reader); // the classes of several partitions as one number
                 if (packedClasses == kVorbisPacketEnd)
                     return;
                 for (uint32_t k = firstPartition + classBook.dimensions; k-- > firstPartition;
@@ -317,6 +329,7 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
         hasResidue[coupling[i].magnitude] = hasResidue[coupling[i].angle] =
             hasResidue[coupling[i].magnitude] || hasResidue[coupling[i].angle];
 
+    // A submap is a group of channels that use the same floor and the same residue.
     for (int subMap = 0; subMap < mapping.subMaps; ++subMap)
     {
         float *spectra[kVorbisMaxChannels];

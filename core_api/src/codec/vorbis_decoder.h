@@ -51,7 +51,7 @@ private:
 
     const VorbisSetup *mSetup;
     float *mOverlap; // the parts of the previous block that overlap the current block, one for each channel
-    float *mWork;    // for each channel, the current block: first its frequency values, then its samples
+    float *mWork; // for each channel, the frequency values of the current block, which decode() replaces by its samples
     int mChannels;
     bool mHasStarted;     // true once a packet was decoded or skipped
     bool mIsPreviousLong; // true when the previous block was long; mIsCurrentLong is the same for the current block

@@ -1,3 +1,5 @@
+// The inverse MDCT, which converts the frequency values of a block to samples, and the window with which successive
+// blocks are crossfaded.
 #include "codec/vorbis_mdct.h"
 #include "core/complexlanes.h"
 

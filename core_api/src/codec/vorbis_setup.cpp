@@ -1,3 +1,9 @@
+// Unpacks the setup header of a Vorbis stream into arrays for fast decoding. The header contains:
+//
+// - Codebooks: Huffman codes. Each codeword selects an entry of the codebook: a number, or a vector of several values.
+// - Floors: how the envelope of a spectrum is stored, as a curve of lines between points (posts).
+// - Residues: how the fine structure of a spectrum is stored, as sums of vectors.
+// - Mappings: which floor and residue each channel uses. Modes: the block size and the mapping of a packet.
 #include "codec/vorbis_setup.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -229,7 +235,8 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     if (lookupType > 1 || mBits.isPastEnd())
         return false;
 
-    // The number of bits in an index of `fast`.
+    // `fast` is a table in which short codewords are found with one access. Its index is the next `fastBits` bits of
+    // the packet.
     const uint32_t fastBits = std::clamp(5 * vorbisBitWidth(book.usedEntries) / 4, 5u, 8u);
     VorbisCodebook::Slot *const fast = mMemory.allocate<VorbisCodebook::Slot>(1u << fastBits);
     uint32_t *const codewords = mMemory.allocate<uint32_t>(book.usedEntries);
@@ -313,6 +320,7 @@ bool SetupReader::readFloor(VorbisFloor1 &floor)
     for (int i = 1; i < posts; ++i)
         if (floor.x[floor.sorted[i]] == floor.x[floor.sorted[i - 1]])
             return false;
+    // For each post, find the nearest neighbours on both sides among the posts that are stored before it.
     for (int i = 2; i < posts; ++i)
     {
         floor.low[i] = 0;

@@ -1,3 +1,10 @@
+// Opens and plays MIDI files.
+//
+// - Positions in the song are counted in ticks. The tempo says how long a tick lasts.
+// - The song is rendered in steps. Events, volumes and pitches are only processed at the start of a step. tick() is the
+//   position at the end of the current step. mSamplesLeft samples of this step were not rendered yet.
+// - The events are read for different purposes (MIDIPass): to find the length of the song, to seek, or to play.
+// - A DLS bank contains the instruments. Its waves are the samples that the notes play.
 #include "music/codec_midi.h"
 #include "core/systemcore.h"
 #include "dsp/mix_kernels.h"
@@ -129,6 +136,7 @@ static bool isLater(const CodecMIDITrack *a, const CodecMIDITrack *b)
     return a->nextTick() != b->nextTick() ? a->nextTick() > b->nextTick() : a > b;
 }
 
+// Processes the next events of the song. They are all on the same track and at the same tick.
 void CodecMIDI::processNextTrack(MIDIPass pass)
 {
     std::pop_heap(mNextTracks.begin(), mNextTracks.end(), isLater);
@@ -202,6 +210,7 @@ void CodecMIDI::setTempo(uint32_t tempo, double tick)
     mTimingStartTick += ticksAfterChange * previousMsPerTick / mMsPerTick - ticksAfterChange;
 }
 
+// Calculates the length of a tick after a change of tempo or speed, and converts mPosition to the new speed.
 void CodecMIDI::calculateTiming()
 {
     mTimingStartTick = tick();
@@ -249,6 +258,8 @@ const DLSInstrument *CodecMIDI::findInstrument(uint32_t bank, uint32_t program) 
     return nullptr;
 }
 
+// Returns a voice for a new note. If all are in use, steals one: if possible, a voice whose key was released, and of
+// these the quietest.
 CodecMIDIVoice *CodecMIDI::takeVoice()
 {
     if (mFreeVoices.isEmpty())
@@ -280,6 +291,7 @@ void CodecMIDI::freeVoice(CodecMIDIVoice *voice)
     mFreeVoices.pushFront(voice);
 }
 
+// Begins the next step: processes its events, updates all notes, and sets the length of the step.
 void CodecMIDI::update(MIDIPass pass)
 {
     if (mAppliedSpeed != mSpeed)
@@ -336,8 +348,8 @@ void CodecMIDI::renderTail()
         voice->mix(tail, mScratch, MusicTail::kFrames);
 }
 
-// If the exact length is known, the caller stops reading at the end of the song. Otherwise this function returns
-// ZIRK_ERR_FILE_EOF there.
+// Plays the next `samples` frames, or without `out`, moves on by so many frames. If the exact length is known, the
+// caller stops reading at the end of the song. Otherwise this function returns ZIRK_ERR_FILE_EOF there.
 ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *framesDone)
 {
     for (*framesDone = 0; samples;)

@@ -62,7 +62,8 @@ static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *pa
 }
 
 // Decodes a block. Each code is either a difference, or sets the width (the number of bits) of the following codes. The
-// current width decides which codes set a new one:
+// current width decides which codes set a new one. With `isDoubleDelta`, a code is a difference between two successive
+// differences.
 //
 //     1 to 6 bits                      a single code, followed by the new width
 //     7 bits to the bits of a sample   a range of codes

@@ -96,6 +96,8 @@ int ITEffectSlots::countSlotsToMix(int slot) const
     return steps;
 }
 
+// Allocates the input buffer of each used slot, removes connections that form a loop or lead to an unused slot, and
+// sorts the slots: each effect must run after the effects that send to it.
 ZIRK_RESULT ITEffectSlots::connect(uint32_t frames)
 {
     for (int i = 0; i < kCount; ++i)
@@ -117,6 +119,7 @@ ZIRK_RESULT ITEffectSlots::connect(uint32_t frames)
     return ZIRK_OK;
 }
 
+// Replaces `samples` by the output that the slot's effect has for them.
 void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
 {
     if (slot.isBypassed)

@@ -1,4 +1,12 @@
 // Plays the rows of IT modules, and the commands in their cells.
+//
+// - A pattern is a table with a column for each channel. Its rows play one after the other. The list of orders says
+//   which patterns play, one after the other. A row lasts several ticks. Some commands act in its first tick, others in
+//   each later tick.
+// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
+// - voiceOf(channel) plays the channel's newest note. Older notes may continue in background voices.
+// - Commands only change the fields of a channel or voice, and set flags in ITVoice::update. At the end of the tick,
+//   processVoice() in it_voices.cpp makes these changes heard.
 #include "music/codec_it.h"
 
 #include <algorithm>
@@ -22,7 +30,7 @@ void CodecIT::reset(bool newSeed)
         channel(i).pan = mInitialPan[i];
         channel(i).channelVolume = mInitialVolume[i];
     }
-    if (mFirstOrder < 0)
+    if (mFirstOrder < 0) // no order has a pattern
         stopAll();
 }
 
@@ -40,6 +48,8 @@ void CodecIT::silenceAfterSeek()
     MusicSong::silenceAfterSeek();
 }
 
+// If mOrder is at a marker, moves it to the next order with a pattern. After an end marker, this is the first order
+// with a pattern in the whole list.
 void CodecIT::skipMarkers()
 {
     int order = mOrder;
@@ -152,6 +162,7 @@ void CodecIT::unpackRow()
     mNextPackedRow = nextByte;
 }
 
+// Plays the first tick of a row.
 void CodecIT::updateRow(bool isAudible)
 {
     bool hasJumpedToOrder = false;
@@ -211,8 +222,9 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumpedToOrder)
 }
 
 // The command "pattern break": continues at `row` of the next order. The list of orders may contain several songs, each
-// followed by an end marker. After the last order of a song, continues at the first order of the same song. `hasJumped`
-// is true if another command of this row has already jumped to an order. Then only the row is set here.
+// followed by an end marker. After the last order of a song, continues at the first order of the same song.
+// `hasJumpedToOrder` is true if another command of this row has already jumped to an order. Then only the row is set
+// here.
 void CodecIT::breakPattern(int row, bool hasJumpedToOrder)
 {
     mNextRow = row < rowsAtOrder(mOrder) ? row : 0;
@@ -356,7 +368,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
             channel.vibrato.depth = upperValue;
             channel.vibratoIsFine = false;
         }
-        if (!voice.isBackground && !(isFirstTick && mHasOldEffects))
+        if (!voice.isBackground && !(isFirstTick && mHasOldEffects)) // old modules have no vibrato in the first tick
             vibrato(channel, voice);
     }
 }
@@ -597,6 +609,7 @@ void CodecIT::restartTonePortamento(ITChannel &channel)
         channel.hasReachedTarget = false;
 }
 
+// Moves the pitch of the voice by one step towards the channel's last note.
 void CodecIT::tonePortamento(ITChannel &channel, ITVoice &voice)
 {
     if (channel.hasReachedTarget || voice.isBackground)
@@ -664,7 +677,7 @@ void CodecIT::tremolo(ITChannel &channel)
 
 void CodecIT::tremor(ITChannel &channel)
 {
-    if (channel.tremorCount >= channel.tremorOnTicks)
+    if (channel.tremorCount >= channel.tremorOnTicks) // the note is switched off
         channel.volumeDelta = -channel.volume;
     if (++channel.tremorCount >= channel.tremorOnTicks + channel.tremorOffTicks)
         channel.tremorCount = 0;

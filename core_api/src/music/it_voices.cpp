@@ -1,5 +1,11 @@
 // Plays the notes of IT modules: selects instrument and sample, ends or continues the previous note, and updates
 // envelopes, fades and filters of each voice at every tick.
+//
+// - A voice plays one note. When its channel starts a newer note, it ends, or it continues as a background voice.
+// - A source (MusicSource) plays the sample of a voice. Until the end of a tick, only the fields of the voice change,
+//   and ITVoice::update gets the flags MUSIC_START or MUSIC_STOP. Then processVoice() passes the changes to the source.
+// - The pitch is stored as a period: a longer period is a lower pitch.
+// - A source plays into the mix of the song, or into an effect slot: a plug-in effect that the module contains.
 #include "music/codec_it.h"
 #include "music/it_envelope.h"
 
@@ -84,7 +90,7 @@ void CodecIT::playNote(ITChannel &channel)
     channel.notePeriod = mPitch.period(key.note, voice.sample->mMiddleCRate);
     if (!keepsVoice)
         startVoice(channel, voice, instrument);
-    if (!keepsVoice || mHasOwnTonePortamento)
+    if (!keepsVoice || mHasOwnTonePortamento) // in some modules, a tone portamento also starts the envelopes again
         startEnvelopes(voice, hadVoice ? &previousVoice : nullptr, instrument);
 }
 
@@ -122,7 +128,7 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
         // A silent note is cut, so that it doesn't occupy a voice.
         endNote(voice, channel.volume ? voice.newNoteAction : ITNoteAction::CUT);
     }
-    MusicVoice *voice = &idleVoice();
+    MusicVoice *voice = &idleVoice(); // is never heard; gets the note if no voice can be freed
     if (allocVoice(channel, &voice) != ZIRK_OK)
     {
         freeBackgroundVoice();
@@ -131,6 +137,7 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
     return static_cast<ITVoice &>(*voice);
 }
 
+// Steals the quietest background voice, if there is one. Of several that are equally quiet, steals the oldest.
 void CodecIT::freeBackgroundVoice()
 {
     ITChannel *channelOfQuietest = nullptr;
@@ -300,6 +307,7 @@ void CodecIT::processAutoVibrato(ITVoice &voice)
 
 // --- The source of a voice
 
+// Returns the filter and the destination of the voice's current source.
 CodecIT::Output &CodecIT::outputOf(const ITVoice &voice)
 {
     const int firstSource = 2 * voice.index; // each voice has two sources: see MusicSong::mSources
@@ -313,7 +321,8 @@ void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument
         return;
     if (voice.isBackwards)
         voice.source->setPositionInternal(positionOf(voice.sample->mLength - 1));
-    const int channelEffectSlot = mChannelSlot[channel.index];
+    // The effect slot of the channel is used before that of the instrument.
+    const int channelEffectSlot = mChannelSlot[channel.index]; // counted from 1; 0: none
     Output &output = outputOf(voice) = {};
     output.slot = mSlots.inputBuffer(channelEffectSlot ? channelEffectSlot - 1
                                      : instrument      ? instrument->effectSlot
@@ -364,6 +373,8 @@ void CodecIT::setFilter(ITVoice &voice, const ITInstrument &instrument)
     output.filter = ITLowpass(cutoff, float(std::max(instrument.resonance, 1)), rate);
 }
 
+// Adds the next frames of all sources to `mix` or to the inputs of the effect slots, and then runs these effects.
+// Without `mix`, the sources only move on.
 void CodecIT::render(float *mix, uint32_t frames)
 {
     for (int i = 0; i < mSources.count(); ++i)
@@ -375,7 +386,7 @@ void CodecIT::render(float *mix, uint32_t frames)
         float *const destination = output.slot ? output.slot : mix;
         if (!mix)
             source.play(nullptr, frames);
-        else if (!output.cutoff)
+        else if (!output.cutoff) // no filter
             source.mix(destination, mScratch.get(), frames);
         else
         {

@@ -1,3 +1,5 @@
+// A note of a MIDI song. Its volume and pitch are calculated again at each step (see CodecMIDI), from the channel's
+// controllers and from the instrument's articulation: envelopes, vibrato and tremolo.
 #include "music/midi_voice.h"
 #include "music/music.h"
 
@@ -92,6 +94,7 @@ float CodecMIDIVoice::level(float envelopeGain) const
     return tremoloDepth != 0 ? level * std::clamp(1 + tremoloDepth * mArticulation.lfo(mAge), 0.0f, 1.0f) : level;
 }
 
+// Returns the current pitch of the note, in cents above the original pitch of the wave.
 float CodecMIDIVoice::pitch() const
 {
     float cents = 100.0f * float(mNote.key - mNote.sampleInfo.unityNote) + float(mNote.sampleInfo.fineTune) +

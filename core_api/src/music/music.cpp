@@ -1,3 +1,10 @@
+// Time, voices, seeking and mixing of tracker modules.
+//
+// - The list of orders says which patterns play, one after the other. A pattern consists of rows, a row of ticks.
+// - update() plays a tick: it changes the voices. render() then mixes the frames of this tick.
+// - The length of the song is measured by playing it without sound, until a row repeats. For this, each row that was
+//   played is marked as visited.
+// - When the song loops, mTail fades out the notes that still sound, while the song already plays its start.
 #include "music/music.h"
 
 #include "dsp/mix_kernels.h"
@@ -273,6 +280,8 @@ bool MusicSong::markRowVisited()
     return !mIsRepeatedRow;
 }
 
+// The effect that repeats some rows of a pattern. It is called with `count` = 0 in the first of these rows, and with
+// the number of repetitions in the last one, each time this row plays.
 void MusicSong::loopPattern(MusicChannel &channel, int count)
 {
     if (!count)
@@ -293,6 +302,7 @@ void MusicSong::loopPattern(MusicChannel &channel, int count)
             mVisited[mOrder * kMaxMusicRows + row] = 0;
 }
 
+// Selects the row that plays next, unless an effect has already done so.
 void MusicSong::advanceRow()
 {
     if (mNextRow >= 0)
@@ -308,6 +318,7 @@ void MusicSong::advanceRow()
     onListRestart();
 }
 
+// Plays one tick, but doesn't mix its frames yet: see render(). At the first tick of a row, first moves to this row.
 void MusicSong::update(bool isAudible)
 {
     if (mTick == 0 && mFinished && !mLoopsAtEnd)
@@ -339,6 +350,7 @@ void MusicSong::update(bool isAudible)
     endTick(mSpeed * (1 + mDelayRows));
 }
 
+// Goes to the next tick, and calculates how many frames the tick that was just played lasts.
 void MusicSong::endTick(int ticksOfRow)
 {
     if (++mTick >= ticksOfRow)
@@ -364,6 +376,7 @@ void MusicSong::applyHostSpeed()
     mTickFramesLeft = std::min<uint32_t>(mTickFramesLeft, mPosition);
 }
 
+// Converts a time in frames at normal speed to a position at the speed that the host has set.
 uint32_t MusicSong::positionAt(uint64_t time) const
 {
     return time ? uint32_t(uint64_t(double(time) / double(mAppliedSpeed) + 0.5)) + mTickDelay : 0;
@@ -386,6 +399,8 @@ void MusicSong::recordRow()
     mRecordedRowCount = count + 1;
 }
 
+// Finds the row that the listener hears now. Streams decode in advance, so this may be an earlier row than the current
+// one.
 MusicSong::PlayedRow MusicSong::findAudibleRow() const
 {
     const uint32_t count = mRecordedRowCount;
@@ -422,6 +437,7 @@ void MusicSong::render(float *mix, uint32_t frames)
     }
 }
 
+// `samples` is a number of frames.
 ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     uint8_t *out = static_cast<uint8_t *>(buffer);
@@ -461,6 +477,8 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
     return ZIRK_OK;
 }
 
+// Seeks to an order. If it is known when the song reaches this order, plays the song up to there without sound, because
+// earlier rows set the tempo and the volumes.
 ZIRK_RESULT MusicSong::seekOrder(int order)
 {
     reset(false);
@@ -489,6 +507,7 @@ void MusicSong::silenceAfterSeek()
         source->stop();
 }
 
+// Called when the song loops: renders the fade-out of the notes that still sound.
 void MusicSong::renderTail()
 {
     for (const Owned<MusicSource> &source : mSources)
@@ -497,6 +516,7 @@ void MusicSong::renderTail()
     render(mTail.beginFadeOut(), MusicTail::kFrames);
 }
 
+// Loops a song that the host has started at a later order: continues at the row to which the song itself has jumped.
 void MusicSong::loopFromOrder()
 {
     std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));

@@ -1,3 +1,9 @@
+// What the players of MOD, S3M and XM modules have in common.
+//
+// - A cell is what a channel does in one row: a note, an instrument, a volume and an effect. A row lasts several ticks.
+// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
+// - Effects only change the fields of a voice, and set flags in MusicVoice::update. At the end of the tick,
+//   updateSource() passes these changes to the source that plays the sample.
 #include "music/tracker.h"
 
 #include "file/file.h"
@@ -212,6 +218,7 @@ void TrackerSong::changeVolume(MusicVoice &voice, int change)
     voice.update |= MUSIC_VOLUME;
 }
 
+// Moves the pitch of the voice by one step towards the channel's last note.
 void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
 {
     const int step = kSlideStep * channel.slideSpeed;
@@ -219,6 +226,7 @@ void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
     voice.update |= MUSIC_FREQUENCY;
 }
 
+// Returns by how much the vibrato changes the period in this tick.
 int TrackerSong::vibratoDelta(const MusicOscillator &wave, bool isFine)
 {
     const int scaledWave = wave.depth * wave.level(wave.waveform(), mRandom);

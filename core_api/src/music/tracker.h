@@ -172,7 +172,8 @@ protected:
             DELAY_PATTERN = 0xE // makes the row longer: see mDelayRows
         };
     };
-    // Plays the first tick of an extended effect, if it works the same way in all formats.
+    // Plays the first tick of an extended effect, if it works the same way in all formats. `effect` is its number in
+    // Extended.
     void startExtended(int effect, int value, TrackerChannel &channel, MusicVoice &voice);
     // The effect "note cut": silences the voice if mTick is `tick`. Must be called on each later tick.
     void cutNoteAt(int tick, MusicVoice &voice) const;

@@ -1,4 +1,11 @@
 // Plays the cells of XM modules: notes, the volume column, effects, and the envelopes and vibrato of instruments.
+//
+// - A row lasts several ticks. startCell() plays the first tick of a cell, continueCell() each later tick. The effects
+//   are divided in the same way: start...() and continue...().
+// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
+// - The key of a note selects a sample of the instrument. The sample then says how far the pitch is from the key.
+// - Effects only change the fields of the voice, and set flags in MusicVoice::update. At the end of the tick,
+//   updateVoice() makes these changes heard.
 #include "music/codec_xm.h"
 #include "music/mod_effects.h"
 
@@ -45,12 +52,14 @@ static bool isNote(const MusicCell &cell)
 
 // --- Envelopes
 
+// Returns by how much the value changes per tick between this point and the next.
 int XMEnvelope::delta(int point) const
 {
     const int ticks = points[point + 1].tick - points[point].tick;
     return ticks ? (value(point + 1) - value(point)) / ticks : 0;
 }
 
+// Moves the envelope on by one tick. It stays at its sustain point until the key is released (`keyOff`).
 void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
 {
     const auto isPointReached = [&] { return state.point < count && state.tick == points[state.point].tick; };
@@ -138,6 +147,7 @@ void CodecXM::reset(bool newSeed)
         sample.mFinetune = sample.mFileFinetune;
 }
 
+// If mOrder is at a marker, moves it to the next order with a pattern. After an end marker, this is the restart order.
 void CodecXM::skipMarkers()
 {
     int ordersLeft = mNumOrders; // a limit, because the list of orders may contain only markers
@@ -157,6 +167,7 @@ void CodecXM::skipMarkers()
         stopAll();
 }
 
+// Collects what the effects of a cell need: the channel with its voice, instrument and sample.
 CodecXM::CellContext CodecXM::contextOf(XMChannel &channel, const MusicCell &cell)
 {
     const bool hasInstrument = channel.instrument < mInstruments.count();
@@ -178,7 +189,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     if (isNote(cell) && !keepsNote)
         channel.key = cell.note - 1;
     if (isNote(cell))
-        voiceForNote(channel);
+        voiceForNote(channel); // gives the channel a voice if it has none
     const CellContext context = contextOf(channel, cell);
     XMVoice &voice = context.voice;
     const XMVoice voiceBeforeCell = voice;
@@ -466,7 +477,7 @@ void CodecXM::startExtended(const CellContext &context)
     case Extended::FINE_VOLUME_DOWN:
         changeVolume(voice, -TrackerChannel::storeParameter(&channel.fineVolume, value));
         break;
-    default:
+    default: // works in the same way in all formats
         TrackerSong::startExtended(cell.high(), value, channel, voice);
         break;
     }
@@ -562,7 +573,7 @@ void CodecXM::continueExtended(const CellContext &context)
             voice.update = 0;
             break;
         }
-        voiceForNote(channel);
+        voiceForNote(channel); // gives the channel a voice if it has none
         const CellContext delayedNote = contextOf(channel, cell);
         delayedNote.voice.period = channel.notePeriod;
         delayedNote.voice.update = MUSIC_START;
