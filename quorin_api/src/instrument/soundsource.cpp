@@ -290,7 +290,8 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     return mInfo.length == 0 || sample < SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
 }
 
-// Whether this is an endless loop that nobody has stopped. If such a loop is silent, it has lost its channel.
+// Whether this is an endless loop that nobody has stopped. If its channel doesn't play any more, the channel was lost,
+// and the loop must start again.
 bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 {
     return mSourceState == SourceState::Playing && mStartSettings.loopCount == kEndless && !mEnd.requestedStop() &&
