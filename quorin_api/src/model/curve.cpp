@@ -48,7 +48,7 @@ void CurvePoint::serialize(BankStream &s)
 void CurveModel::serialize(BankStream &s)
 {
     const BankScope item{s, "CURV"};
-    s.serialize(mID, mReference, mPoints); // mReference is unused
+    s.serialize(mID, mReference, mPoints); // mReference has no meaning, but is stored in banks
 }
 
 // An S-curve from 0 to 1: for a positive shape it is slow at both ends, for a negative shape in the middle.
@@ -113,6 +113,7 @@ static float evaluateCurve(const DynamicArray<CurvePoint> &points, Position posi
                        float(position - getPosition(from)) / float(getPosition(*next) - getPosition(from)));
 }
 
+// These two functions return the curve's value: for the value of a parameter, and for a position on a timeline.
 float CurveModel::transform(float position) const
 {
     return evaluateCurve(mPoints, position, [](const CurvePoint &point) { return point.position.parameterValue; });
@@ -148,6 +149,7 @@ static float map(const DynamicArray<MappingModel::Point> &points, float value)
     return from.*To + (value - from.*From) / (next->*From - from.*From) * (next->*To - from.*To);
 }
 
+// Converts a slider position to the value of the property. inverseTransform does the opposite.
 float MappingModel::transform(float x) const
 {
     if (!ZIRK_CHECK_TEXT(!mPoints.isEmpty(), "false"))
@@ -160,6 +162,7 @@ float MappingModel::inverseTransform(float y) const
     return mPoints.isEmpty() ? 0 : map<&Point::y, &Point::x>(mPoints, y);
 }
 
+// Returns the length of the slider. outputRange returns how far the property's value can change.
 float MappingModel::inputRange() const
 {
     return mPoints.isEmpty() ? 0 : std::fabs(mPoints.last().x - mPoints.first().x);

@@ -1,5 +1,5 @@
-// Reads and writes effects in bank files. For effects that are DSP units, `bind` compares the parameters in the bank
-// with those of the unit, and adds missing ones.
+// Reads and writes effects in bank files. For effects that are DSP units, `bind` connects the parameters in the bank
+// with those of the unit: it copies the range of each parameter from the unit, and adds parameters that the bank lacks.
 #include "model/effect.h"
 
 #include "runtime/convert.h"
@@ -125,6 +125,7 @@ ZIRK_RESULT EffectParameterValue::bind(const ZIRK_DSP_PARAMETER_DESC &descriptio
     return ZIRK_OK;
 }
 
+// Sets the value. After `bind`, the value is limited to the range of the unit's parameter.
 ZIRK_RESULT EffectParameterValue::setValue(int32_t value)
 {
     ZIRK_ASSERT_TEXT(mType == Type::Int, "type() == ZIRK_DSP_PARAMETER_TYPE_INT", ZIRK_ERR_INTERNAL_FAULT);
@@ -139,6 +140,7 @@ void EffectParameterValue::setValue(float value)
 
 // --- Units
 
+// Also finds the parameters of the unit that are floats: their indices begin with FirstGenericIndex.
 float *DSPEffectModel::findPropertyField(uint32_t index)
 {
     if (index < PropertyIndex::FirstGenericIndex)
@@ -166,7 +168,7 @@ void DSPEffectModel::serializeParameters(BankStream &s)
     s.resizeForReading(mParameters, count, 5); // a type has 4 bytes, and a value at least 1
     for (EffectParameterValue &parameter : mParameters)
         s.serialize(parameter);
-    s.serializeSince(110, mIsSideChainEnabled);
+    s.serializeSince(110, mIsSideChainEnabled); // whether the unit uses its side-chain input
 }
 
 ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)

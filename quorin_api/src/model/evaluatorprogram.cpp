@@ -100,7 +100,8 @@ public:
     {
     }
 
-    // Executes the instructions up to the End of the group, or up to the end of the program. Returns their result.
+    // Executes the instructions up to the End of the group, or up to the end of the program. Returns whether the
+    // conditions in the group hold.
     bool executeGroup()
     {
         GroupResult result;
@@ -126,8 +127,8 @@ public:
     }
 
 private:
-    // The result of those instructions of a group that have been executed so far. An empty group is true as a
-    // condition, and 0 as a number.
+    // What the instructions of a group have calculated so far. An empty group is true as a condition, and 0 as a
+    // number.
     struct GroupResult
     {
         bool boolean = true;
@@ -314,6 +315,7 @@ private:
 };
 } // namespace
 
+// Returns whether the conditions hold.
 bool EvaluatorProgram::evaluateParameters(const EvaluatorInput &event) const
 {
     return isEmpty() || ProgramRun(mWords, event).executeGroup();

@@ -1,6 +1,6 @@
-// Loads and unloads the sample data of one event. The event's owner banks are those that contain the event. Its
-// dependent banks are other banks, from which it has loaded sample data. A BankTag is the number that a bank gets when
-// it is loaded.
+// Loads and unloads the sample data of one event. mLoadedSamples has a reference to the data of each waveform that the
+// event plays from memory. The event's owner banks are those that contain the event. Its dependent banks are other
+// banks, from which it has loaded sample data. A BankTag is the number that a bank gets when it is loaded.
 #include "model/eventapidata.h"
 
 #include "model/contentwalk.h"
@@ -98,6 +98,7 @@ void EventModelAPIData::copyAuthoredFacts()
 // --- Three counters: of instances, of banks that load the data, and of calls of the host. While one of them is above
 // 0, the sample data stay loaded.
 
+// Adds 1 to one of the three counters. Loads the sample data if all counters were 0.
 ZIRK_RESULT EventModelAPIData::increment(int &count)
 {
     const EventServicesLock lock(mRuntime);
@@ -109,6 +110,8 @@ ZIRK_RESULT EventModelAPIData::increment(int &count)
     return ZIRK_OK;
 }
 
+// Subtracts 1 from one of the three counters. Releases the sample data if all counters are 0 now. With `mayStayLoaded`,
+// the unused data may stay in memory, in case they are needed again.
 ZIRK_RESULT EventModelAPIData::decrement(int &count, bool mayStayLoaded)
 {
     const EventServicesLock lock(mRuntime);
@@ -133,6 +136,8 @@ ZIRK_RESULT EventModelAPIData::decrementBankLoadCount()
     return decrement(mBankLoadCount, false);
 }
 
+// Called when the host unloads the sample data. Changes the counter that the host's threads read. The next update pass
+// changes mEventLoadCount.
 ZIRK_RESULT EventModelAPIData::decrementEventLoadCountShadow()
 {
     ZIRK_REQUIRE(mEventLoadCountShadow > 0, ZIRK_ERR_RESOURCE_NOT_LOADED);
@@ -170,6 +175,7 @@ ZIRK_RESULT EventModelAPIData::createLoadedSamples()
     return loadMissingSamples();
 }
 
+// Loads all sample data that are missing: because their bank was unloaded, or because no bank had them until now.
 ZIRK_RESULT EventModelAPIData::resolveSamples()
 {
     if (!(mCachedFacts & SamplesCreated))
@@ -187,6 +193,7 @@ ZIRK_RESULT EventModelAPIData::resolveSamples()
     return loadMissingSamples();
 }
 
+// Loads the waveforms of the event to which mLoadedSamples has no reference.
 ZIRK_RESULT EventModelAPIData::loadMissingSamples()
 {
     const int oldSampleCount = mLoadedSamples.count();
@@ -246,6 +253,7 @@ ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool mayStayLoaded)
     return result;
 }
 
+// Releases the sample data of one waveform.
 ZIRK_RESULT EventModelAPIData::releaseSamplesOfResource(const ZIRK_GUID &waveform)
 {
     FirstFailure result;
@@ -262,6 +270,7 @@ ZIRK_RESULT EventModelAPIData::releaseSamplesOfResource(const ZIRK_GUID &wavefor
 
 // --- Banks
 
+// Notes that `bank` contains sample data of the event. Does nothing if `bank` is 0 (no bank) or contains the event.
 ZIRK_RESULT EventModelAPIData::addDependentBank(BankTag bank)
 {
     if (!bank || mDependentBanks.contains(bank) || mOwnerBanks.contains(bank))

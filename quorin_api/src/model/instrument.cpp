@@ -68,6 +68,7 @@ void WaveformInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
+// A programmer instrument plays a sound that the host provides in a callback.
 void ProgrammerInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "PRIT"};
@@ -76,6 +77,7 @@ void ProgrammerInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
+// An effect instrument plays a DSP unit that makes its own sound, such as a synthesiser.
 void EffectInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "EFIT"};
@@ -94,6 +96,7 @@ float *EventInstrumentModel::findPropertyField(uint32_t index)
     return index == PropertyIndex::Intensity ? &mIntensity : InstrumentModel::findPropertyField(index);
 }
 
+// Returns whether the instrument can start its event. `event` is null if the event isn't loaded.
 bool EventInstrumentModel::canInstantiate(const EventModel *event) const
 {
     // A model whose mBankCount is 0 was unloaded, and exists only because something still plays it. A loaded instrument
@@ -149,7 +152,8 @@ void PlaylistInstrumentModel::serializePlaylist(BankStream &s)
 {
     const BankScope chunk{s, "PLST"};
     s.serialize(mPlayMode, mSelectionMode, mEntries);
-    // Only versions 101 to 103 have a separate flag for SequentialGlobal.
+    // Only versions 101 to 103 have a separate flag for SequentialGlobal: all instances of the event share one position
+    // in the playlist.
     if (s.mVersion < 101 || s.mVersion > 103)
         return;
     bool isGlobal = mPlayMode == PlaylistPlayMode::SequentialGlobal;

@@ -6,6 +6,7 @@
 #include "model/effect.h"
 #include "runtime/debug.h"
 
+// Returns whether the modulator has this property, and puts its authored value into `value`.
 bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 {
     ValueMode mode = mValueMode;
@@ -72,6 +73,7 @@ Owned<ModulatorModel> ModulatorModel::create(const CommonFields &fields)
     return model;
 }
 
+// These two functions write `model`. If `model` is null, they read a modulator and put it into `created`.
 void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model)
 {
     const BankScope chunk{s, id};
@@ -150,6 +152,8 @@ void AHDSRModulatorModel::updateCurveWarps()
     mWarps[Release].setShape(mReleaseShape);
 }
 
+// Returns how far a stage (Attack, Decay or Release) has moved from its start level (0) to its end level (1). `t` is
+// the part of its time that has passed, 0 to 1.
 float AHDSRModulatorModel::warpT(int index, float t) const
 {
     return ZIRK_CHECK(index < NumCurves) ? mWarps[index].warpT(t) : t;

@@ -35,6 +35,7 @@ float ParameterModel::clampValue(float value) const
     return value < mMinimum ? mMinimum : value > mMaximum ? mMaximum : value;
 }
 
+// Returns the ID that the host uses for a parameter: a hash of the ID in the bank.
 ParameterModel::PublicID ParameterModel::publicIDOf(const ZIRK_GUID &parameter)
 {
     PublicID id = {};
@@ -49,6 +50,8 @@ ParameterModel::PublicID ParameterModel::publicIDOf(const ZIRK_GUID &parameter)
     return id;
 }
 
+// Copies the name of a value. `retrieved` receives the number of bytes that were copied or, if `size` is 0, the size
+// that the host's buffer needs.
 ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *retrieved) const
 {
     ZIRK_ASSERT_TEXT(index >= 0 && index < mLabels.count(), "index < mLabels.count()", ZIRK_ERR_BAD_ARGUMENT);
@@ -64,6 +67,7 @@ ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *ret
     return copied < label.length() ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 
+// Returns the value that has this label: the value's number in the list of labels.
 ZIRK_RESULT ParameterModel::getLabelIndex(const char *label, float *value) const
 {
     for (int i = 0; label && i < mLabels.count(); ++i)

@@ -7,6 +7,7 @@
 // loader without this limit.
 constexpr int kMaxProperties = 16384;
 
+// Returns whether the model has this property, and puts its authored value into `value`.
 bool PropertyOwner::getPropertyInfo(uint32_t index, float &value) const
 {
     const float *authoredValue = const_cast<PropertyOwner *>(this)->findPropertyField(index);
@@ -29,6 +30,7 @@ static int findPosition(const DynamicArray<Owned<PropertyModel>> &properties, ui
     return int(std::lower_bound(properties.begin(), properties.end(), index, isBefore) - properties.begin());
 }
 
+// Returns null if the property has no PropertyModel.
 PropertyModel *PropertyOwner::findMutableProperty(uint32_t index)
 {
     const int position = findPosition(mProperties, index);
@@ -73,6 +75,7 @@ bool PropertyOwner::hasCurvesOrModulators(uint32_t index) const
     return property && !(property->mAutomations.isEmpty() && property->mModulators.isEmpty());
 }
 
+// Like getPropertyInfo, for a property that the model is sure to have.
 ZIRK_RESULT PropertyOwner::getDefaultValue(uint32_t index, float *value) const
 {
     ZIRK_ASSERT_TEXT(value, "defaultValue", ZIRK_ERR_INTERNAL_FAULT);

@@ -1,5 +1,7 @@
-// A model that several banks contain exists only once. Its mBankCount is the number of these banks, without the hotswap
-// bank. The hotswap bank has no file, and contains the models that live updates have added or changed.
+// BankModels lists the models of one bank. The ModelRegistry finds the models of all loaded banks by ID; such models
+// are registered. A model that several banks contain exists only once. Its mBankCount is the number of these banks,
+// without the hotswap bank. The hotswap bank has no file, and contains the models that live updates have added or
+// changed.
 #include "model/registry.h"
 
 #include "model/bus.h"
@@ -33,6 +35,7 @@ void BankModels::deleteUnregistered()
     }
 }
 
+// Adds a registered model to this bank, unless the bank already has it.
 ZIRK_RESULT BankModels::addRegistered(ModelBase &model)
 {
     DynamicArray<ModelBase *> &models = mLists[int(model.mType)];
@@ -106,6 +109,8 @@ void ModelRegistry::reportMissing(const char *name, const ZIRK_GUID &id)
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ObjectLookup", "get", "Lookup failed for %s: %s\n", name, IDText(id).text);
 }
 
+// Registers the models of a new bank. If a model is already registered, the bank gets the registered model instead of
+// its own copy.
 ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
 {
     // Adds each model after the models to which it refers.
@@ -133,6 +138,7 @@ ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
+// Called when a bank is unloaded. Removes its models, except for those that other banks also contain.
 void ModelRegistry::remove(BankModels &models)
 {
     models.mOwnsModels = false;
@@ -161,6 +167,7 @@ static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids
     return s.mResult;
 }
 
+// Adds the models to which `model` refers, directly or through other models, to `bank`.
 template <class Condition>
 ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const
 {
@@ -185,6 +192,8 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
     return result;
 }
 
+// Called before a bank is unloaded. The models that other banks also contain stay. So the models to which they refer
+// must stay, too: this function adds them to one of the other banks.
 ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
 {
     const auto isInSeveralBanks = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
@@ -226,6 +235,7 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
     return result;
 }
 
+// Adds a single model, which was created while an old bank was converted.
 ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
 {
     const CritScope lock(mLock);
@@ -258,6 +268,8 @@ bool ModelRegistry::removeIfInNoOtherBank(ModelBase *model)
     return true;
 }
 
+// Removes a model from the registry, even if banks contain it, and ends the instances that play the model. The object
+// itself is deleted when the last of them no longer refers to it.
 void ModelRegistry::destroy(ModelBase *model)
 {
     const bool isRegistered = model->mBankCount || model->mIsInHotswapBank;
@@ -274,6 +286,7 @@ void ModelRegistry::destroy(ModelBase *model)
 
 // --- Live updates
 
+// `received`: the models that an authoring tool has sent. `lookup` gets the old version of each changed model.
 ZIRK_RESULT ModelRegistry::replace(BankModels &received, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                                    HotSwapLookup &lookup)
 {
@@ -293,6 +306,7 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &received, BankModels &hotswapBank
     return result;
 }
 
+// Registers `model` if it is new. Otherwise, gives its data to the registered version, to which `model` then points.
 ZIRK_RESULT ModelRegistry::replaceModel(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                                         HotSwapLookup &lookup, ModelComparison &comparison)
 {
@@ -329,6 +343,7 @@ void ModelRegistry::removeHotswapBank(BankModels &hotswapBank)
         models.clear();
 }
 
+// Like `destroy`, but the instances that play the model continue.
 void ModelRegistry::removeWithoutStopping(ModelBase &model)
 {
     {

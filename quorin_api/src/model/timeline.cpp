@@ -1,6 +1,10 @@
 // Reads and writes timelines, and converts between positions and musical time. Positions are in ticks of 1/48000
-// second. A transition can have a timeline of its own: during its first part (lead-in), the sounds from before the
-// transition continue, and during its last part (lead-out), the sounds at the destination already play.
+// second.
+//
+// A clip (TriggerRecord) is the span of a timeline in which an instrument plays. A transition region is a span from
+// which the playhead may jump to a marker. Such a transition can have a timeline of its own: during its first part
+// (lead-in), the sounds from before the transition continue, and during its last part (lead-out), the sounds at the
+// destination already play.
 #include "model/timeline.h"
 
 #include "model/curve.h"
@@ -21,7 +25,7 @@ void TransitionTimeline::serialize(BankStream &s)
     if (s.mVersion < 62)
         mLeadIn = mLength; // the whole timeline is lead-in
     s.serializeSince(62, mLeadIn, mLeadOut, mFadeOut, mFadeIn, mFadeMapping);
-    s.serializeSince(126, mAbsoluteAutomations);
+    s.serializeSince(126, mAbsoluteAutomations); // curves whose last value stays after the transition
 }
 
 // Banks before version 130 store parameter ranges instead of an EvaluatorProgram.
@@ -49,6 +53,7 @@ void TransitionRegion::serializeParameterConditions(BankStream &s)
                       ZIRK_ERR_NO_MEMORY);
 }
 
+// Banks before version 127 store each flag as a byte of its own.
 void TransitionRegion::serializeFlags(BankStream &s)
 {
     if (s.mVersion >= 127)
@@ -123,6 +128,7 @@ const NamedMarker *TimelineModel::findMarker(const ZIRK_GUID &id) const
     return found == mMarkers.end() ? nullptr : found;
 }
 
+// Finds a transition region by its ID.
 const TransitionRegion *TimelineModel::findTimelineRecord(const ZIRK_GUID &id) const
 {
     const auto isRequestedRegion = [&](const TransitionRegion &each) { return each.mID == id; };
@@ -241,12 +247,13 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     const double eighthsPerBar = upper * 8.0 / lower;
     const double eighthsPerInterval = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? eighthsPerBar : 1.0);
     const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighthsPerInterval;
-    const bool hasGrid = interval >= 1;
+    const bool hasGrid = interval >= 1; // false if grid.count is 0, or if the points are less than a tick apart
     *quantizedPosition = hasGrid ? std::min(nextGridPoint(position, origin, interval), nextMarkerPosition) : position;
     return ZIRK_OK;
 }
 
-// In the next two functions, `bars` counts quarters of a bar: a whole bar is 4.0.
+// The next two functions convert the length of a span that begins at `start`: from musical time to ticks, and back.
+// `bars` counts quarters of a bar: a whole bar is 4.0.
 ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bars) const
 {
     ZIRK_ASSERT(time, ZIRK_ERR_INTERNAL_FAULT);
