@@ -401,6 +401,8 @@ ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLeve
 
 // --- The 3D update.
 
+// Computes levels, doppler factor and panning matrix from the 3D settings. If `force` is true, tests all walls again,
+// and the occlusion jumps to the result.
 ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
 {
     unsigned int mode = 0;

@@ -115,8 +115,8 @@ void ChannelGroupI::setClock(const DSPClock &clock)
         unitAt(i)->mJob.mClock = clock.mClock;
         unitAt(i)->mJob.mClockNext = clock.mClockNext;
     }
-    // The mixer skips sleeping voices, and assumes that they have started. On the new clock, the start of a voice may
-    // lie ahead again. So wake all of them.
+    // The mixer skips sleeping voices, and assumes that they have started. On the new clock, this may be wrong: the
+    // start that setDelay has planned may still be in the future. So wake all voices.
     for (ChannelI *channel : mChannels)
         if (channel->mVirtualDSP.isAsleep())
             mSystem->post(WakeCmd{&channel->mVirtualDSP});
@@ -227,19 +227,19 @@ ZIRK_RESULT ChannelGroupI::getName(char *name, int length)
 // stop or release other channels and groups. So the handles are collected first, and each is checked before its channel
 // is called.
 
-ZIRK_RESULT ChannelGroupI::collectChannels(DynamicArray<uint64_t> &handles) const
+ZIRK_RESULT ChannelGroupI::collectChannelHandles(DynamicArray<uint64_t> &handles) const
 {
     for (const ChannelI *channel : mChannels)
         ZIRK_TRY(handles.pushBack(channel->mHandle));
     for (const ChannelGroupI *child : mGroups)
-        ZIRK_TRY(child->collectChannels(handles));
+        ZIRK_TRY(child->collectChannelHandles(handles));
     return ZIRK_OK;
 }
 
 template <class Action> ZIRK_RESULT ChannelGroupI::forEachChannelBelow(Action action) const
 {
     LocalArray<uint64_t, 64> handles;
-    ZIRK_TRY(collectChannels(handles));
+    ZIRK_TRY(collectChannelHandles(handles));
     for (const uint64_t handle : handles)
     {
         ChannelI *channel = nullptr;
@@ -284,11 +284,11 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     if (!paused) // before the channels are unpaused: their importance depends on the group's new level
         ZIRK_TRY(updateEffectiveVolume());
     ZIRK_TRY(applyPauseToChannels());
-    if (mReleased)
+    if (mReleased) // the host has released the group in a callback
         return ZIRK_OK;
     if (!paused && mMode & ZIRK_3D)
     {
-        mFlags |= kControlFirst3DUpdate;
+        mFlags |= kControlFirst3DUpdate; // levels jump instead of ramping
         const ZIRK_RESULT result = update(0, false);
         mFlags &= ~kControlFirst3DUpdate;
         ZIRK_TRY(result);

@@ -129,7 +129,7 @@ private:
     ZIRK_RESULT dissolve(bool recursive);
     ZIRK_RESULT releaseFader();
     // Adds the handles of all channels of this group and of the groups below.
-    ZIRK_RESULT collectChannels(DynamicArray<uint64_t> &handles) const;
+    ZIRK_RESULT collectChannelHandles(DynamicArray<uint64_t> &handles) const;
     template <class Action> ZIRK_RESULT forEachChannelBelow(Action action) const;
 
     OwnedArray<char> mName; // null if the group has no name

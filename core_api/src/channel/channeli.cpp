@@ -416,7 +416,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         if (!(mRealChannel->mMode & ZIRK_2D))
         {
             const uint32_t playNumber = mPlayCount;
-            mFlags |= kControlFirst3DUpdate;
+            mFlags |= kControlFirst3DUpdate; // levels jump instead of ramping
             const ZIRK_RESULT result = update3D(0, true);
             mFlags &= ~kControlFirst3DUpdate;
             const bool pausedMeanwhile =

@@ -225,6 +225,8 @@ bool ChannelI::canSkipUpdates() const
     return !needsOcclusionUpdate && !(mCallback && mRealChannel->mSound->hasFlag(SOUND_HAS_SYNCPOINTS));
 }
 
+// The channel's part of System::update: applies changes, and invokes callbacks. If `force` is true, the occlusion jumps
+// to its new value.
 ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
 {
     ZIRK_TRY(updateOverallGain(false));
@@ -245,6 +247,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     return updateSortKeyIfChanged();
 }
 
+// If the levels of the group have changed, copies them, and sets the levels of the reverb sends.
 ZIRK_RESULT ChannelI::applyGroupLevels()
 {
     const float sendLevel = mChannelGroupParent->sendLevel();

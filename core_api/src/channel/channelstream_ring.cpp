@@ -56,11 +56,13 @@ StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlac
     if (waitsForData(stream))
         ringPlace = std::clamp(ringPlace, mRingPlace, std::max<uint64_t>(mRingPlace, stream.mRing->mFilledTo));
     StreamPosition lastMeasured = measuredPosition();
+    // After setMusicSpeed() near the beginning of a song, the position stays at 0 until the place mZeroPositionUntil.
     lastMeasured.ringPlace = std::max(mRingPlace, mZeroPositionUntil);
     return lastMeasured.movedTo(std::max(ringPlace, lastMeasured.ringPlace), stream.mLength);
 }
 
-// Whether the position in the stream stops during an underrun, until new data arrives.
+// Whether the position in the stream stops during an underrun, until new data arrives. While the voice is virtual,
+// there is no data at all, so the position must advance, unless the stream can't seek to it later.
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
     return stream.waitsOnUnderrun() && (mRingState != RingState::Off || !stream.canSeek());
