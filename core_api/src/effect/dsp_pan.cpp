@@ -103,8 +103,8 @@ public:
     ZIRK_RESULT onCreated()
     {
         cancelPendingUpdate();
-        mLastSent = collectParameters();
-        return applyParameters(mLastSent);
+        mSentParameters = collectParameters();
+        return applyParameters(mSentParameters);
     }
     ZIRK_RESULT onDestroy()
     {
@@ -191,14 +191,15 @@ private:
     AttenuationRange mEventRange = {};
     int mListenerCount = 1;
     HeardSource mHeardSources[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
-    PanParameters mLastSent = {};  // the parameters that were last sent to the mixer; used by the update thread
-    Latest<PanParameters> mLatest; // used by new sounds; a playing sound gets all changes of an update together
-    // The mixer has applied mLatest for a new sound, so it no longer uses the parameters in mLastSent.
-    std::atomic<bool> mHasAppliedLatest = false;
+    PanParameters mSentParameters = {}; // the parameters that were last sent to the mixer; used by the update thread
+    Latest<PanParameters>
+        mLatestParameters; // used by new sounds; a playing sound gets all changes of an update together
+    // The mixer has applied mLatestParameters for a new sound, so it no longer uses the parameters in mSentParameters.
+    std::atomic<bool> mHasAppliedUnsentParameters = false;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // Used by the mixer.
-    uint32_t mLatestVersion = 0;      // version of mLatest that the mixer has read
+    uint32_t mLatestVersion = 0;      // version of mLatestParameters that the mixer has read
     uint32_t mLastInputTick = kNever; // the last mixer tick with input
     PanParameters mParam = {};        // the parameters that determine the current matrix
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
@@ -222,7 +223,7 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 ZIRK_RESULT DSPPanner::onParameterSet(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    mLatest.write(collectParameters());
+    mLatestParameters.write(collectParameters());
     auto &list = mSystem->mPendingParameterList;
     return list.isLinked(this) ? ZIRK_OK : list.pushBack(this);
 }
@@ -319,12 +320,12 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
         return applyParameters(static_cast<const ApplyCmd *>(static_cast<const UnitEventCmd *>(data1))->parameters);
     if (event != DSP_EVENT_PARAMETERS)
         return ZIRK_OK;
-    const bool isLastSentOutdated = mHasAppliedLatest.exchange(false);
+    const bool areSentParametersOutdated = mHasAppliedUnsentParameters.exchange(false);
     const PanParameters current = collectParameters();
-    if (current == mLastSent && !isLastSentOutdated)
+    if (current == mSentParameters && !areSentParametersOutdated)
         return ZIRK_OK;
     ZIRK_TRY(mSystem->post(ApplyCmd{{this}, current}));
-    mLastSent = current;
+    mSentParameters = current;
     return ZIRK_OK;
 }
 
@@ -623,9 +624,9 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
     if (frames > 0 && std::exchange(mLastInputTick, mJob.mTick) + 1 != mJob.mTick)
     {
         PanParameters latestParameters;
-        if (mLatest.read(latestParameters, mLatestVersion))
+        if (mLatestParameters.read(latestParameters, mLatestVersion))
         {
-            mHasAppliedLatest = true;
+            mHasAppliedUnsentParameters = true;
             ZIRK_TRY(applyParameters(latestParameters));
         }
     }

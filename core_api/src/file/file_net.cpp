@@ -12,7 +12,7 @@ constexpr int kMaxHeaderLines = 256;
 constexpr int kMaxRedirects = 16;
 constexpr uint32_t kMaxBytesPerRead = 4096; // small, because a read waits until all its bytes have arrived
 constexpr uint32_t kMaxTitleBytes = 255 * 16;
-// Longer files are not stored in mReceived, whose count is an int.
+// Longer files are not stored in mKeptData, whose count is an int.
 constexpr uint32_t kMaxKeptBytes = INT32_MAX - kMaxBytesPerRead;
 
 FileNet::FileNet() : File(FILE_KIND_NET)
@@ -197,7 +197,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     ZIRK_Net_GetTimeout(&timeoutMs);
     const NetServer &contactedServer = usesProxy ? proxy : mTarget;
     const ZIRK_RESULT result = ZIRK_OS_Net_Connect(contactedServer.host, contactedServer.port, true,
-                                                   uint32_t(timeoutMs), &mReadCancelled, &mSocket);
+                                                   uint32_t(timeoutMs), &mIsCancelRequested, &mSocket);
     ZIRK_TRY(result);
     uint32_t writtenBytes = 0;
     // One call writes the whole request, because the send buffer of a new socket has room for it.
@@ -210,7 +210,7 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
 {
     OwnedArray<char> line = makeArray<char>(kLineSize);
     ZIRK_REQUIRE(line, ZIRK_ERR_NO_MEMORY);
-    const NetWait wait(&mReadCancelled);
+    const NetWait wait(&mIsCancelRequested);
     ZIRK_TRY(ZIRK_Net_ReadLine(mSocket, line.get(), kLineSize, wait));
     ZIRK_TRY(head.readStatus(line.get()));
     for (int i = 0; i < kMaxHeaderLines; ++i)
@@ -223,44 +223,44 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
     }
     if (head.isChunked)
         head.length = kUnknownLength; // a chunked body has no known length, even if a header states one
-    return mReadCancelled ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    return mIsCancelRequested ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
 // --- Reading
 
 ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
-    resetCancel();
-    return mKeepsAllData ? readReceived(buffer, size, read) : download(buffer, size, read);
+    resetCancelRequest();
+    return mKeepsAllData ? readKeptData(buffer, size, read) : download(buffer, size, read);
 }
 
 // Called before each read and seek, so that the cancel of an earlier one does not stop the new one. But while the file
 // refuses all reads, the new one is cancelled immediately.
-void FileNet::resetCancel()
+void FileNet::resetCancelRequest()
 {
-    mReadCancelled = false;
+    mIsCancelRequested = false;
     if (refusesReads())
-        mReadCancelled = true;
+        mIsCancelRequested = true;
 }
 
-// Downloads until mReceived contains the wanted bytes, and copies them from there.
-ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
+// Downloads until mKeptData contains the wanted bytes, and copies them from there.
+ZIRK_RESULT FileNet::readKeptData(void *buffer, uint32_t size, uint32_t *read)
 {
-    const uint64_t wantedEnd = std::min<uint64_t>(uint64_t(mReadPosition) + size, mSize);
+    const uint64_t wantedEnd = std::min<uint64_t>(uint64_t(mKeptDataPosition) + size, mSize);
     ZIRK_RESULT result = ZIRK_OK;
-    while (result == ZIRK_OK && uint64_t(mReceived.count()) < wantedEnd)
+    while (result == ZIRK_OK && uint64_t(mKeptData.count()) < wantedEnd)
     {
-        const int previousBytes = mReceived.count();
+        const int previousBytes = mKeptData.count();
         uint32_t downloadedBytes = 0;
-        ZIRK_TRY(mReceived.ensureCapacity(previousBytes + int(kMaxBytesPerRead)));
-        ZIRK_TRY(mReceived.resize(previousBytes + int(kMaxBytesPerRead)));
-        result = download(&mReceived[previousBytes], kMaxBytesPerRead, &downloadedBytes);
-        ZIRK_TRY(mReceived.resize(previousBytes + int(downloadedBytes)));
+        ZIRK_TRY(mKeptData.ensureCapacity(previousBytes + int(kMaxBytesPerRead)));
+        ZIRK_TRY(mKeptData.resize(previousBytes + int(kMaxBytesPerRead)));
+        result = download(&mKeptData[previousBytes], kMaxBytesPerRead, &downloadedBytes);
+        ZIRK_TRY(mKeptData.resize(previousBytes + int(downloadedBytes)));
     }
-    const uint32_t receivedBytes = uint32_t(mReceived.count());
-    *read = std::min(size, receivedBytes - std::min(mReadPosition, receivedBytes));
-    std::copy_n(mReceived.data() + mReadPosition, *read, static_cast<uint8_t *>(buffer));
-    mReadPosition += *read;
+    const uint32_t receivedBytes = uint32_t(mKeptData.count());
+    *read = std::min(size, receivedBytes - std::min(mKeptDataPosition, receivedBytes));
+    std::copy_n(mKeptData.data() + mKeptDataPosition, *read, static_cast<uint8_t *>(buffer));
+    mKeptDataPosition += *read;
     return *read ? ZIRK_OK : result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result;
 }
 
@@ -269,15 +269,15 @@ ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
     const uint64_t audioEnd = mSize == kUnknownLength ? UINT64_MAX : mSize; // a radio station never ends
-    if (mPosition < audioEnd && !mReadCancelled)
+    if (mPosition < audioEnd && !mIsCancelRequested)
     {
         size = uint32_t(std::min<uint64_t>({size, audioEnd - mPosition, kMaxBytesPerRead}));
         if (mSocket != ZIRK_OS_NO_SOCKET)
             result = readAudio(buffer, size, read);
-        if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mReadCancelled)
+        if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mIsCancelRequested)
             result = *read ? ZIRK_OK : reconnect(buffer, size, read);
     }
-    if (!mReadCancelled)
+    if (!mIsCancelRequested)
         return result;
     mCancelled = true; // tells the caller that ZIRK_ERR_FILE_EOF is not the real end of the stream
     if (mHasRanges && mSize != kUnknownLength)
@@ -299,7 +299,7 @@ ZIRK_RESULT FileNet::reconnect(void *buffer, uint32_t size, uint32_t *read)
         if (*read)
             return ZIRK_OK;
     }
-    return result == ZIRK_ERR_FILE_EOF && !mReadCancelled ? ZIRK_ERR_NET_SOCKET_FAULT : result;
+    return result == ZIRK_ERR_FILE_EOF && !mIsCancelRequested ? ZIRK_ERR_NET_SOCKET_FAULT : result;
 }
 
 // Reads audio bytes, at most up to the next song title. Reads a title first if one is next.
@@ -321,7 +321,7 @@ ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
 // Reads from the body of the server's answer: audio data and song titles. Removes the chunk lengths.
 ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 {
-    const NetWait wait(&mReadCancelled);
+    const NetWait wait(&mIsCancelRequested);
     if (!mIsChunked)
         return ZIRK_Net_ReadTimeout(mSocket, buffer, size, read, wait);
     *read = 0;
@@ -376,9 +376,9 @@ ZIRK_RESULT FileNet::getMetadata(Metadata **tags)
 
 ZIRK_RESULT FileNet::reallySeek(uint32_t position)
 {
-    resetCancel();
-    ZIRK_REQUIRE(!mReadCancelled, ZIRK_ERR_FILE_EOF);
-    mReadPosition = position;
+    resetCancelRequest();
+    ZIRK_REQUIRE(!mIsCancelRequested, ZIRK_ERR_FILE_EOF);
+    mKeptDataPosition = position;
     if (mKeepsAllData)
         return ZIRK_OK;
     HttpHead head; // not needed: the first answer had the same tags and length
@@ -387,6 +387,6 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
 
 ZIRK_RESULT FileNet::reallyCancel(ZIRK_ASYNCREADINFO *)
 {
-    mReadCancelled = true;
+    mIsCancelRequested = true;
     return ZIRK_OK;
 }

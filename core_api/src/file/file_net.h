@@ -32,30 +32,30 @@ private:
     ZIRK_RESULT openAsHTTP(uint32_t startOffset, HttpHead &head);
     ZIRK_RESULT sendRequest(uint32_t startOffset, const char *userAgent);
     ZIRK_RESULT readHead(HttpHead &head);
-    // reallyRead() calls readReceived() or download(). download() calls readAudio(), which skips the song titles, and
+    // reallyRead() calls readKeptData() or download(). download() calls readAudio(), which skips the song titles, and
     // readAudio() calls readBody(), which skips the lengths of the chunks.
-    ZIRK_RESULT readReceived(void *buffer, uint32_t size, uint32_t *read);
+    ZIRK_RESULT readKeptData(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT download(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT reconnect(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readAudio(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readBody(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readTitle();
-    void resetCancel();
+    void resetCancelRequest();
     void disconnect();
 
     URL mURL;    // the address that the host gave
     URL mTarget; // the address of the last request, after redirects
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    std::atomic<bool> mReadCancelled = false; // set by another thread to cancel the present read
-    uint64_t mPosition = 0;                   // position in the file of the next byte of audio from the server
-    uint32_t mSize = kUnknownLength;          // bytes of audio in the whole file; kUnknownLength for a radio station
-    uint32_t mTitleInterval = 0;              // bytes of audio between two song titles; 0: the server sends no titles
-    uint32_t mBytesToNextTitle = 0;           // bytes of audio before the next title
-    bool mIsChunked = false;                  // the server sends the data in chunks, each with its length before it
-    uint64_t mChunkBytesLeft = 0;             // bytes of the present chunk that were not read yet
-    bool mHasRanges = false;                  // a request may start in the middle of the file
+    std::atomic<bool> mIsCancelRequested = false; // set by another thread to cancel the present read
+    uint64_t mPosition = 0;                       // position in the file of the next byte of audio from the server
+    uint32_t mSize = kUnknownLength; // bytes of audio in the whole file; kUnknownLength for a radio station
+    uint32_t mTitleInterval = 0;     // bytes of audio between two song titles; 0: the server sends no titles
+    uint32_t mBytesToNextTitle = 0;  // bytes of audio before the next title
+    bool mIsChunked = false;         // the server sends the data in chunks, each with its length before it
+    uint64_t mChunkBytesLeft = 0;    // bytes of the present chunk that were not read yet
+    bool mHasRanges = false;         // a request may start in the middle of the file
     bool mKeepsAllData = false;
-    DynamicArray<uint8_t> mReceived; // all data received so far, if keepAllData() was called; otherwise empty
-    uint32_t mReadPosition = 0;      // the reader's position in mReceived
+    DynamicArray<uint8_t> mKeptData; // all data received so far, if keepAllData() was called; otherwise empty
+    uint32_t mKeptDataPosition = 0;  // the reader's position in mKeptData
     Owned<Metadata> mTags;           // new tags since the last getMetadata(); guarded by CRIT_NET_METADATA
 };

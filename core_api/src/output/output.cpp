@@ -81,7 +81,7 @@ ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int
     ZIRK_SPEAKERMODE mode = mSystem->mSpeakerMode;
     int channels = mSystem->mSpeakerModeChannels;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
-    mOpened = true;
+    mInitWasCalled = true;
     if (mDescription.init)
         ZIRK_TRY(mDescription.init(&mState, driver, mSystem->mInitFlags, &rate, &mode, &channels, &format,
                                    int(mSystem->mDSPBlockSize), blockCount, additionalBlocks, extraDriverData));
@@ -167,7 +167,7 @@ ZIRK_RESULT Output::close()
 {
     mInitialized = false;
     // An output that was asked for its devices has plugin data, even if init() was never called.
-    if ((std::exchange(mOpened, false) || mState.plugindata) && mDescription.close)
+    if ((std::exchange(mInitWasCalled, false) || mState.plugindata) && mDescription.close)
         mDescription.close(&mState);
     mState.plugindata = nullptr; // most outputs free their plugin data, but don't set the pointer to null
     return ZIRK_OK;
@@ -198,17 +198,17 @@ namespace
 {
 // Exists while a thread mixes: marks the thread as mixing, sets the processor's mode (see ZIRK_OS_MixBlockBegin), and
 // measures the time if `meter` is not null.
-class MixBlock
+class MixingScope
 {
 public:
-    MixBlock(const SystemCore *system, TimeStamp *meter)
+    MixingScope(const SystemCore *system, TimeStamp *meter)
         : mPreviousSystem(SystemCore::markMixing(system)), mMeter(meter)
     {
         ZIRK_OS_MixBlockBegin(&mPreviousMode);
         if (mMeter)
             mMeter->stampIn();
     }
-    ~MixBlock()
+    ~MixingScope()
     {
         if (mMeter)
             mMeter->stampOut(kMeterSmoothing);
@@ -225,7 +225,7 @@ private:
 
 void Output::mixAhead()
 {
-    MixBlock block{mSystem, &mSystem->mMixerMeter};
+    MixingScope block{mSystem, &mSystem->mMixerMeter};
     OutputRingBuffer &ring = *mSystem->mOutputRingBuffer;
     if (ring.isFilled())
     {
@@ -255,7 +255,7 @@ static void logMixError(ZIRK_RESULT result)
 ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
 {
     const bool isUnbuffered = !mSystem->mOutputRingBuffer;
-    MixBlock block{mSystem, isUnbuffered ? &mSystem->mMixerMeter : nullptr};
+    MixingScope block{mSystem, isUnbuffered ? &mSystem->mMixerMeter : nullptr};
 
     const uint64_t samples = uint64_t(mChannels) * frames;
     // With ZIRK_INIT_CLIP_OUTPUT, floats are converted, too, because the conversion clips the samples.
@@ -377,7 +377,7 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t frames)
 }
 
 // Logs the failure of a unit or a recording. The block is played nevertheless.
-static void logFailure(ZIRK_RESULT result)
+static void logIfFailed(ZIRK_RESULT result)
 {
     if (result != ZIRK_OK)
         logMixError(result);
@@ -397,13 +397,13 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t frames)
     }
     SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
     const uint32_t tick = uint32_t(mSystem->mMixerBlockNumber);
-    logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
+    logIfFailed(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
     mSystem->mDSPJobList->prepare(head, frames, tick);
     premix.leave();
 
-    logFailure(mSystem->updateRecordings());
+    logIfFailed(mSystem->updateRecordings());
     mSystem->callInternalCallback(INTERNAL_MIXBLOCK, nullptr, nullptr);
-    logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
+    logIfFailed(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
 
     DSPBufferHandle mixed;
     ++mSystem->mMixerBlockNumber;
@@ -412,7 +412,7 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t frames)
     ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, frames, mSystem->mSpeakerMode, channels, tick, &mixed));
     memcpy(buffer, mixed.get(), sizeof(float) * frames * uint32_t(channels));
     mixed.release();
-    logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
+    logIfFailed(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
     mSystem->passGraphToProfiler(head);
 
     mSystem->mObject3DWriteSlot = (mSystem->mObject3DWriteSlot + 1) % mSystem->mBlocksAhead;

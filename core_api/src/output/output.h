@@ -181,7 +181,7 @@ private:
     static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
     State mState = {};
-    bool mOpened = false;                    // `init` was called, even if it failed: `close` must follow
+    bool mInitWasCalled = false;             // `init` was called, even if it failed: `close` must follow
     bool mStarted = false;                   // `start` was called: `stop` must follow
     Thread mRingThread;                      // fills the ring buffer, if there is one
     Thread mDeviceThread;                    // drives the device; without a ring buffer, it also mixes

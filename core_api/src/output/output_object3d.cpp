@@ -190,7 +190,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t buffer
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = bufferFrames};
             const bool hasData = readObject3D(*voice, samples, validFrames, &info);
             const bool shouldBeObject = hasData && voiceIndex >= voicesWithoutObject;
-            const bool wasObject = std::exchange(voice->mIsPlaced, false);
+            const bool wasObject = std::exchange(voice->mPlaysAsObject, false);
             // A voice that loses its object keeps the object for this read, in which it crossfades to the speakers.
             if (voice->mContext && !shouldBeObject && !(hasData && wasObject))
             {
@@ -202,14 +202,14 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t buffer
                 mDescription.object3dalloc(&mState, &voice->mContext);
                 objectsInUse += voice->mContext != nullptr;
             }
-            voice->mIsPlaced = shouldBeObject && voice->mContext;
+            voice->mPlaysAsObject = shouldBeObject && voice->mContext;
 
             Crossfade crossfade = Crossfade::None;
-            if (hasData && voice->mWasHeard && voice->mIsPlaced != wasObject)
-                crossfade = voice->mIsPlaced ? Crossfade::ToObject : Crossfade::ToSpeakers;
-            const bool isOnSpeakers = !voice->mIsPlaced || crossfade != Crossfade::None;
+            if (hasData && voice->mWasHeard && voice->mPlaysAsObject != wasObject)
+                crossfade = voice->mPlaysAsObject ? Crossfade::ToObject : Crossfade::ToSpeakers;
+            const bool isOnSpeakers = !voice->mPlaysAsObject || crossfade != Crossfade::None;
             ZIRK_TRY(mixObject3D(*voice, samples, validFrames, isOnSpeakers ? buffer : nullptr, channels, crossfade));
-            if (voice->mIsPlaced || crossfade != Crossfade::None)
+            if (voice->mPlaysAsObject || crossfade != Crossfade::None)
             {
                 fadeObject3D(samples, validFrames, crossfade);
                 mDescription.object3dupdate(&mState, voice->mContext, &info);
@@ -230,7 +230,7 @@ void Output::freeObject3D(Object3DVoice *voice)
     if (voice->mContext)
         mDescription.object3dfree(&mState, voice->mContext);
     voice->mContext = nullptr;
-    voice->mIsPlaced = false;
+    voice->mPlaysAsObject = false;
 }
 
 void Output::freeObjects3D()
