@@ -47,9 +47,8 @@ public:
 
     OwnedArray<Object3DSlot> mSlots;
     uint32_t mNumSlots = 0;
-    void *mContext = nullptr; // data of the output
-    bool mPlaysAsObject =
-        false; // in the last read, the device positioned the voice; false: it was mixed to the speakers
+    void *mContext = nullptr;    // the voice's object of the device, as data of the output; null without an object
+    bool mPlaysAsObject = false; // the device positioned the voice in the last read; false: it was on the speakers
     std::atomic<bool> mFinished = false;
     float mRank = 0;            // sort key with which the output chooses the voices to position
     bool mWasHeard = false;     // the voice was heard in the last read, so its gains ramp from mLastPlace

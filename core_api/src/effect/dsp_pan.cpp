@@ -4,7 +4,11 @@
 //
 // Host threads only store parameters. Each system update sends a copy of all parameters to the mixer, which computes
 // the matrix and ramps to it. When a new sound starts, the mixer doesn't wait for the update, but takes the latest
-// parameters.
+// parameters. So there are three copies: mLatestParameters are those that the host has set last, mSentParameters those
+// that the last update has sent, and mParam those of the matrix that the mixer now uses.
+//
+// A Pan (dsp/pan.h) is the layout of the speakers for one channel format. Its ring speakers are those around the
+// listener at ear height. The height speakers are above them.
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "effect/effect.h"
@@ -188,13 +192,13 @@ private:
     DSPConnectionI *mConnection = nullptr;
 
     // Guarded by CRIT_PENDING_PARAMETERS: what hosts have set through data parameters.
-    AttenuationRange mEventRange = {};
+    AttenuationRange mEventRange = {}; // of the event that plays the source: see effectiveRange()
     int mListenerCount = 1;
     HeardSource mHeardSources[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
     PanParameters mSentParameters = {}; // the parameters that were last sent to the mixer; used by the update thread
-    Latest<PanParameters>
-        mLatestParameters; // used by new sounds; a playing sound gets all changes of an update together
-    // The mixer has applied mLatestParameters for a new sound, so it no longer uses the parameters in mSentParameters.
+    // Used by new sounds. A sound that already plays gets all changes of an update together.
+    Latest<PanParameters> mLatestParameters;
+    // The mixer has applied mLatestParameters for a new sound, so it no longer uses mSentParameters.
     std::atomic<bool> mHasAppliedUnsentParameters = false;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
@@ -220,6 +224,7 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 
 // ------------------------------------------------------------------------------------------ what the host sets
 
+// Stores the parameters for new sounds, and asks the next update to send them to the mixer.
 ZIRK_RESULT DSPPanner::onParameterSet(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
@@ -314,6 +319,8 @@ ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *t
     return ZIRK_OK;
 }
 
+// The mixer calls this with DSP_EVENT_COMMAND when it has received new parameters. The system update calls this with
+// DSP_EVENT_PARAMETERS: then the parameters are sent to the mixer if they have changed.
 ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
 {
     if (event == DSP_EVENT_COMMAND)
@@ -331,6 +338,7 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
 
 // ------------------------------------------------------------------------------------------ in the mixer
 
+// The channel format of the output.
 ZIRK_SPEAKERMODE DSPPanner::outputMode() const
 {
     if (mParam.panningMode != PAN_SURROUND)
@@ -430,6 +438,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
         panHeightChannels(mSurroundHeightLayout.ringSpeakerCount() ? mSurroundHeightLayout : *mActiveSpeakers, result,
                           placement);
     };
+    // Returns the level at which all speakers together play the input channel `channel`.
     const auto levelOf = [](const Matrix &panMatrix, int channel)
     {
         float power = 0;

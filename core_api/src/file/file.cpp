@@ -1,3 +1,14 @@
+// How a File reads. file.h explains the words source, window, block and fill.
+//
+// All positions count from the start of the source. mCurrentPosition is the reader's position. The next read from the
+// source begins at mFilePosition.
+//
+// The buffer has one or two blocks. A slot tells which part of the source is in a block. It may be only the start of
+// the block, because a fill can be cancelled, and data from the network arrive slowly. The byte at `position` is always
+// stored at the index `position % mBufferSize`.
+//
+// flip() does a fill. If the buffer has one block, the reader fills it. If there are two, a file thread fills them
+// ahead of the reader. The reader then only fills a block if the file thread has not begun to do so in time.
 #include "file/file.h"
 #include "core/systemcore.h"
 #include "file/filethread.h"
@@ -68,7 +79,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     }
     if (!has(SEEKABLE))
     {
-        // A source that can't seek is only read forwards, in blocks.
+        // A source that can't seek can't read a block twice. So it always has a buffer, with two blocks.
         setBlocks(mBlockSize ? mBlockSize : kMinimumBlock, 2);
         if (mBufferMemory)
         {
@@ -78,6 +89,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
         if (!mBuffer)
             ZIRK_TRY(allocateBuffer());
     }
+    // The observer: callbacks with which the host follows all operations on files. It doesn't read the files itself.
     mObserver = mSystem ? mSystem->hostFileSystem().observer : FileCallbacks();
     if (mObserver.open)
         mObserver.open(name, &mFileSize, &mHandle, &mUserData);
@@ -166,7 +178,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
                  "(mCurrentPosition + size) > mStartOffset + mLength\n");
         return ZIRK_ERR_FILE_LOAD;
     }
-    if (!has(SEEKABLE) && mCurrentPosition > mUnplayableLimit)
+    if (!has(SEEKABLE) && mCurrentPosition > mUnplayableLimit) // see limitUnplayableBytes()
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
                  "No sound came with the last %d MB.\n", int(kMaxUnplayableBytes >> 20));
@@ -235,6 +247,7 @@ ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
     return result;
 }
 
+// Copies bytes from the buffer, at most up to the end of the block. Fills the buffer first if necessary.
 ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     const ZIRK_RESULT result = checkBufferedStatus();
@@ -246,7 +259,8 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
     return ZIRK_OK;
 }
 
-// Waits until the buffer holds the byte at the reader's position. Then requests a fill of the next block.
+// Makes sure that the byte at the reader's position is in the buffer: waits for a fill that is under way, or fills the
+// block. With a double buffer, then requests the next fill, so that the file thread reads ahead.
 ZIRK_RESULT File::checkBufferedStatus()
 {
     const uint64_t position = mCurrentPosition;
@@ -285,7 +299,8 @@ ZIRK_RESULT File::checkBufferedStatus()
             requestFill(mFilePosition);
             waitForByte();
         }
-        const ZIRK_RESULT result = arrivesInPieces ? fillResult() : flip(true);
+        // Here, flip() fills the block in this thread.
+        const ZIRK_RESULT result = arrivesInPieces ? fillResult() : flip(/*blocking*/ true);
         if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && bufferedFrom(position)))
             return result;
     }
@@ -320,6 +335,8 @@ void File::requestFill(uint64_t position)
     mFileThread->wakeupThread();
 }
 
+// Whether a reader that needs the next `bytes` bytes would have to wait. If so, wakes a helper thread when the file
+// thread is busy.
 bool File::isStarving(uint32_t bytes)
 {
     // When the mixer runs inside System::update, no device waits for its output. So the mixer may wait for a file,
@@ -333,7 +350,7 @@ bool File::isStarving(uint32_t bytes)
     }
     if (mKind == FILE_KIND_NET)
         set(STARVING);
-    else if (has(FILL_REQUESTED))
+    else if (has(FILL_REQUESTED)) // no thread has begun the fill yet
         mFileThread->wakeHelper();
     return true;
 }
@@ -351,6 +368,7 @@ bool File::waitBriefly(uint32_t bytes)
     return false;
 }
 
+// Returns when no file thread uses the buffer or the source any more.
 void File::waitForFills()
 {
     if (!mPendingFills.load(std::memory_order_acquire) || withdrawFill())
@@ -380,8 +398,9 @@ bool File::withdrawFill()
     return true;
 }
 
-// Fills the rest of the block at mFilePosition. The reader calls this with `blocking`. The file thread calls this
-// without `blocking` when a fill was requested, and again later if the result is ZIRK_ERR_NOT_YET_READY.
+// Does a fill: reads the rest of the block at mFilePosition from the source into the buffer. The reader calls this with
+// `blocking`. The file thread calls this without `blocking` when a fill was requested, and again later if the result is
+// ZIRK_ERR_NOT_YET_READY.
 ZIRK_RESULT File::flip(bool blocking)
 {
     set(BUSY);
@@ -472,6 +491,7 @@ ZIRK_RESULT File::readSource(void *buffer, uint32_t size, uint32_t *read, bool b
     return result == ZIRK_OK && (mCancelled || !*read) ? ZIRK_ERR_FILE_EOF : result;
 }
 
+// Lets the next read from the source begin at `position`. Unlike seek(), does not move the reader.
 ZIRK_RESULT File::seekSource(uint64_t position)
 {
     waitForFills();
@@ -489,6 +509,7 @@ ZIRK_RESULT File::seekSource(uint64_t position)
     return result;
 }
 
+// Moves the reader. A file with a buffer moves the position in the source later, when it has to fill the buffer.
 ZIRK_RESULT File::seek(int64_t offset, int origin)
 {
     ZIRK_REQUIRE(origin >= SEEK_FROM_START && origin <= SEEK_FROM_END, ZIRK_ERR_BAD_ARGUMENT);
@@ -523,6 +544,7 @@ ZIRK_RESULT File::goTo(uint64_t position)
     uint32_t currentPosition = 0;
     ZIRK_TRY(tell(&currentPosition));
     ZIRK_REQUIRE(seekResult == ZIRK_ERR_SEEK_FAILED && currentPosition < position, seekResult);
+    // The source can't seek, but the position is ahead of the reader: read and drop the bytes up to there.
     while (currentPosition < position)
     {
         uint8_t dropped[256];
@@ -580,7 +602,8 @@ void File::setFileCategory(FileCategory category)
         mCategory = category;
 }
 
-// Copies the contents of the old buffer into the new one, because a network stream can't be read twice.
+// Replaces the buffer by one with two blocks of about `size` bytes, and lets a file thread fill them. Copies the
+// contents of the old buffer into the new one, because a network stream can't be read twice.
 ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
 {
     if (!mBlockSize || isDoubleBuffered())

@@ -249,7 +249,8 @@ private:
     // because such a source may play for days.
     uint64_t lastPosition() const { return mLength == kUnknownLength ? uint64_t(INT64_MAX) : kLastPosition; }
 
-    // The steps of a read: see file.cpp. checkBufferedStatus() waits for the next byte, flip() does a fill.
+    // The steps of a read: see file.cpp. checkBufferedStatus() makes sure that the next byte is in the buffer, and
+    // flip() does a fill.
     ZIRK_RESULT readDirect(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT checkBufferedStatus();

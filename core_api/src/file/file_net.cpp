@@ -1,3 +1,5 @@
+// A stream over HTTP: sends the request, follows redirects, and separates the audio from the other data that the server
+// sends. A seek sends a new request that starts at the wanted position, unless the file keeps all data in memory.
 #include "file/file_net.h"
 #include "core/systemcore.h"
 #include "runtime/strings.h"
@@ -111,7 +113,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
     ZIRK_snprintf(ownUserAgent, sizeof ownUserAgent, "ZIRKQuorin/%x.%02x.%02x", ZIRK_VERSION >> 16,
                   ZIRK_VERSION >> 8 & 0xFF, ZIRK_VERSION & 0xFF);
     const char *userAgent = ownUserAgent;
-    mTarget = mURL;
+    mTarget = mURL; // the address of the next request; a redirect changes it
     for (int redirectCount = 0;;)
     {
         disconnect();
@@ -227,6 +229,14 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
 }
 
 // --- Reading
+//
+// Each of these functions calls the next one:
+//
+//     reallyRead
+//     readKeptData   only for files that keep all data: copies from there
+//     download       connects again if the connection was closed too early
+//     readAudio      removes the song titles
+//     readBody       removes the lengths of the chunks
 
 ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
@@ -379,7 +389,7 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
     resetCancelRequest();
     ZIRK_REQUIRE(!mIsCancelRequested, ZIRK_ERR_FILE_EOF);
     mKeptDataPosition = position;
-    if (mKeepsAllData)
+    if (mKeepsAllData) // the next read downloads what is missing before this position
         return ZIRK_OK;
     HttpHead head; // not needed: the first answer had the same tags and length
     return openAsHTTP(position, head);

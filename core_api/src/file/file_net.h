@@ -46,7 +46,7 @@ private:
     URL mURL;    // the address that the host gave
     URL mTarget; // the address of the last request, after redirects
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    std::atomic<bool> mIsCancelRequested = false; // set by another thread to cancel the present read
+    std::atomic<bool> mIsCancelRequested = false; // set by another thread, to cancel the present read
     uint64_t mPosition = 0;                       // position in the file of the next byte of audio from the server
     uint32_t mSize = kUnknownLength; // bytes of audio in the whole file; kUnknownLength for a radio station
     uint32_t mTitleInterval = 0;     // bytes of audio between two song titles; 0: the server sends no titles

@@ -1,3 +1,6 @@
+// Reads a file through the host's callbacks. If the host reads asynchronously, it gets a record of the request, and
+// tells later that the request is done. The host, the reader and a thread that cancels the request all use this record.
+// mRequestUsers counts them, so that the record is not reused too early.
 #include "file/file_user.h"
 #include "core/systemcore.h"
 #include "runtime/debug.h"
@@ -99,8 +102,8 @@ void UserFile::releaseRequest()
 // function does nothing. The other thread then checks whether the read was cancelled, and calls this function again.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
-    int expectedUsers = 1; // the host alone
-    if (!mRequestUsers.compare_exchange_strong(expectedUsers, 2))
+    int expectedUsers = 1;                                        // the host alone
+    if (!mRequestUsers.compare_exchange_strong(expectedUsers, 2)) // 2: this thread uses the record, too
         return ZIRK_OK;
     const ZIRK_RESULT result =
         mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : logMissing(__func__);
@@ -119,7 +122,7 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
 
     request->done = onRequestDone;
     mRequestResult = mHostResult = ZIRK_ERR_NOT_YET_READY;
-    mRequestUsers = 2;
+    mRequestUsers = 2; // the host and this thread
     const ZIRK_RESULT startResult = callHost(mCallbacks.asyncread, request);
     if (startResult != ZIRK_OK)
         // Ignored if the host has already completed the request with a more precise result.

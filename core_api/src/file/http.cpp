@@ -35,7 +35,8 @@ ZIRK_RESULT HttpHead::readStatus(const char *line)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// The length of a text tag includes the terminating 0.
+// Adds a tag with a text. With `unique`, it replaces a tag of the same name. The length of a text tag includes the
+// terminating 0.
 static ZIRK_RESULT addText(Metadata &tags, ZIRK_TAGTYPE type, const char *name, const char *text, bool unique)
 {
     return tags.addTag(type, name, text, ZIRK_strlen(text) + 1, ZIRK_TAGDATATYPE_STRING, unique);
@@ -76,7 +77,7 @@ ZIRK_RESULT HttpHead::readHeader(const char *line)
             if (!tags)
                 tags = make<Metadata>();
             ZIRK_REQUIRE(tags, ZIRK_ERR_NO_MEMORY);
-            return addText(*tags, tag.type, tag.name, value, false);
+            return addText(*tags, tag.type, tag.name, value, /*unique*/ false);
         }
     return ZIRK_OK;
 }
@@ -102,17 +103,18 @@ static bool readField(const char *text, const char *name, char *value, uint32_t 
 ZIRK_RESULT readStreamTitles(const char *text, Metadata &tags)
 {
     char value[4096];
+    // The title has the form "artist - title". If there is no " - ", the whole text becomes the artist.
     if (readField(text, "StreamTitle='", value, sizeof value))
     {
         char *const separator = const_cast<char *>(ZIRK_strstr(value, " - "));
         if (separator)
             *separator = 0;
-        ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "ARTIST", value, true));
+        ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "ARTIST", value, /*unique*/ true));
         if (separator)
-            ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "TITLE", separator + 3, true));
+            ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "TITLE", separator + 3, /*unique*/ true));
     }
     if (readField(text, "StreamUrl='", value, sizeof value))
-        ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "StreamUrl", value, true));
+        ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "StreamUrl", value, /*unique*/ true));
     return ZIRK_OK;
 }
 

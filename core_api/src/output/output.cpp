@@ -1,3 +1,13 @@
+// The way of the sound from the DSP graph to the device. The functions of this way call each other in this order:
+//
+//     mix         the device asks for frames in its own format
+//     mixOutput   gets frames as floats: from the ring buffer if there is one, otherwise from mixSystem()
+//     mixSystem   mixes one block, and calls the host before and after
+//     mixGraph    runs the units of the graph
+//
+// With a ring buffer, the mixer thread calls mixAhead(), which writes blocks of mixSystem() into the buffer. Without
+// one, the thread that drives the device also mixes. A port is a second stream of the device beside the main mix: see
+// output_port.cpp.
 #include "output/output.h"
 #include "core/systemcore.h"
 #include "dsp/downmix.h"
@@ -26,6 +36,7 @@ static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigne
     return Output::from(state)->mix(buffer, length);
 }
 
+// Asks the next update of the system to stop this output and start it again.
 static ZIRK_RESULT requestReset(ZIRK_OUTPUT_STATE *state)
 {
     Output::from(state)->mRestartRequested = true;
@@ -196,8 +207,8 @@ ZIRK_RESULT Output::fillRing(void *output)
 
 namespace
 {
-// Exists while a thread mixes: marks the thread as mixing, sets the processor's mode (see ZIRK_OS_MixBlockBegin), and
-// measures the time if `meter` is not null.
+// Must exist while a thread mixes: marks the thread as mixing, sets the processor's mode (see ZIRK_OS_MixBlockBegin),
+// and measures the time if `meter` is not null.
 class MixingScope
 {
 public:
@@ -223,9 +234,10 @@ private:
 };
 } // namespace
 
+// Mixes blocks until the ring buffer is full.
 void Output::mixAhead()
 {
-    MixingScope block{mSystem, &mSystem->mMixerMeter};
+    MixingScope mixing{mSystem, &mSystem->mMixerMeter};
     OutputRingBuffer &ring = *mSystem->mOutputRingBuffer;
     if (ring.isFilled())
     {
@@ -252,10 +264,12 @@ static void logMixError(ZIRK_RESULT result)
              resultMessage(result));
 }
 
+// Called by the thread that drives the device, or by System::update if the output has no thread.
 ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
 {
     const bool isUnbuffered = !mSystem->mOutputRingBuffer;
-    MixingScope block{mSystem, isUnbuffered ? &mSystem->mMixerMeter : nullptr};
+    // With a ring buffer, this thread only copies what mixAhead() has mixed. So the time is not measured here.
+    MixingScope mixing{mSystem, isUnbuffered ? &mSystem->mMixerMeter : nullptr};
 
     const uint64_t samples = uint64_t(mChannels) * frames;
     // With ZIRK_INIT_CLIP_OUTPUT, floats are converted, too, because the conversion clips the samples.
@@ -309,6 +323,7 @@ ZIRK_RESULT Output::releaseResampler(DSPResampler *&resampler)
     return unit ? unit->releaseInternal() : ZIRK_OK;
 }
 
+// Called by the resampler of the main mix when it needs more frames at the mixer's rate.
 ZIRK_RESULT Output::mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
 {
     auto *output = static_cast<Output *>(static_cast<void *>(DSPI::from(state)->mUserData));
@@ -386,20 +401,20 @@ static void logIfFailed(ZIRK_RESULT result)
 // Runs the DSP graph for one block. For the order of the locks, see core/locks.h.
 ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t frames)
 {
-    SystemCrit user{mSystem, CRIT_DSP_USER};
-    SystemCrit premix{mSystem, CRIT_DSP_PREMIX};
+    SystemCrit userLock{mSystem, CRIT_DSP_USER};
+    SystemCrit premixLock{mSystem, CRIT_DSP_PREMIX};
     DSPI *head = nullptr;
     {
         // Both calls share one lock: a new head unit may only be used after the command that connects it has run.
-        SystemCrit queue{mSystem, CRIT_DSP_QUEUE};
+        SystemCrit queueLock{mSystem, CRIT_DSP_QUEUE};
         ZIRK_TRY(mSystem->flushDSPQueueCmd(false));
         ZIRK_TRY(mSystem->getHeadUnit(&head));
     }
-    SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
+    SystemCrit graphLock{mSystem, CRIT_DSP_GRAPH};
     const uint32_t tick = uint32_t(mSystem->mMixerBlockNumber);
     logIfFailed(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
     mSystem->mDSPJobList->prepare(head, frames, tick);
-    premix.leave();
+    premixLock.leave();
 
     logIfFailed(mSystem->updateRecordings());
     mSystem->callInternalCallback(INTERNAL_MIXBLOCK, nullptr, nullptr);

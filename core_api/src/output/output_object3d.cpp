@@ -1,5 +1,8 @@
-// Decides which 3D object voices the device renders as objects of its own. The others are mixed into the speakers. Each
-// voice has a ring of slots, one for each block that the mixer renders ahead.
+// Decides which 3D object voices the device renders as objects of its own, and mixes the others into the speakers.
+//
+// Some devices position a few sounds in 3D themselves. The device calls such a sound an object, and has a fixed number
+// of them. The most important voices get these objects. Each voice has a ring of slots, one for each block that the
+// mixer renders ahead. A slot is valid from the time when the mixer has filled it until the output has read all of it.
 #include "core/systemcore.h"
 #include "dsp/object3d.h"
 #include "output/output.h"
@@ -33,7 +36,7 @@ void Output::rankObjects3D(uint32_t frames)
 {
     for (Object3DVoice *voice : mSystem->mObject3DList)
     {
-        voice->mRank = kNoDataRank;
+        voice->mRank = kNoDataRank; // the lowest rank is the most important voice
         forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
                         [&](uint32_t index, uint32_t, uint32_t, uint32_t)
                         {
@@ -66,7 +69,7 @@ void Output::fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const
                             static_cast<Object3DPlace &>(slot) = voice.mLastPlace;
                             std::fill_n(slot.mBuffer, length, 0.0f);
                             voice.mLastFrames.fadeOut(slot.mBuffer, length);
-                            voice.mLastFrames.mNumChannels = 0;
+                            voice.mLastFrames.mNumChannels = 0; // the fade-out is done
                             slot.mIsEnd = true;
                             slot.mValid.store(true, std::memory_order_release);
                         }
@@ -189,6 +192,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t buffer
             ++nextVoice;
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = bufferFrames};
             const bool hasData = readObject3D(*voice, samples, validFrames, &info);
+            // `voice->mContext` is the voice's object of the device, or null.
             const bool shouldBeObject = hasData && voiceIndex >= voicesWithoutObject;
             const bool wasObject = std::exchange(voice->mPlaysAsObject, false);
             // A voice that loses its object keeps the object for this read, in which it crossfades to the speakers.

@@ -1,4 +1,9 @@
 // Ports: additional streams that the device plays beside the main mix.
+//
+// The channel groups of a port feed its head, a unit that stores their sound (dsp_porthead.cpp). From there, a path
+// leads to the device: a resampler if the port has another rate than the mixer, and for buffered outputs the ring
+// buffer `staging`. The device reads the main mix first, and then the same frames of each port. In between, the frames
+// of the ports are in `staging`.
 #include "core/speakers.h"
 #include "core/systemcore.h"
 #include "dsp/dsp_resampler.h"
@@ -14,6 +19,7 @@
 constexpr int kChannelCountParameter = 0;
 constexpr uint32_t kResamplerLookaheadFrames = 16; // no resampling method reads further ahead
 
+// Opens the port in the device. Keeps the path of an earlier use, unless the device has changed the format of the port.
 ZIRK_RESULT Output::openport(OutputPort *port)
 {
     ZIRK_ASSERT(mDescription.openport, ZIRK_ERR_NOT_SUPPORTED);
@@ -118,6 +124,7 @@ void Output::startPorts()
         if (hasMainRate && port->resampler)
             port->resampler->synchronize(*mSystem->mOutputResampler);
         if (!port->staging)
+            // The second argument is the number of silent blocks.
             ZIRK_PortHead_ResetBuffer(port->head, hasMainRate ? 0 : 1 + mainHasJustStartedBlock);
         else if (mainHasJustStartedBlock && !hasMainRate)
             port->staging->writeSilence(mSystem->mDSPBlockSize);
@@ -165,6 +172,7 @@ static ZIRK_RESULT readPort(OutputPort *port, float *buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
+// Called by the resampler of a port when it needs more frames at the mixer's rate.
 ZIRK_RESULT Output::copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
 {
     return readPort(static_cast<OutputPort *>(static_cast<void *>(DSPI::from(state)->mUserData)),
@@ -180,6 +188,7 @@ OutputPort *Output::findPort(int portId) const
     return nullptr;
 }
 
+// Called by the device when it needs the next frames of a port. Converts them to the format of the port.
 ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames)
 {
     Output *output = from(state);

@@ -1,5 +1,9 @@
 // Recording: converts the samples that the device has captured to the sample rate, channels and format of the sound,
 // and writes them to the sound.
+//
+// In each block, recordUpdate() finds out how many frames the device has captured. recordFill() writes them to the
+// sound. It gets them from recordRead(), which reads the device's ring buffer, or from a resampler that calls
+// recordRead().
 #include "core/systemcore.h"
 #include "dsp/downmix.h"
 #include "dsp/dsp_resampler.h"
@@ -106,7 +110,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
         const uint32_t chunkFrames = std::min({remainingFrames, kChunkFrames, sound.mLength - position});
         float *samples = recordinfo->buffer.get();
         int channels = sound.mChannels;
-        mRecordInProgress = recordinfo;
+        mRecordInProgress = recordinfo; // for recordResampleCallback()
         if (recordinfo->resampler)
             ZIRK_TRY(recordinfo->resampler->readInternal(samples, &channels, chunkFrames));
         else
@@ -144,9 +148,11 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
     const uint32_t frameBytes = sampleBytes * uint32_t(recordinfo->channels);
     while (frames > 0)
     {
-        // floats with the channels of the device
+        // The frames as floats with the channels of the device. If the sound has other channels, they are converted
+        // below.
         float *deviceSamples = recordinfo->converter ? recordinfo->conversionBuffer.get() : destination;
         const uint32_t wantedFrames = std::min(frames, kChunkFrames);
+        // Part 2 is only needed where the frames continue at the start of the ring buffer.
         void *part1 = nullptr;
         void *part2 = nullptr;
         uint32_t part1Bytes = 0;
