@@ -25,7 +25,7 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
 {
     const int rateIndex = header.rateIndex;
     const uint16_t *const longBandStarts = kLongBands[rateIndex];
-    bits = reader.get(12);
+    dataBits = reader.get(12);
     const uint32_t pairedLines = 2 * reader.get(9);
     isValid = pairedLines <= kSpectrumLines;
     globalGain = uint8_t(reader.get(8));
@@ -42,8 +42,8 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
         isValid &= blockType != NORMAL;
         isMixed = reader.get(1);
         for (int i = 0; i < 2; ++i)
-            table[i] = uint8_t(reader.get(5));
-        table[2] = 0;
+            pairTable[i] = uint8_t(reader.get(5));
+        pairTable[2] = 0;
         for (uint8_t &gain : subblockGain)
             gain = uint8_t(reader.get(3));
         // For blocks that are not normal, the frame doesn't say where the regions end: the first region ends at a fixed
@@ -55,8 +55,8 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
     }
     else
     {
-        for (uint8_t &t : table)
-            t = uint8_t(reader.get(5));
+        for (uint8_t &tableIndex : pairTable)
+            tableIndex = uint8_t(reader.get(5));
         const uint32_t firstEndBand = reader.get(4) + 1;
         const uint32_t secondEndBand = firstEndBand + reader.get(3) + 1;
         fullRegionEnds[0] = longBandStarts[firstEndBand];
@@ -165,7 +165,7 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
     CodeReader codes(bits);
     for (int region = 0; region < 3; ++region)
     {
-        const MPEGTables::PairCode code = tables.pairs[granule.table[region]];
+        const MPEGTables::PairCode code = tables.pairs[granule.pairTable[region]];
         const int regionEnd = granule.regionEnd[region];
         if (!code.entries)
         {
@@ -392,7 +392,7 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         for (int channel = 0; channel < channels; ++channel)
         {
             Layer3Granule &granule = granules[i][channel];
-            const int32_t granuleEnd = granuleStart + int32_t(granule.bits);
+            const int32_t granuleEnd = granuleStart + int32_t(granule.dataBits);
             bool isComplete = granule.isValid && granuleStart >= 0 && uint32_t(granuleEnd) <= bits.end();
             if (isComplete)
             {

@@ -15,11 +15,11 @@ struct Layer3Granule
 
     void read(BitReader &reader, const MPEGHeader &header, const MPEGTables &tables);
 
-    bool isValid;  // if false, the side information is damaged, and the granule is silent
-    uint32_t bits; // number of bits that the scale factors and lines have together
+    bool isValid;      // if false, the side information is damaged, and the granule is silent
+    uint32_t dataBits; // number of bits that the scale factors and lines have together
     // The lines that are coded in pairs form three regions. This is the index after the last line of each region.
     uint16_t regionEnd[3];
-    uint8_t table[3];         // for each region, the index of its Huffman table in MPEGTables::pairs
+    uint8_t pairTable[3];     // for each region, the index of its Huffman table in MPEGTables::pairs
     uint8_t globalGain;       // in steps of 2 ^ (1 / 4); 210 is a gain of 1
     uint16_t scaleFactorCode; // code for the number of bits in each scale factor
     // The bands form four groups. If bit 3 - n is set, group n has the same scale factors as in the frame's first

@@ -258,7 +258,7 @@ void VorbisDecoder::init(const VorbisSetup *setup, int channels, float *memory)
     mSetup = setup;
     mChannels = channels;
     mOverlap = memory;
-    mWork = memory + channels * kOverlapSize;
+    mCurrentBlocks = memory + channels * kOverlapSize;
     restart();
 }
 
@@ -319,8 +319,8 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
     bool hasResidue[kVorbisMaxChannels];
     for (int i = 0; i < mChannels; ++i)
     {
-        std::copy_n(workOf(i), valuesIn(mIsPreviousLong) / 2, overlapOf(i));
-        std::fill_n(workOf(i), valueCount, 0.0f);
+        std::copy_n(currentBlockOf(i), valuesIn(mIsPreviousLong) / 2, overlapOf(i));
+        std::fill_n(currentBlockOf(i), valueCount, 0.0f);
         const VorbisFloor1 &floor = mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor];
         hasResidue[i] = floors[i].isAudible = readFloor(floor, *mSetup, reader, floors[i].y);
     }
@@ -338,24 +338,25 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
         for (int i = 0; i < mChannels; ++i)
             if (mapping.subMapOf[i] == subMap)
             {
-                spectra[channelCount] = workOf(i);
+                spectra[channelCount] = currentBlockOf(i);
                 channelHasResidue[channelCount++] = hasResidue[i];
             }
         decodeResidue(mSetup->residues[mapping.subMap[subMap].residue], *mSetup, reader, spectra, channelHasResidue,
                       channelCount, uint32_t(valueCount));
     }
     for (int i = mapping.couplingSteps; i-- > 0;)
-        uncouple(workOf(coupling[i].magnitude), workOf(coupling[i].angle), valueCount);
+        uncouple(currentBlockOf(coupling[i].magnitude), currentBlockOf(coupling[i].angle), valueCount);
 
     for (int i = 0; i < mChannels; ++i)
     {
         if (floors[i].isAudible)
         {
-            applyFloor(mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor], floors[i].y, workOf(i), valueCount);
-            vorbisInverseTransform(workOf(i), valueCount);
+            applyFloor(mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor], floors[i].y, currentBlockOf(i),
+                       valueCount);
+            vorbisInverseTransform(currentBlockOf(i), valueCount);
         }
         else
-            std::fill_n(workOf(i), valueCount, 0.0f);
+            std::fill_n(currentBlockOf(i), valueCount, 0.0f);
         overlapBlocks(i);
     }
     return true;
@@ -371,7 +372,7 @@ void VorbisDecoder::overlapBlocks(int channel)
     const int overlapLength = std::min(valuesIn(mIsPreviousLong), valuesIn(mIsCurrentLong));
     const float *const window = vorbisWindow(overlapLength);
     float *const previousBlock = overlapOf(channel) + overlapLength / 2;
-    float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - overlapLength / 2;
+    float *const currentBlock = currentBlockOf(channel) + valuesIn(mIsCurrentLong) - overlapLength / 2;
     for (int i = 0; i < overlapLength / 2; i += 4)
     {
         const Float4 rising = loadLanes<Float4>(window + i);
@@ -391,7 +392,7 @@ void VorbisDecoder::readFrames(float *frames, uint32_t count)
     {
         // The samples of both blocks are in reverse order: see overlapBlocks().
         const float *const previousBlock = overlapOf(channel) + previousHalf - 1;
-        const float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - 1 + previousHalf;
+        const float *const currentBlock = currentBlockOf(channel) + valuesIn(mIsCurrentLong) - 1 + previousHalf;
         float *output = frames + channel;
         uint32_t i = mFramesRead;
         for (; i < std::min(mFramesRead + count, previousHalf); ++i, output += mChannels)

@@ -13,7 +13,7 @@ class VorbisDecoder
 public:
     static constexpr uint32_t memorySize(int channels)
     {
-        return uint32_t(channels) * (kOverlapSize + kWorkSize) * sizeof(float);
+        return uint32_t(channels) * (kOverlapSize + kCurrentBlockSize) * sizeof(float);
     }
 
     // `memory` must be zeroed and aligned to 16 bytes.
@@ -37,21 +37,22 @@ public:
     void readFrames(float *frames, uint32_t count);
 
 private:
-    static constexpr int kOverlapSize = 512; // number of floats for each channel in mOverlap
-    static constexpr int kWorkSize = 1024;   // number of floats for each channel in mWork
+    static constexpr int kOverlapSize = 512;       // number of floats for each channel in mOverlap
+    static constexpr int kCurrentBlockSize = 1024; // number of floats for each channel in mWork
 
     // Updates the state for a new packet, which is then decoded or skipped.
     void beginBlock(bool isLong);
     void overlapBlocks(int channel);
 
     float *overlapOf(int channel) const { return mOverlap + channel * kOverlapSize; }
-    float *workOf(int channel) const { return mWork + channel * kWorkSize; }
+    float *currentBlockOf(int channel) const { return mCurrentBlocks + channel * kCurrentBlockSize; }
     // The number of frequency values in a block: half its number of samples.
     static int valuesIn(bool isLong) { return isLong ? 1024 : 128; }
 
     const VorbisSetup *mSetup;
-    float *mOverlap; // the parts of the previous block that overlap the current block, one for each channel
-    float *mWork; // for each channel, the frequency values of the current block, which decode() replaces by its samples
+    float *mOverlap;       // the parts of the previous block that overlap the current block, one for each channel
+    float *mCurrentBlocks; // for each channel, the frequency values of the current block, which decode() replaces by
+                           // its samples
     int mChannels;
     bool mHasStarted;     // true once a packet was decoded or skipped
     bool mIsPreviousLong; // true when the previous block was long; mIsCurrentLong is the same for the current block

@@ -129,7 +129,7 @@ ZIRK_RESULT CodecIT::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
     ZIRK_TRY(createVoices<ITVoice>(polyphony));
     ZIRK_TRY(mOutputs.resize(2 * polyphony));
     ZIRK_TRY(openSong(mode, exinfo));
-    ZIRK_TRY(mSlots.connect(mBlockLength));
+    ZIRK_TRY(mEffectSlots.connect(mBlockLength));
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "done.\n");
     return ZIRK_OK;
 }
@@ -246,10 +246,10 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
         const std::span<const uint8_t> chunk = file.take(chunkLength);
         if (hasId(id, "CHFX"))
             for (size_t i = 0; i < std::min<size_t>(chunk.size() / 4, kMaxMusicChannels); ++i)
-                mChannelSlot[i] = load<int32_t>(&chunk[4 * i]);
+                mChannelEffectSlot[i] = load<int32_t>(&chunk[4 * i]);
         const int slot = isEffectSlot ? (id[2] - '0') * 10 + (id[3] - '0') : -1;
         if (slot >= 0 && slot < ITEffectSlots::kCount)
-            ZIRK_TRY(mSlots.create(mSystem, slot, chunk));
+            ZIRK_TRY(mEffectSlots.create(mSystem, slot, chunk));
     }
     return ZIRK_OK;
 }

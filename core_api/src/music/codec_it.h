@@ -114,8 +114,8 @@ private:
 
     struct Output // the filter and the destination of a source
     {
-        float *slot = nullptr; // input buffer of an effect slot; null: the song's mix
-        float cutoff = 0;      // Hz; 0: no filter
+        float *effectInput = nullptr; // input buffer of an effect slot; null: the song's mix
+        float cutoff = 0;             // Hz; 0: no filter
         ITLowpass filter;
         ITLowpassHistory history[MusicSource::kMaxChannels]; // the state of the filter, for each channel of the sound
     };
@@ -125,14 +125,14 @@ private:
     DynamicArray<ITInstrument> mInstruments;
     DynamicArray<Owned<ITSample>> mSamples;
     ITPitch mPitch;
-    bool mHasInstruments = false;             // if false, cells contain sample numbers instead of instrument numbers
-    bool mHasOldEffects = false;              // some effects work as in older versions of the tracker
-    bool mHasOwnTonePortamento = false;       // command G stores its parameter separately from E and F
-    bool mHasWideFilter = false;              // filter cutoffs cover a wider range of frequencies
-    int mMixingVolume = 128;                  // 0 to 128; a volume factor for the whole song
-    int mFirstOrder = -1;                     // index of the first order that is a pattern number; -1: none
-    int mChannelSlot[kMaxMusicChannels] = {}; // effect slot of each channel, counted from 1; 0: none
-    ITEffectSlots mSlots;
+    bool mHasInstruments = false;       // if false, cells contain sample numbers instead of instrument numbers
+    bool mHasOldEffects = false;        // some effects work as in older versions of the tracker
+    bool mHasOwnTonePortamento = false; // command G stores its parameter separately from E and F
+    bool mHasWideFilter = false;        // filter cutoffs cover a wider range of frequencies
+    int mMixingVolume = 128;            // 0 to 128; a volume factor for the whole song
+    int mFirstOrder = -1;               // index of the first order that is a pattern number; -1: none
+    int mChannelEffectSlot[kMaxMusicChannels] = {}; // effect slot of each channel, counted from 1; 0: none
+    ITEffectSlots mEffectSlots;
 
     // Playback state.
     struct LastCell // the last cell of a channel: packed cells can repeat its values

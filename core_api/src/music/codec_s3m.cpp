@@ -405,9 +405,9 @@ void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
                                                     {0x4, Extended::TREMOLO_WAVE}, {0x8, Extended::COARSE_PAN},
                                                     {0xB, Extended::LOOP},         {0xE, Extended::DELAY_PATTERN}};
     constexpr int kStereoControl = 0xA; // an old effect that sets the pan: 8 is left, 0 is the middle, 7 is right
-    for (const auto &[number, kind] : kSharedEffects)
+    for (const auto &[number, effect] : kSharedEffects)
         if (cell.high() == number)
-            TrackerSong::startExtended(kind, cell.low(), channel, voice);
+            TrackerSong::startExtended(effect, cell.low(), channel, voice);
     if (cell.high() == kStereoControl)
         voice.pan = 16 * (cell.low() ^ 8);
     if (cell.high() == Extended::DELAY) // startDelayedNote() starts the note on a later tick

@@ -36,7 +36,7 @@ void CodecIT::reset(bool newSeed)
 
 ZIRK_RESULT CodecIT::resetInternal()
 {
-    mSlots.reset();
+    mEffectSlots.reset();
     return MusicSong::resetInternal();
 }
 

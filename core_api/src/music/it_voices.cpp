@@ -322,11 +322,11 @@ void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument
     if (voice.isBackwards)
         voice.source->setPositionInternal(positionOf(voice.sample->mLength - 1));
     // The effect slot of the channel is used before that of the instrument.
-    const int channelEffectSlot = mChannelSlot[channel.index]; // counted from 1; 0: none
+    const int channelEffectSlot = mChannelEffectSlot[channel.index]; // counted from 1; 0: none
     Output &output = outputOf(voice) = {};
-    output.slot = mSlots.inputBuffer(channelEffectSlot ? channelEffectSlot - 1
-                                     : instrument      ? instrument->effectSlot
-                                                       : -1);
+    output.effectInput = mEffectSlots.inputBuffer(channelEffectSlot ? channelEffectSlot - 1
+                                                  : instrument      ? instrument->effectSlot
+                                                                    : -1);
 }
 
 void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
@@ -383,7 +383,7 @@ void CodecIT::render(float *mix, uint32_t frames)
         Output &output = mOutputs[i];
         if (!source.isPlaying())
             continue;
-        float *const destination = output.slot ? output.slot : mix;
+        float *const destination = output.effectInput ? output.effectInput : mix;
         if (!mix)
             source.play(nullptr, frames);
         else if (!output.cutoff) // no filter
@@ -399,5 +399,5 @@ void CodecIT::render(float *mix, uint32_t frames)
         }
     }
     if (mix)
-        mSlots.run(mix, frames);
+        mEffectSlots.run(mix, frames);
 }
