@@ -1,5 +1,12 @@
 // Plays and records through ALSA. If ALSA would only pass the sound to PulseAudio or PipeWire, the streams connect
 // directly to that sound server instead: see os_pulse.h.
+//
+// - Each stream has a ring buffer between the engine and the device, and a thread that copies the frames.
+// - A call to ALSA may never return. So such calls are only made on the thread of a Worker (a stream, or a listing of
+// all
+//   devices). If this thread doesn't end in time, the caller abandons it.
+// - A sink is what a player writes to: the sound server, or an ALSA device. It gets the frames in chunks.
+// - `pcm` is ALSA's word for an open device, and `period` its word for a block.
 #include "linux/os_alsa.h"
 #include "linux/os_pulse.h"
 

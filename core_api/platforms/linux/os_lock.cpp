@@ -79,6 +79,7 @@ static bool tryRepeatedly(ZIRK_OS_CRITICALSECTION *crit)
 {
     if (tryRepeatedly(crit))
         return;
+    // gUrgentWorkCount is 0 if this thread is not rendering a block, and holds no other lock.
     for (int i = 0; i < kMaxSleeps && gUrgentWorkCount == 0; ++i)
     {
         usleep(kSleepUs);

@@ -38,7 +38,7 @@ public:
 
 private:
     static constexpr int kOverlapSize = 512;       // number of floats for each channel in mOverlap
-    static constexpr int kCurrentBlockSize = 1024; // number of floats for each channel in mWork
+    static constexpr int kCurrentBlockSize = 1024; // number of floats for each channel in mCurrentBlocks
 
     // Updates the state for a new packet, which is then decoded or skipped.
     void beginBlock(bool isLong);
@@ -51,8 +51,7 @@ private:
 
     const VorbisSetup *mSetup;
     float *mOverlap;       // the parts of the previous block that overlap the current block, one for each channel
-    float *mCurrentBlocks; // for each channel, the frequency values of the current block, which decode() replaces by
-                           // its samples
+    float *mCurrentBlocks; // one for each channel: its frequency values, which decode() replaces by its samples
     int mChannels;
     bool mHasStarted;     // true once a packet was decoded or skipped
     bool mIsPreviousLong; // true when the previous block was long; mIsCurrentLong is the same for the current block

@@ -1,3 +1,6 @@
+// Reads IT modules. A module contains patterns (tables with the notes and commands of all channels), the list of orders
+// (which patterns play, one after the other), instruments and samples. An effect slot is a plug-in effect of the
+// module.
 #include "music/codec_it.h"
 
 #include "file/file.h"

@@ -114,7 +114,7 @@ private:
 
     struct Output // the filter and the destination of a source
     {
-        float *effectInput = nullptr; // input buffer of an effect slot; null: the song's mix
+        float *effectInput = nullptr; // input buffer of an effect slot; null: the source plays into the song's mix
         float cutoff = 0;             // Hz; 0: no filter
         ITLowpass filter;
         ITLowpassHistory history[MusicSource::kMaxChannels]; // the state of the filter, for each channel of the sound

@@ -1,3 +1,10 @@
+// Reads and plays MOD modules.
+//
+// - A cell is what a channel does in one row. A row lasts several ticks: startCell() plays the first tick of a cell,
+//   continueCell() each later tick.
+// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
+// - Effects only change the fields of the voice, and set flags in MusicVoice::update. At the end of the tick,
+//   updateVoice() makes these changes heard.
 #include "music/codec_mod.h"
 
 #include "file/file.h"
@@ -263,7 +270,7 @@ void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
     case Extended::FINE_VOLUME_DOWN:
         changeVolume(voice, -value);
         break;
-    case Extended::DELAY:
+    case Extended::DELAY: // continueExtended() starts the note on a later tick
         voice.period = previousPeriod;
         voice.volume = previousVolume;
         voice.update = 0;

@@ -1,3 +1,5 @@
+// Reads XM modules. A module contains the list of orders (which patterns play, one after the other), the patterns
+// (tables with the notes and effects of all channels), and the instruments, each with its envelopes and samples.
 #include "music/codec_xm.h"
 
 #include "codec/codec_oggvorbis.h"

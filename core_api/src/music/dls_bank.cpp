@@ -1,3 +1,5 @@
+// DLS banks that several MIDI songs share. The list of all banks is SystemCore::mDLSBanks. The first song opens the
+// file of the bank, and each wave is loaded when a song first needs it.
 #include "music/dls_bank.h"
 #include "codec/decoders.h"
 #include "core/systemcore.h"

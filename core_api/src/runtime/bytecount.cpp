@@ -1,3 +1,5 @@
+// Counts allocated bytes. Each thread claims a counter of its own. The current number is the sum of all counters. With
+// these counters, the peak is only updated when the bytes of a thread have changed much, or when the peak is read.
 #include "runtime/bytecount.h"
 
 constinit ByteCount::ThreadCounter ByteCount::sCounters[kMaxThreadCounters] = {};

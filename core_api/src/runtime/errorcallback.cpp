@@ -3,7 +3,7 @@
 ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void *instance, const char *functionname,
                                 const char *functionparams)
 {
-    uint32_t expectedDepth = 0;
+    uint32_t expectedDepth = 0; // calls that fail inside the callback are not reported
     if (!isErrorReportWanted() || !gGlobal.mErrorCallbackDepth.compare_exchange_strong(expectedDepth, 1))
         return ZIRK_OK;
     ZIRK_ERROR_REPORT report = {result, static_cast<ZIRK_ERRORCALLBACK_INSTANCETYPE>(instanceType), instance,

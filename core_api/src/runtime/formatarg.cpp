@@ -1,3 +1,4 @@
+// Writes the arguments of API calls as text. All functions return the length of the text, or `capacity` if it was cut.
 #include "runtime/formatarg.h"
 #include "runtime/strings.h"
 

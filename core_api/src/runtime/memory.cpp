@@ -1,3 +1,9 @@
+// The memory pools. A pool gets its memory from one of three sources: the C heap, the host's callbacks (mAlloc,
+// mRealloc and mFree), or an allocator that works inside given blocks (mSpace).
+//
+// - Blocks from the C heap or from the host begin with a BlockHeader. A size that is called `fullSize` includes it.
+// - Memory tracking and the log can record each block that is allocated or freed (`mustRecord`).
+// - Only pools that use the C heap have no lock of their own (mCrit).
 #include "runtime/memory.h"
 
 #include "runtime/debug.h"
@@ -79,6 +85,7 @@ void *MemPool::allocateRaw(uint64_t fullSize, uint32_t type, const char *file, i
     return mSpace ? memory : writeHeader(memory, fullSize, type);
 }
 
+// Writes the BlockHeader to the start of `memory`, and returns the address after it, which the caller of the pool gets.
 void *MemPool::writeHeader(void *memory, uint64_t fullSize, uint32_t type)
 {
     BlockHeader *header = static_cast<BlockHeader *>(memory);
@@ -320,6 +327,8 @@ ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t
     return ZIRK_OK;
 }
 
+// Called by mSpace when a sub-pool needs more memory: takes another large block from the global pool. If `size` is 0,
+// returns the end of the block that was taken last.
 void *MemPool::morecore(intptr_t size, void *pool)
 {
     constexpr uintptr_t kAlignment = 16;

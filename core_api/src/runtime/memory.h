@@ -13,7 +13,7 @@
 #include <new>
 #include <utility>
 
-typedef void *mspace;
+typedef void *mspace; // an allocator that works inside given blocks of memory: see runtime/mspace.h
 
 enum ZIRK_MEMPOOL_FLAGS : uint32_t
 {

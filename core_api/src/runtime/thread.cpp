@@ -1,3 +1,5 @@
+// Starts, runs and ends the threads of the engine. The type of a thread selects its priority, its stack size and the
+// processors on which it runs (affinity).
 #include "runtime/thread.h"
 #include "runtime/debug.h"
 #include "runtime/disk.h"

@@ -1,3 +1,4 @@
+// Measures which share of the time a task runs. stampIn() marks the start of the task, stampOut() its end.
 #include "runtime/timestamp.h"
 #include "runtime/debug.h"
 #include "runtime/os.h"
