@@ -4,6 +4,8 @@
 // loadReplay() create a PassLockScope. This scope enters other locks and then the API lock, so the thread must not hold
 // the API lock yet. For this reason, the exported methods call these three functions with CALL_UNLOCKED (api/call.h),
 // not with CALL.
+//
+// In the code, a printer writes the text of a capture, and a playback (AsyncCommandPlayback) is a replay.
 #include "api/shadowevent.h"
 #include "capture/asynccommandplayback.h"
 #include "capture/asynccommandprinter.h"

@@ -1,3 +1,4 @@
+// Parses the text of an ID.
 #include "api/guidtext.h"
 
 #include <cstring>

@@ -46,6 +46,7 @@ ZIRK_RESULT ShadowEventDescription::createInstanceShadow(Owned<ShadowEventInstan
     return mInstances.pushBack(instance->get());
 }
 
+// Runs in the host's call that creates an instance: adds only the shadow, and returns its handle.
 ZIRK_RESULT ShadowEventDescription::addInstanceShadow(uint32_t *handle)
 {
     Owned<ShadowEventInstance> instance;
@@ -54,6 +55,7 @@ ZIRK_RESULT ShadowEventDescription::addInstanceShadow(uint32_t *handle)
     return ZIRK_OK;
 }
 
+// Runs in the next update pass: creates the playing instance for a shadow that addInstanceShadow has added.
 ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
 {
     ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
@@ -157,6 +159,7 @@ ZIRK_RESULT ShadowEventDescription::hasSustainPoint(bool &sustainPoint)
 
 // --- Parameters
 
+// `canSetGlobalParameters` is false for a description from an event, because an event can't set global parameters.
 ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobalParameters,
                               ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
 {

@@ -61,6 +61,7 @@ void ShadowEventInstance::linkPlayingInstance(EventInstance &instance)
 
 // --- Called by the playing instance
 
+// The playing instance is being destroyed: from now on, commands of the host no longer reach it.
 void ShadowEventInstance::unlink()
 {
     const AsyncManager::EngineAndApiLockScope lock(*mDescription.manager().mAsyncManager);
@@ -120,6 +121,7 @@ ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
     return manager.mAsyncManager->deferCallback(std::move(callback));
 }
 
+// Asks the host for the sound of a programmer instrument: an instrument that plays what the host provides.
 ZIRK_RESULT ShadowEventInstance::createProgrammerSound(const ZIRK_GUID &, const char *name, ZIRK::Sound **sound,
                                                        int *subsound)
 {
@@ -136,6 +138,7 @@ ZIRK_RESULT ShadowEventInstance::createProgrammerSound(const ZIRK_GUID &, const 
     return ZIRK_OK;
 }
 
+// Gives the sound back to the host, because the instrument no longer needs it.
 ZIRK_RESULT ShadowEventInstance::destroyProgrammerSound(const ZIRK_GUID &, const char *name, ZIRK::Sound *sound,
                                                         int subsound)
 {

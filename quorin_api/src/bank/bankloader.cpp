@@ -1,5 +1,5 @@
-// Requests wait in mRequests until the loader's thread processes them; without a thread, update() does so. When a
-// request is done, it waits in mResults until popResult() returns it.
+// Requests ("entries" in some names) wait in mRequests until the loader's thread processes them; without a thread,
+// update() does so. When a request is done, it waits in mResults until popResult() returns it.
 #include "bank/bankloader.h"
 
 #include "file/file.h"
@@ -34,6 +34,7 @@ ZIRK_RESULT BankLoader::init(ZIRK::System *system, bool asynchronous)
     return ZIRK_OK;
 }
 
+// Waits until all requests are done, and ends the thread. If `mayWait` is false, cancels the loads first.
 ZIRK_RESULT BankLoader::release(bool mayWait)
 {
     if (!mSystem)
@@ -201,6 +202,7 @@ ZIRK_RESULT BankLoader::setFileBeingRead(RuntimeBankModel &bank, File *file)
     return isCancelled ? ZIRK_ERR_NOT_YET_READY : ZIRK_OK;
 }
 
+// Reads a bank from its file. If `loader` isn't null, other threads can cancel the load with the loader's functions.
 ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader)
 {
     Owned<File> file;

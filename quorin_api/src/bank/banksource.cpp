@@ -171,6 +171,7 @@ void BankFile::setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const
     info->fileuserdata = mCallbacks ? mCallbacks : mSource.custom.userData;
 }
 
+// Creates a file object for the bank, which openFile() then opens.
 ZIRK_RESULT BankFile::createFile(ZIRK::System *engine, Owned<::File> *file) const
 {
     SystemI *system;
@@ -222,6 +223,7 @@ ZIRK_RESULT BankFile::openFile(ZIRK::System *engine, Owned<::File> *file) const
     return ZIRK_OK;
 }
 
+// Returns the arguments with which createSound opens a sound of the bank.
 ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
                                    Opener opener, SoundInfo *info) const
 {

@@ -1,5 +1,5 @@
-// Each node has a key: the text that it adds to the path of its parent. A path ends in a leaf. A leaf has no children,
-// so its firstChild() is something else: the index in mGuids of the path's ID.
+// A tree of all paths in a bank. Each node has a key: the text that it adds to the path of its parent. A path ends in a
+// leaf. A leaf has no children, so its firstChild() is something else: the index in mGuids of the path's ID.
 #include "bank/radixtree.h"
 
 #include "runtime/debug.h"
@@ -77,6 +77,8 @@ void RadixTree::validate(BankStream &s) const
         s.check(leaf < nodeCount, "leaf < nodeCount()");
 }
 
+// Returns the child whose key begins with this character. The character must be in lower case; 0 finds a child without
+// a key.
 const RadixTree::Node *RadixTree::findChild(const Node &node, char firstCharacter) const
 {
     const Node *child = mNodes.data() + node.firstChild();
@@ -108,6 +110,8 @@ ZIRK_RESULT RadixTree::find(const char *path, ZIRK_GUID *id) const
     return ZIRK_OK;
 }
 
+// Returns the ID and the path with this index. If `size` is 0, the path isn't written, and `retrieved` receives the
+// number of bytes that it needs.
 ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int size, int *retrieved) const
 {
     ZIRK_ASSERT_TEXT(index >= 0 && index < guidCount(), "guidIndex >= 0 && guidIndex < guidCount()",

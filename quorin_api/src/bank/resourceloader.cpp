@@ -58,6 +58,8 @@ ZIRK_RESULT ResourceLoader::close()
 
 // --- In the update pass
 
+// Adds a reference to the waveform's sample for one bank, and requests the data. `source` is null for a waveform in a
+// separate file.
 ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &waveformSamples, const WaveformSource *source,
                                        SampleInstance **sample)
 {
@@ -80,6 +82,7 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &waveformSamples, const W
     return queueSample(*found, source);
 }
 
+// Requests the data of a sample from `source`.
 ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSource *source)
 {
     sample.mSource = source ? *source : WaveformSource{};
@@ -104,6 +107,7 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
     return mNewRequests.pushBack(&sample);
 }
 
+// Adds the first reference to an idle sample.
 void ResourceLoader::acquireIdleSample(SampleInstance &sample)
 {
     const CritScope lock(mLock);
@@ -114,6 +118,8 @@ void ResourceLoader::acquireIdleSample(SampleInstance &sample)
     mUsedBytes += sample.mBytes;
 }
 
+// Called when a sample has lost its last reference. With `mayStayLoaded`, a loaded sample becomes idle, unless it is
+// too large. Otherwise, the sample is deleted.
 ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool mayStayLoaded)
 {
     {
@@ -129,6 +135,7 @@ ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool mayStayLo
     return sample.mState == LoadState::Idle ? trimIdleSamples() : destroySample(sample);
 }
 
+// Deletes the samples that are idle for the longest time, until the others fit into mMaxIdleBytes.
 ZIRK_RESULT ResourceLoader::trimIdleSamples()
 {
     while (mIdleBytes > mMaxIdleBytes && !mIdleSamples.isEmpty())
@@ -136,6 +143,7 @@ ZIRK_RESULT ResourceLoader::trimIdleSamples()
     return ZIRK_OK;
 }
 
+// Frees the data, but keeps the object, because it may still have references.
 ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
 {
     CritScope lock(mLock);
@@ -186,6 +194,7 @@ ZIRK_RESULT ResourceLoader::freeData(SampleInstance &sample, CritScope &lock)
     return sound ? sound->release() : ZIRK_OK;
 }
 
+// Passes the new requests to the thread. Without a thread, loads one batch here, or all with `loadAllBatches`.
 ZIRK_RESULT ResourceLoader::update(bool loadAllBatches)
 {
     CritScope lock(mLock);
@@ -203,6 +212,7 @@ ZIRK_RESULT ResourceLoader::update(bool loadAllBatches)
     return ZIRK_OK;
 }
 
+// Waits until all requests are loaded, and then deletes the idle samples.
 ZIRK_RESULT ResourceLoader::flush()
 {
     ZIRK_TRY(update(/*loadAllBatches*/ true));
@@ -216,6 +226,7 @@ ZIRK_RESULT ResourceLoader::flush()
     return destroyIdleSamples(nullptr);
 }
 
+// Called when a bank is unloaded: cancels its requests, and deletes its idle samples.
 ZIRK_RESULT ResourceLoader::cancelBank(const RuntimeBankModel &bank)
 {
     {
@@ -262,6 +273,7 @@ ZIRK_RESULT ResourceLoader::threadLoop(void *loader)
     return ZIRK_OK;
 }
 
+// Returns false if there are no requests.
 bool ResourceLoader::loadNextBatch()
 {
     {

@@ -55,6 +55,7 @@ void RuntimeBankModel::serialize(BankStream &s)
     readLiveUpdate(s);
 }
 
+// Reads the ID and the flags of the bank.
 void RuntimeBankModel::readInfo(BankStream &s)
 {
     const BankScope chunk{s, "BNKI"};
@@ -122,6 +123,7 @@ void RuntimeBankModel::readTables(BankStream &s)
         mSoundTable.reset();
 }
 
+// Reads what only live updates need: the hashes of the models, and what the author has deleted or muted.
 void RuntimeBankModel::readLiveUpdate(BankStream &s)
 {
     const bool hasLiveUpdateLists = isLiveUpdateBank() && mBankFlags & HasLiveUpdate;
@@ -146,6 +148,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
         s.serialize(mPlatformInfo);
 }
 
+// Finds a sound that the author has stored for the host. `keyHash` is the hash of the sound's key.
 ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t keyHash, SoundInfo *info) const
 {
     const int subsound = mSoundTable ? mSoundTable->find(keyHash) : -1;
@@ -158,6 +161,7 @@ ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t keyHash, SoundInfo *info) co
     return ZIRK_OK;
 }
 
+// Returns the hash of a model's content, or null if the bank has none.
 const uint32_t *RuntimeBankModel::findModelHash(const ZIRK_GUID &id) const
 {
     const auto isEarlier = [](const ModelHash &each, const ZIRK_GUID &other) { return isBefore(each.id, other); };

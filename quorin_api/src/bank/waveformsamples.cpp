@@ -54,6 +54,7 @@ LoadingState SampleInstance::getLoadingState()
     }
 }
 
+// Fails if the data are neither loaded nor requested.
 ZIRK_RESULT SampleInstance::isLoaded(bool *loaded) const
 {
     const LoadState state = mState;
@@ -87,6 +88,8 @@ bool SampleInstance::canSurviveBankUnload() const
            !sound->playsInPlace();
 }
 
+// Copies the data of a playing sample out of the memory of its bank, which is about to be freed. Returns false if the
+// sample isn't playing, or if the copy fails.
 bool SampleInstance::copyDataIfPlaying() const
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&mWaveformSamples);
@@ -137,6 +140,7 @@ SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSo
     return sampleOfOtherBank;
 }
 
+// Returns a sample with one more reference. Requests the data if they aren't loaded; `bank` is the bank to prefer.
 ZIRK_RESULT WaveformSamples::loadSampleData(BankTag bank, SampleInstance **sample)
 {
     const WaveformSource *source;
@@ -150,6 +154,7 @@ ZIRK_RESULT WaveformSamples::loadSampleData(BankTag bank, SampleInstance **sampl
     return ZIRK_OK;
 }
 
+// Returns a sample whose data an event has already requested, with one more reference; null if there is none.
 SampleInstance *WaveformSamples::acquireRequestedSample(BankTag bank)
 {
     const WaveformSource *source;

@@ -30,6 +30,8 @@ constexpr VersionStep kSteps[] = {
 };
 } // namespace
 
+// Converts the models of a bank to the newest version. `liveUpdate` isn't null for a bank from an authoring tool: it
+// lists the models that this bank has changed.
 ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *liveUpdate)
 {
     const OldBank old{bank, models, liveUpdate};

@@ -27,7 +27,7 @@ ZIRK_RESULT Manager::create(Manager **result)
         system->release();
         return createResult;
     }
-    manager->mSystem = system;
+    manager->mSystem = system; // the engine as the host sees it; mEngine is its implementation
     manager->applySettingsDefaults();
 
     // The indices are used in turn, so that the index of a released runtime stays free for as long as possible. Until
@@ -89,6 +89,7 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     return ZIRK_OK;
 }
 
+// Creates the update thread, the playback, the bank loader and the connection to tools.
 ZIRK_RESULT Manager::initServices()
 {
     const bool isAsynchronous = !(mFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
@@ -138,6 +139,7 @@ void Manager::close()
     mUnloadedBanksInUse.clear();
 }
 
+// The first step of a release: from now on, loads of banks fail.
 void Manager::refuseNewBanks()
 {
     const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
@@ -175,17 +177,18 @@ ZIRK_RESULT Manager::update(TimeStamp *timer)
 // --- EventServices: what event models need from the runtime. The lock is the API lock. A bank has a dependent event if
 // the event uses the bank's sample data, but comes from another bank.
 
+// Enters the API lock. Calls may be nested: the last leaveLock() releases the lock.
 ZIRK_RESULT Manager::enterLock()
 {
-    if (mHostLockDepth++ == 0)
-        mHostLock.emplace(*mAsyncManager);
+    if (mApiLockDepth++ == 0)
+        mApiLock.emplace(*mAsyncManager);
     return ZIRK_OK;
 }
 
 void Manager::leaveLock()
 {
-    if (--mHostLockDepth == 0)
-        mHostLock.reset();
+    if (--mApiLockDepth == 0)
+        mApiLock.reset();
 }
 
 ZIRK_RESULT Manager::loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample)

@@ -162,9 +162,9 @@ private:
     BankTag mLastBankTag = 0;               // the number of the newest bank
     std::atomic<bool> mIsReleasing = false; // the release has begun: no bank may be loaded any more
     std::optional<AsyncManager::EngineAndApiLockScope>
-        mModelRemovalLock;                                        // exists from onModelUnload to afterModelUnload
-    int mHostLockDepth = 0;                                       // calls of enterLock without their leaveLock yet
-    std::optional<AsyncManager::EngineAndApiLockScope> mHostLock; // exists while mHostLockDepth is above 0
+        mModelRemovalLock;                                       // exists from onModelUnload to afterModelUnload
+    int mApiLockDepth = 0;                                       // calls of enterLock without their leaveLock yet
+    std::optional<AsyncManager::EngineAndApiLockScope> mApiLock; // exists while mApiLockDepth is above 0
 
     // Contains the models that live updates have added or changed. So the changes aren't lost when the models' own
     // banks are unloaded and loaded again.

@@ -39,6 +39,7 @@ bool Manager::isLoaded(const ZIRK_GUID &id) const
 
 // --- Loading
 
+// Runs in the host's call: only creates the shadow of the bank, and returns its handle.
 ZIRK_RESULT Manager::addBank(uint32_t *handle)
 {
     if (mIsReleasing)
@@ -55,6 +56,7 @@ ZIRK_RESULT Manager::addBank(uint32_t *handle)
     return mBanks.pushBack(shadow.release());
 }
 
+// Runs in the next update pass: passes the bank to the loader.
 ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t loadFlags)
 {
     loadFlags &= ~RuntimeBankModel::LiveUpdate; // this flag is only for banks that tools send
@@ -83,6 +85,7 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
     return result;
 }
 
+// Handles all loads and unloads that the loaders have finished since the last update pass.
 ZIRK_RESULT Manager::updateBanks()
 {
     FirstFailure result;
@@ -110,6 +113,7 @@ ZIRK_RESULT Manager::updateBanks()
     return result;
 }
 
+// Called when the loader has read a bank. Makes its models available to the host and to events.
 ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 {
     ZIRK_ASSERT_TEXT(bank.mID != ZIRK_GUID{}, "runtimeBank->id().isValid()", ZIRK_ERR_INTERNAL_FAULT);
@@ -171,6 +175,8 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     return result;
 }
 
+// Converts the models of an old bank. `liveUpdate` lists the changed models of a bank from an authoring tool, and is
+// null for all other banks.
 ZIRK_RESULT Manager::convertToNewestVersion(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate)
 {
     if (mMasterBus)
@@ -188,6 +194,8 @@ ZIRK_RESULT Manager::convertToNewestVersion(RuntimeBankModel &bank, const HotSwa
     return ZIRK_OK;
 }
 
+// Connects the effects of the bank with the DSP units that they use. Fails if a plugin is missing, unless the host
+// allows this.
 ZIRK_RESULT Manager::initEffects(RuntimeBankModel &bank)
 {
     const bool allowsMissingPlugins = mFlags & ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS;
@@ -213,6 +221,7 @@ ZIRK_RESULT Manager::initEffects(RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
+// Fails if two parameters of the event have the same ID.
 ZIRK_RESULT Manager::checkEventParameterIDs(const EventModel &event)
 {
     const DynamicArray<ParameterModel::PublicID> &ids = event.mParameterIds;
@@ -228,6 +237,7 @@ ZIRK_RESULT Manager::checkEventParameterIDs(const EventModel &event)
     return ZIRK_OK;
 }
 
+// Creates those global parameters of the bank that don't exist yet.
 ZIRK_RESULT Manager::instantiateGlobalParameters(const RuntimeBankModel &bank)
 {
     for (const ParameterModel *parameter : bank.mModels.all<ParameterModel>())
@@ -253,7 +263,7 @@ void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
     shadow.mIsLoading = false;
 }
 
-// --- Models
+// --- Models. The registry (mModels) calls these functions when it adds or removes a model.
 
 ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
 {
@@ -294,7 +304,7 @@ void Manager::onModelUnload(ModelBase &model)
             });
     }
     if (mPlayback->mMasterBus && &mPlayback->mMasterBus->busModel() == &model)
-        mPlayback->relinquishMasterBus();
+        mPlayback->relinquishMasterBus(); // removes the reference to the playing master bus
     mPlayback->onModelUnload(model);
     // The waveform's loaded data refers to the model, which is about to be deleted.
     if (auto *waveform = modelAs<WaveformResourceModel>(&model); waveform && waveform->mInstance)
@@ -317,13 +327,15 @@ BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &exc
 
 // --- Unloading
 
+// Unloads a bank now, or in a later update pass if the bank is still in use.
 ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 {
     if (shadow.mIsUnloading)
         return ZIRK_OK;
     // The unload must wait as long as the loader reads the bank, and as long as playing events or a callback may be
-    // using the bank. A queued unload is done in a later update pass, and makes the loader stop reading the bank. The
-    // unload goes to the front of the queue, unless the bank is still loading.
+    // using the bank. (While mPhase is HostCalls, no event is being updated.) A queued unload is done in a later update
+    // pass, and makes the loader stop reading the bank. The unload goes to the front of the queue, unless the bank is
+    // still loading.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
@@ -384,6 +396,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
     return result;
 }
 
+// Returns a bank whose unload has waited for other threads (readers) and can be finished now, or null.
 ShadowBank *Manager::findBankWithoutReaders() const
 {
     if (mBanksWaitingForReaders == 0)
@@ -395,6 +408,7 @@ ShadowBank *Manager::findBankWithoutReaders() const
     return nullptr;
 }
 
+// Tells the host that the bank is unloaded, and deletes the bank's shadow.
 ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 {
     if (shadow.mBank)
@@ -418,6 +432,7 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
     return result;
 }
 
+// Returns whether other threads may still be reading data of the bank.
 bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpeningReleasedSound() ||
@@ -433,6 +448,7 @@ bool Manager::isHostDataInUse(const ShadowBank &shadow) const
            mEngine->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
 }
 
+// Deletes those unloaded banks that no thread reads any more.
 void Manager::deleteBanksNoLongerRead()
 {
     for (int i = mUnloadedBanksInUse.count() - 1; i >= 0 && !mIsReleasing; --i)
@@ -482,6 +498,7 @@ void Manager::destroyShadow(ShadowBank &shadow)
     PoolDelete()(&shadow);
 }
 
+// Ends all events, and unloads all banks for which the host has a handle.
 ZIRK_RESULT Manager::unloadAll()
 {
     mPlayback->releaseAllEvents();

@@ -10,6 +10,7 @@
 #include "model/modulator.h"
 #include "runtime/firstfailure.h"
 
+// Starts to load a bank that a tool has written to `path`.
 ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "receiveLiveUpdateBank", "Received live update bank path: %s\n", path);
@@ -24,6 +25,7 @@ ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
     return ZIRK_OK;
 }
 
+// Called when the loader has read a bank from a tool. `result` is the result of the load.
 void Manager::finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK)
@@ -101,7 +103,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
             oldWaveform && oldWaveform->mInstance)
             result.note(oldWaveform->mInstance->waveformSourceDestroyed());
 
-    // The author has muted or unmuted these buses in the authoring tool.
+    // The author has muted or unmuted these buses in the authoring tool. A "marked" bus is muted.
     for (const ZIRK_GUID &bus : bank.mUnmutedBuses)
         result.note(mPlayback->setModelMarked(bus, false));
     for (const ZIRK_GUID &bus : bank.mMutedBuses)
@@ -129,6 +131,7 @@ void Manager::removeUnchangedWaveforms(RuntimeBankModel &bank) const
     }
 }
 
+// Deletes the hotswap bank, and the models that no other bank contains.
 void Manager::releaseHotswapBank()
 {
     if (!mHotswapBank)
@@ -169,6 +172,7 @@ ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
+// Called after a live update: removes the models that the author has deleted. They are removed from all loaded banks.
 ZIRK_RESULT Manager::removeDeletedModels(const RuntimeBankModel &bank)
 {
     FirstFailure result;
@@ -200,6 +204,7 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     return ZIRK_OK;
 }
 
+// Called for each new bank: removes those of its models that the author has deleted in an earlier live update.
 void Manager::excludeDeletedModels(RuntimeBankModel &bank) const
 {
     if (mDeletedModelIDs.isEmpty())

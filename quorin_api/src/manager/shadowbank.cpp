@@ -1,4 +1,5 @@
-// Loads and unloads the sample data of a bank's events. Each event counts the banks that need its data.
+// Loads and unloads the sample data of a bank's events. Each event counts the banks that need its data: `retain...`
+// raises this count, and `release...` lowers it. Preloaded data are those of events with the flag PreloadWithBank.
 #include "manager/shadowbank.h"
 
 #include "model/eventapidata.h"
