@@ -48,7 +48,7 @@ void Profile::close()
     stop();
     while (ProfileClient *client = nextClient(nullptr))
         removeClient(client);
-    ZIRK_OS_Net_Close(std::exchange(mSocket, ZIRK_OS_NO_SOCKET));
+    ZIRK_OS_Net_Close(std::exchange(mListenSocket, ZIRK_OS_NO_SOCKET));
 }
 
 // --- Modules
@@ -95,7 +95,7 @@ void Profile::update()
     if (mIsUpdating) // a module has called a callback of the host, and this callback has called System::update
         return;
     mIsUpdating = true;
-    if (isListening() && (mSocket != ZIRK_OS_NO_SOCKET || startListening()))
+    if (isListening() && (mListenSocket != ZIRK_OS_NO_SOCKET || startListening()))
         acceptClient();
     if (ProfileClient *client = nextClient(nullptr))
     {
@@ -129,7 +129,7 @@ bool Profile::startListening()
     const uint32_t now = nowMs();
     if (mHasListenFailed && now - mLastListenMs < kListenPauseMs)
         return false;
-    mHasListenFailed = ZIRK_OS_Net_Listen(mPort, true, mAllAddresses, &mSocket) != ZIRK_OK;
+    mHasListenFailed = ZIRK_OS_Net_Listen(mPort, true, mAllAddresses, &mListenSocket) != ZIRK_OK;
     mLastListenMs = now;
     if (!mHasListenFailed)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Profile", "update", "Profiler listening on port: %d\n", mPort);
@@ -139,11 +139,11 @@ bool Profile::startListening()
 void Profile::acceptClient()
 {
     ZIRK_OS_SOCKET socket;
-    const ZIRK_RESULT result = ZIRK_OS_Net_Accept(mSocket, false, &socket);
+    const ZIRK_RESULT result = ZIRK_OS_Net_Accept(mListenSocket, false, &socket);
     if (result == ZIRK_OK)
         logFailure(addClient(socket));
     else if (result != ZIRK_ERR_NET_PENDING)
-        ZIRK_OS_Net_Close(std::exchange(mSocket, ZIRK_OS_NO_SOCKET));
+        ZIRK_OS_Net_Close(std::exchange(mListenSocket, ZIRK_OS_NO_SOCKET));
 }
 
 ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)

@@ -184,8 +184,8 @@ private:
     std::atomic<bool> mIsStopped = false;
     const bool mAllAddresses;
     const uint16_t mPort;
-    ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET; // accepts new connections
-    bool mHasListenFailed = false;              // the last attempt to listen has failed
-    uint32_t mLastListenMs = 0;                 // time of the last attempt
-    bool mIsUpdating = false;                   // a call of update() is running
+    ZIRK_OS_SOCKET mListenSocket = ZIRK_OS_NO_SOCKET; // accepts new connections
+    bool mHasListenFailed = false;                    // the last attempt to listen has failed
+    uint32_t mLastListenMs = 0;                       // time of the last attempt
+    bool mIsUpdating = false;                         // a call of update() is running
 };
