@@ -1,3 +1,5 @@
+// The profiler link. A peer is the program at the other end of a connection, usually a tool. In this file, a client is
+// the ProfileClient of a connection. A module sends and receives one kind of data.
 #include "profile/profile.h"
 #include "file/net.h"
 #include "profile/profile_client.h"
@@ -37,12 +39,14 @@ ZIRK_RESULT Profile::release()
     return ZIRK_Net_Shutdown();
 }
 
+// Ends all connections for good. The threads of a connection may still run: update() or close() removes it later.
 void Profile::stop()
 {
     mIsStopped = true;
     disconnectAll();
 }
 
+// Like stop(), but also waits for the threads, and removes the connections.
 void Profile::close()
 {
     stop();
@@ -136,6 +140,7 @@ bool Profile::startListening()
     return !mHasListenFailed;
 }
 
+// Accepts a new connection if a tool has asked for one. If the socket has failed, the next update opens a new one.
 void Profile::acceptClient()
 {
     ZIRK_OS_SOCKET socket;
@@ -146,6 +151,7 @@ void Profile::acceptClient()
         ZIRK_OS_Net_Close(std::exchange(mListenSocket, ZIRK_OS_NO_SOCKET));
 }
 
+// Creates the connection for a connected socket, and tells all modules.
 ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
 {
     Owned<ProfileClient> newClient = make<ProfileClient>(this);
@@ -231,6 +237,8 @@ ZIRK_RESULT ProfilePacketWriter::writePacket(const ProfilePacketHeader *packet, 
     return result;
 }
 
+// Sends the packet to `onlyPeer`, or, if that is null, to all peers that have requested such packets. If one of them
+// can't take the packet yet, sends nothing and returns ZIRK_ERR_NET_PENDING.
 ZIRK_RESULT Profile::sendToPeers(const ProfilePacketHeader *packet, ProfileClient *onlyPeer)
 {
     ZIRK_ASSERT(packet, ZIRK_ERR_INTERNAL_FAULT);
@@ -258,6 +266,7 @@ ZIRK_RESULT Profile::sendPacket(const ProfilePacketHeader *packet, ProfileClient
     return mClients.contains(client) ? client->writePacket(packet) : ZIRK_OK;
 }
 
+// Asks a peer for data. ProfileClient::requestDataType() is the opposite: it stores what the peer has asked for.
 ZIRK_RESULT Profile::requestDataType(ProfileDataType type, uint32_t intervalMs, ProfileClient *client)
 {
     struct

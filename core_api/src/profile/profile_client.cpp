@@ -1,3 +1,6 @@
+// One connection of the profiler link. Profile::update() adds packets to mSendQueue, and mSendThread sends them.
+// mReceiveThread receives packets and adds them to mReceiveQueue, from which Profile::update() takes them. A connection
+// is dead when it has ended, but its threads may still run.
 #include "profile/profile_client.h"
 #include "runtime/debug.h"
 
@@ -8,6 +11,7 @@ constexpr uint32_t kQueueBytes = 0x20000; // the limit of a PacketQueue
 // Memory that is allocated for a packet before any of its data have arrived.
 constexpr uint32_t kInitialPacketBytes = 0x10000;
 
+// The memory for a PacketBlock with a packet of `packetSize` bytes.
 static uint64_t packetBlockBytes(uint32_t packetSize)
 {
     return std::max(offsetof(PacketBlock, mPacket) + uint64_t(packetSize), uint64_t(sizeof(PacketBlock)));
@@ -48,6 +52,7 @@ void PacketList::clear()
         ;
 }
 
+// Whether there is room for another packet of `size` bytes. The caller has locked mLock.
 bool PacketQueue::fits(uint32_t size) const
 {
     return !mPackets.count() || mPackets.bytes() + size <= kQueueBytes;
@@ -63,6 +68,7 @@ void PacketQueue::push(OwnedPacket packet, bool wait)
 {
     for (;;)
     {
+        // Read before the queue is checked. If the queue changes after the check, mChanges.wait() returns immediately.
         const uint32_t changesBefore = mChanges;
         CritScope lock(mLock);
         if (mIsClosed)
@@ -169,6 +175,7 @@ void ProfileClient::markDead()
 
 // --- Requests
 
+// Stores a request of the peer: from now on, modules send it such packets.
 ZIRK_RESULT ProfileClient::requestDataType(ProfileDataType type, uint32_t intervalMs)
 {
     CritScope lock(mLock);
@@ -233,7 +240,7 @@ ZIRK_RESULT ProfileClient::sendThread(void *client)
     ProfileClient *const self = static_cast<ProfileClient *>(client);
     ZIRK_RESULT result = ZIRK_OK;
     uint32_t bytesWritten;
-    while (const OwnedPacket packet = result == ZIRK_OK ? self->mSendQueue.pop(true) : nullptr)
+    while (const OwnedPacket packet = result == ZIRK_OK ? self->mSendQueue.pop(/*wait*/ true) : nullptr)
         result = ZIRK_OS_Net_Write(self->mSocket, &packet->mPacket, packet->mPacket.size, &bytesWritten);
     if (result != ZIRK_OK && !self->mDead)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ProfileClient", __func__, "Send thread loop returned %d\n", result);
@@ -281,9 +288,9 @@ ZIRK_RESULT ProfileClient::receiveNextPacket()
     OwnedPacket packet;
     const ZIRK_RESULT receiveResult = receivePayload(header, packet);
     ZIRK_REQUIRE(receiveResult == ZIRK_OK, receiveResult);
-    if (module)
+    if (module) // this module handles its packets in this thread, not in the update
         return module->readPacketAsync(&packet->mPacket, this);
-    mReceiveQueue.push(std::move(packet), true);
+    mReceiveQueue.push(std::move(packet), /*wait*/ true);
     return ZIRK_OK;
 }
 
@@ -327,6 +334,7 @@ ZIRK_RESULT ProfileClient::receivePayload(const ProfilePacketHeader &header, Own
     return ZIRK_OK;
 }
 
+// Receives `bytes` bytes and drops them.
 ZIRK_RESULT ProfileClient::skipBytes(uint32_t bytes)
 {
     uint8_t dropped[4096];

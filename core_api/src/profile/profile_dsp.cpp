@@ -1,3 +1,6 @@
+// Shows the DSP graph to tools. The mixer takes a snapshot: a packet with one node for each unit, and one more for each
+// further unit that it feeds. The next update converts levels and names, and sends the packet. mState tells whether the
+// mixer or the update may use the buffers.
 #include "profile/profile_dsp.h"
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
@@ -41,6 +44,7 @@ struct [[gnu::packed]] ProfileDsp::Node
     char name[32];
 };
 
+// The values of a node that are not in their final form yet: finishSnapshot() writes them into the packet.
 struct ProfileDsp::RawValues
 {
     uint64_t start; // the unit is heard from `start` to `end`, in samples of its parent's clock: see setDelay
@@ -48,6 +52,7 @@ struct ProfileDsp::RawValues
     float peaks[Node::MAX_CHANNELS];
 };
 
+// The packet that tools get.
 struct [[gnu::packed]] ProfileDsp::GraphSnapshot
 {
     uint8_t header[sizeof(ProfilePacketHeader)];
@@ -91,6 +96,7 @@ ZIRK_RESULT ProfileDsp::allocateBuffers(uint32_t nodeCount)
 
 // --- The mixer
 
+// Takes a snapshot, unless no tool wants one, the last snapshot has not been sent yet, or it was taken too recently.
 void ProfileDsp::prepareGraph(DSPI *head)
 {
     if (!mViewers.load(std::memory_order_relaxed) || mState.load(std::memory_order_acquire) != EMPTY)
@@ -152,6 +158,8 @@ bool ProfileDsp::addGraph(DSPI *head)
     return true;
 }
 
+// Adds a node for `unit`, which feeds the unit above through `connection`; null for the head. Returns false when the
+// buffers are too small.
 bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t currentTick)
 {
     if (mNodeCount == mNodeCapacity)

@@ -1,3 +1,10 @@
+// Remote files, in both directions.
+//
+// The engine reads files of peers with fileOpen(), fileRead() and fileClose(). Each sends a request to the peer. The
+// first two then wait until readPacketAsync(), in the thread of the connection, has received the answer. A
+// RemoteFileEntry is such a file, and its server is the peer that has the file.
+//
+// Peers read files of this machine. readPacketAsync() passes their requests to ServedFiles.
 #include "profile/profile_remotefile.h"
 #include "profile/servedfiles.h"
 #include "runtime/disk.h"
@@ -11,6 +18,7 @@ static const char *resultText(uint32_t result)
     return result < std::size(texts) ? texts[result] : "UNKNOWN";
 }
 
+// Wakes the thread that waits in waitForAnswer(), so that it checks the entry again.
 void RemoteFileEntry::wake()
 {
     ++mChanges;
@@ -30,6 +38,7 @@ ZIRK_RESULT ProfileRemoteFile::create(Profile *profile)
     return ZIRK_OK;
 }
 
+// The link is closed. Files that are still open may use this object for some time, but send nothing any more.
 ZIRK_RESULT ProfileRemoteFile::release()
 {
     {
@@ -48,11 +57,13 @@ void ProfileRemoteFile::releaseRef()
 
 // --- Peers
 
+// Asks a new peer for the packets of this module: its answers, and its own requests.
 ZIRK_RESULT ProfileRemoteFile::clientConnected(ProfileClient *client)
 {
     return mProfile->requestDataType({getDataType(), kAnySubtype}, 0, client);
 }
 
+// A peer that wants to get requests to open files can serve files.
 ZIRK_RESULT ProfileRemoteFile::clientStartRequestingDataAsync(ProfileClient *client, ProfileDataType type)
 {
     CritScope lock(mLock);
@@ -60,6 +71,7 @@ ZIRK_RESULT ProfileRemoteFile::clientStartRequestingDataAsync(ProfileClient *cli
     return isNewServer ? mPeers.pushBack(client) : ZIRK_OK;
 }
 
+// A peer has disconnected: calls that wait for its answer fail now.
 ZIRK_RESULT ProfileRemoteFile::clientStopRequestingDataAsync(ProfileClient *client, ProfileDataType)
 {
     CritScope lock(mLock);
@@ -119,6 +131,7 @@ ZIRK_RESULT ProfileRemoteFile::readPacketAsync(const ProfilePacketHeader *packet
     if (packet->subtype > REMOTE_CLOSE)
         return ZIRK_OK;
 
+    // All other packets are requests of the peer for files of this machine.
     if (!client->mModuleState)
         client->mModuleState = make<ServedFiles>(*client);
     auto *const servedFiles = static_cast<ServedFiles *>(client->mModuleState.get());
@@ -158,6 +171,7 @@ template <class IsDone> void ProfileRemoteFile::waitForAnswer(RemoteFileEntry &e
     const DiskLoan loan;
     for (;;)
     {
+        // Read before the check. If wake() is called after the check, mChanges.wait() returns immediately.
         const uint32_t changesBefore = entry.mChanges;
         {
             CritScope lock(mLock);

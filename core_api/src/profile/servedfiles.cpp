@@ -1,3 +1,4 @@
+// The files of this machine that one peer reads over the profiler link.
 #include "profile/servedfiles.h"
 #include "runtime/disk.h"
 #include "runtime/strings.h"
@@ -46,6 +47,7 @@ ServedFiles::ServedFile *ServedFiles::findFile(uint32_t index)
     return file == mFiles.end() ? nullptr : file;
 }
 
+// Opens a file, and sends its size or an error to the peer.
 ZIRK_RESULT ServedFiles::open(const RemoteOpenRequest &request)
 {
     RemoteOpenResponse response = {.header = remoteFileHeader<RemoteOpenResponse>(REMOTE_OPENED),
@@ -87,6 +89,7 @@ uint32_t ServedFiles::openFile(const RemoteOpenRequest &request, uint32_t *size)
     return ZIRK_PROFILE_REMOTEFILE_RESULT_OK;
 }
 
+// Reads a part of a file directly into the answer, and sends the answer.
 ZIRK_RESULT ServedFiles::read(const RemoteReadRequest &request)
 {
     ZIRK_ASSERT_TEXT(request.length <= kMaxReadBytes, "request->length <= 128*1024*1024", ZIRK_ERR_INTERNAL_FAULT);
