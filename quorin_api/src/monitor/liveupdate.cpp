@@ -62,6 +62,7 @@ ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileCli
     return mProfile->disconnectClient(client);
 }
 
+// Accepts or refuses an authoring tool. Only one such tool can be connected at the same time.
 ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, ProfileClient *client)
 {
     ZIRK_REQUIRE(packet.size >= kMinIntroductionSize, ZIRK_ERR_INTERNAL_FAULT);
@@ -152,6 +153,7 @@ ZIRK_RESULT LiveUpdate::send(uint8_t subtype, uint8_t version, ProfileClient *cl
                                                                  : ZIRK_OK;
 }
 
+// Stores a request of the tool for the next update pass.
 ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
 {
     ZIRK_REQUIRE(packet.size >= kArgumentsOffset, ZIRK_ERR_INTERNAL_FAULT);
@@ -178,6 +180,7 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
     return addBankPath(reinterpret_cast<const char *>(&packet) + start, length);
 }
 
+// Stores the path of a bank that the tool wants to be loaded, unless the path is already stored.
 ZIRK_RESULT LiveUpdate::addBankPath(const char *path, uint32_t length)
 {
     const auto isSamePath = [&](const String &other)
@@ -228,6 +231,7 @@ void LiveUpdate::update()
     executeToolRequests();
 }
 
+// Tells the host that a tool has been connected or disconnected. `connectionNumber` is 0 if no tool is connected now.
 void LiveUpdate::notifyHost(uint32_t connectionNumber)
 {
     if (std::exchange(mReportedConnection, connectionNumber))
@@ -242,6 +246,7 @@ void LiveUpdate::notifyHost(uint32_t connectionNumber)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
 
+// Loads the banks, and switches the level meters of effects on or off, as the tool has requested since the last pass.
 void LiveUpdate::executeToolRequests()
 {
     Map<ZIRK_GUID, bool> &meteredEffects = mManager.mPlayback->mMeteredEffects;

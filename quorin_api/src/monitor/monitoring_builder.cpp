@@ -1,5 +1,6 @@
-// The packet contains an array of records for each kind of object: events, their instances, buses, and so on. Numbers
-// take as few bytes as they need: putCompact, putCount and putVarint (packetstream.h) are three ways to write them.
+// Builds the packet that shows tools what plays. The packet contains an array of records for each kind of object:
+// events, their instances, buses, and so on. Numbers take as few bytes as they need: putCompact, putCount and putVarint
+// (packetstream.h) are three ways to write them.
 //
 // An EventContainer holds all instances of one event.
 #include "monitor/monitoring_builder.h"
@@ -59,6 +60,7 @@ void Builder::build(Manager &manager, PacketStream &payload)
     payload.put(globalParameterCount);
 }
 
+// Adds the record of an event, and those of its playing instances.
 void Builder::addEvent(EventContainer &container)
 {
     const EventModel &model = container.eventModel();
@@ -184,6 +186,7 @@ void Builder::addInstance(EventInstance &instance)
     record.putCompactSigned(properties.count);
 }
 
+// Adds a bus if curves, modulators or snapshots are changing it or one of its effects.
 void Builder::addBus(const BusInstance &bus)
 {
     mEffects.clear();

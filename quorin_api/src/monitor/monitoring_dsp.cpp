@@ -1,3 +1,5 @@
+// Sends the final mix to tools. A DSP unit copies each block of the mix into a ring buffer, and the update pass makes
+// packets of the blocks. The unit owns the ring buffer.
 #include "monitor/monitoring_dsp.h"
 #include "runtime/convert.h"
 #include "zirk_dsp.h"
@@ -94,6 +96,7 @@ static ZIRK_RESULT processAlways(ZIRK_DSP_STATE *, bool, unsigned int, unsigned 
     return ZIRK_OK;
 }
 
+// Creates the unit, and puts it at the end of the master group.
 ZIRK_RESULT CaptureDSP::create(ZIRK::System &system)
 {
     unsigned int blockLength;

@@ -1,3 +1,4 @@
+// Builds the content of a packet for tools. If there is no memory for some bytes, no packet is made.
 #include "monitor/packetstream.h"
 
 #include <algorithm>
@@ -23,6 +24,8 @@ void PacketStream::putBytes(const void *data, uint32_t size)
     mSize += size;
 }
 
+// Writes a number as one word of 16 bits if `isShort` is set, otherwise as two. The top bit of the first word means
+// that a second one follows.
 void PacketStream::putTwoOrFourBytes(uint32_t value, bool isShort)
 {
     if (isShort)
@@ -31,6 +34,7 @@ void PacketStream::putTwoOrFourBytes(uint32_t value, bool isShort)
         put(uint16_t(value | 0x8000), uint16_t(value >> 15));
 }
 
+// Writes seven bits in each byte, the lowest bits first. The top bit of a byte means that more bytes follow.
 void PacketStream::putVarint(uint32_t value)
 {
     for (; value >= 0x80; value >>= 7)

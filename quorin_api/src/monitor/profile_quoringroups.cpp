@@ -1,5 +1,6 @@
-// The packet is a list of objects: events, buses, and the engine's channels and channel groups on which these play.
-// Each entry of the list refers to the object to which it belongs.
+// Shows tools to which event or bus each channel of the engine belongs. The packet is a list of objects: events, buses,
+// and the engine's channels and channel groups on which these play. Each entry refers to its parent, the object to
+// which it belongs.
 #include "monitor/profile_quoringroups.h"
 #include "channel/channeli.h"
 #include "instrument/playlist.h"
@@ -84,6 +85,7 @@ void ProfileQuorinGroups::addBus(BusInstance &bus)
         add(channelGroup, &bus);
 }
 
+// Adds an event, the channels on which its instruments play, and its nested events.
 void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *parent)
 {
     const ZIRK_GUID &modelID = event.eventModel().mID;

@@ -1,10 +1,11 @@
-// A frame of the capture contains the commands of one update pass. Each frame is sent as one packet, or as several
-// packets if the frame is long.
+// Sends the host's commands to tools, as the text of a capture. A frame of the capture contains the commands of one
+// update pass. Each frame is sent as one packet, or as several packets if the frame is long.
 #include "monitor/streamprinter.h"
 
 constexpr uint32_t kCommandsVersion = 1;       // version of the packet's content
 constexpr uint32_t kFullPacketBytes = 0x40000; // a packet of this size is sent immediately, before the frame ends
 
+// Adds text to the next packet.
 ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
 {
     if (!mPacket.size())
@@ -13,6 +14,7 @@ ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
     return mPacket.size() < kFullPacketBytes ? ZIRK_OK : finishFrameInternal();
 }
 
+// Sends the text that was written since the last packet. Called at the end of a frame, or when the packet is full.
 ZIRK_RESULT AsyncCommandStreamPrinter::finishFrameInternal()
 {
     if (!mPacket.size())
