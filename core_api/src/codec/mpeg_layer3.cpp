@@ -101,7 +101,7 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
     }
     static constexpr uint8_t kGroupStarts[5] = {0, 6, 11, 16, 21};
     for (int group = 0; group < 4; ++group)
-        if (!(granule.scaleFactorShared >> (3 - group) & 1))
+        if (!(granule.sharedScaleFactorGroups >> (3 - group) & 1))
             readFactors(bits, lengths[group / 2], factors + kGroupStarts[group], factors + kGroupStarts[group + 1]);
 }
 
@@ -377,7 +377,7 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         for (int channel = 0; channel < channels; ++channel)
         {
             granules[i][channel].read(side, header, *mTables);
-            granules[i][channel].scaleFactorShared = i ? sharedScaleFactors[channel] : 0;
+            granules[i][channel].sharedScaleFactorGroups = i ? sharedScaleFactors[channel] : 0;
         }
 
     uint32_t dataBytes = 0;

@@ -24,7 +24,7 @@ struct Layer3Granule
     uint16_t scaleFactorCode; // code for the number of bits in each scale factor
     // The bands form four groups. If bit 3 - n is set, group n has the same scale factors as in the frame's first
     // granule, and they are not stored again.
-    uint8_t scaleFactorShared;
+    uint8_t sharedScaleFactorGroups;
     uint8_t scaleFactorStep; // 2 or 4: a scale factor of n multiplies the gain by 2 ^ (-n * scaleFactorStep / 4)
     BlockType blockType;
     bool isMixed;             // the lowest two subbands have a block of the type NORMAL, whatever blockType is

@@ -53,7 +53,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     ZIRK_REQUIRE(mDivision & (isSMPTE() ? 0xFF : 0xFFFF), ZIRK_ERR_FORMAT);
     const int voiceCount = exinfo && exinfo->maxpolyphony > 0 ? exinfo->maxpolyphony : kDefaultVoices;
     if (exinfo && exinfo->minmidigranularity)
-        mGranularity = exinfo->minmidigranularity;
+        mMinStepSamples = exinfo->minmidigranularity;
 
     const ZIRK_RESULT bankResult = acquireBank(exinfo);
     ZIRK_REQUIRE(bankResult == ZIRK_OK, bankResult);
@@ -114,7 +114,7 @@ ZIRK_RESULT CodecMIDI::readTracks()
         track->init(this, mTracks.count() - 1, events);
     }
     for (CodecMIDITrack &track : mTracks)
-        ZIRK_TRY(mNextTracks.pushBack(&track));
+        ZIRK_TRY(mTracksByNextTick.pushBack(&track));
     return mTracks.isEmpty() ? ZIRK_ERR_FORMAT : ZIRK_OK;
 }
 
@@ -139,9 +139,9 @@ static bool isLater(const CodecMIDITrack *a, const CodecMIDITrack *b)
 // Processes the next events of the song. They are all on the same track and at the same tick.
 void CodecMIDI::processNextTrack(MIDIPass pass)
 {
-    std::pop_heap(mNextTracks.begin(), mNextTracks.end(), isLater);
-    mNextTracks.last()->process(pass);
-    std::push_heap(mNextTracks.begin(), mNextTracks.end(), isLater);
+    std::pop_heap(mTracksByNextTick.begin(), mTracksByNextTick.end(), isLater);
+    mTracksByNextTick.last()->process(pass);
+    std::push_heap(mTracksByNextTick.begin(), mTracksByNextTick.end(), isLater);
 }
 
 ZIRK_RESULT CodecMIDI::scanEvents()
@@ -207,17 +207,17 @@ void CodecMIDI::setTempo(uint32_t tempo, double tick)
     const double ticksAfterChange = std::max(this->tick() - tick, 0.0), previousMsPerTick = mMsPerTick;
     mTempo = tempo;
     calculateTiming();
-    mTimingStartTick += ticksAfterChange * previousMsPerTick / mMsPerTick - ticksAfterChange;
+    mTickAtTimingChange += ticksAfterChange * previousMsPerTick / mMsPerTick - ticksAfterChange;
 }
 
 // Calculates the length of a tick after a change of tempo or speed, and converts mPosition to the new speed.
 void CodecMIDI::calculateTiming()
 {
-    mTimingStartTick = tick();
-    mSamplesSinceTiming = 0;
+    mTickAtTimingChange = tick();
+    mSamplesSinceTimingChange = 0;
     const float previousSpeed = std::exchange(mAppliedSpeed, mSpeed);
-    const double endOfStep = double(mPosition + mSamplesLeft) * double(previousSpeed) / double(mAppliedSpeed);
-    mPosition = saturate<uint32_t>(endOfStep - mSamplesLeft + 0.5);
+    const double endOfStep = double(mPosition + mStepSamplesLeft) * double(previousSpeed) / double(mAppliedSpeed);
+    mPosition = saturate<uint32_t>(endOfStep - mStepSamplesLeft + 0.5);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
     const int framesPerSecond = -int8_t(mDivision >> 8); // of the film; 29 stands for 29.97
@@ -232,7 +232,7 @@ void CodecMIDI::reset()
 {
     for (CodecMIDITrack &track : mTracks)
         track.reset();
-    std::make_heap(mNextTracks.begin(), mNextTracks.end(), isLater);
+    std::make_heap(mTracksByNextTick.begin(), mTracksByNextTick.end(), isLater);
     for (CodecMIDIChannel &channel : mChannels)
     {
         while (CodecMIDIVoice *const voice = channel.mVoices.first())
@@ -241,9 +241,9 @@ void CodecMIDI::reset()
     }
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->silence();
-    mTimingStartTick = 0;
-    mSamplesSinceTiming = 0;
-    mSamplesLeft = 0;
+    mTickAtTimingChange = 0;
+    mSamplesSinceTimingChange = 0;
+    mStepSamplesLeft = 0;
     mPosition = 0;
     setTempo(kDefaultTempo, 0);
 }
@@ -305,7 +305,7 @@ void CodecMIDI::update(MIDIPass pass)
     const double currentTick = tick(), nextWholeTick = std::floor(tickWithTolerance()) + 1;
     const auto samplesTo = [&](double tick)
     { return std::max(saturate<uint32_t>((tick - currentTick) * mSamplesPerTick + 0.5), 1u); };
-    mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(nextWholeTick) : mGranularity;
+    mSamplesOfStep = mSamplesPerTick > mMinStepSamples ? samplesTo(nextWholeTick) : mMinStepSamples;
     const double stepMs = mSamplesOfStep * 1000.0 / mSystem->mDSPSampleRate;
     forEachNote(
         [&](CodecMIDIVoice *voice)
@@ -313,10 +313,10 @@ void CodecMIDI::update(MIDIPass pass)
             if (!voice->update(stepMs))
                 freeVoice(voice);
         });
-    mSamplesSinceTiming += mSamplesOfStep;
-    mSamplesLeft = mSamplesOfStep;
+    mSamplesSinceTimingChange += mSamplesOfStep;
+    mStepSamplesLeft = mSamplesOfStep;
     if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step must end where the song ends
-        mSamplesLeft = std::min(samplesTo(mEndTick), mSamplesOfStep);
+        mStepSamplesLeft = std::min(samplesTo(mEndTick), mSamplesOfStep);
 }
 
 template <class Visit> void CodecMIDI::forEachNote(Visit visit)
@@ -335,7 +335,7 @@ void CodecMIDI::render(float *mix, uint32_t frames)
     std::fill_n(mix, 2 * frames, 0.0f);
     forEachNote([&](CodecMIDIVoice *voice) { voice->mix(mix, mScratch, frames); });
     // Free voices may still be fading out a note that ended at the start of this step.
-    if (mSamplesOfStep - mSamplesLeft < MusicSource::kRampFrames)
+    if (mSamplesOfStep - mStepSamplesLeft < MusicSource::kRampFrames)
         for (CodecMIDIVoice *voice : mFreeVoices)
             voice->mix(mix, mScratch, frames);
 }
@@ -354,10 +354,10 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, ui
 {
     for (*framesDone = 0; samples;)
     {
-        ZIRK_REQUIRE(mSamplesLeft || has(LENGTH_EXACT) || tick() < mEndTick, ZIRK_ERR_FILE_EOF);
-        if (!mSamplesLeft)
+        ZIRK_REQUIRE(mStepSamplesLeft || has(LENGTH_EXACT) || tick() < mEndTick, ZIRK_ERR_FILE_EOF);
+        if (!mStepSamplesLeft)
             update(pass);
-        uint32_t frames = std::min(samples, mSamplesLeft);
+        uint32_t frames = std::min(samples, mStepSamplesLeft);
         if (out)
         {
             frames = std::min(frames, kBlockFrames);
@@ -369,7 +369,7 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, ui
         else
             forEachNote([&](CodecMIDIVoice *voice) { voice->skip(frames); });
         samples -= frames;
-        mSamplesLeft -= frames;
+        mStepSamplesLeft -= frames;
         mPosition += frames;
         *framesDone += frames;
     }

@@ -62,11 +62,11 @@ private:
     // mPosition to the new speed.
     void calculateTiming();
     // The position of the song in ticks, at the end of the current step.
-    double tick() const { return mTimingStartTick + double(mSamplesSinceTiming) / mSamplesPerTick; }
+    double tick() const { return mTickAtTimingChange + double(mSamplesSinceTimingChange) / mSamplesPerTick; }
     // Begins a step: processes the events up to tick(), and updates all voices.
     void update(MIDIPass pass);
     // The tick of the next event; infinite at the end of the song.
-    double nextTick() const { return mNextTracks.first()->nextTick(); }
+    double nextTick() const { return mTracksByNextTick.first()->nextTick(); }
     // Processes the events at nextTick() of one track.
     void processNextTrack(MIDIPass pass);
     // Called when the song loops. Fades out all notes, and renders the fade-out into mTail.
@@ -81,7 +81,7 @@ private:
 
     ModuleReader mData; // the whole file; the tracks point into it
     DynamicArray<CodecMIDITrack> mTracks;
-    DynamicArray<CodecMIDITrack *> mNextTracks; // a heap: the first element is the track with the next event
+    DynamicArray<CodecMIDITrack *> mTracksByNextTick; // a heap: the first element is the track with the next event
     CodecMIDIChannel mChannels[kChannels];
     DynamicArray<Owned<CodecMIDIVoice>> mVoices;
     IntrusiveList<CodecMIDIVoice> mFreeVoices; // the voice that was freed last comes first
@@ -95,19 +95,19 @@ private:
     // From the file header: ticks per quarter note. For SMPTE: the negative number of frames per second in the upper 8
     // bits, and ticks per frame in the lower ones.
     uint16_t mDivision = 0;
-    uint32_t mGranularity = 512;  // shortest length of a step in samples
-    uint32_t mTempo = 0;          // microseconds per quarter note
-    Relaxed<float> mSpeed = 1.0f; // set by the host; 1: normal speed
-    float mAppliedSpeed = 1;      // the speed used for mMsPerTick, mSamplesPerTick and mPosition
+    uint32_t mMinStepSamples = 512; // shortest length of a step in samples
+    uint32_t mTempo = 0;            // microseconds per quarter note
+    Relaxed<float> mSpeed = 1.0f;   // set by the host; 1: normal speed
+    float mAppliedSpeed = 1;        // the speed used for mMsPerTick, mSamplesPerTick and mPosition
     double mMsPerTick = 0;
     double mSamplesPerTick = 1;
 
-    double mTimingStartTick = 0;      // position in ticks at the last change of tempo or speed
-    uint64_t mSamplesSinceTiming = 0; // samples since that change
-    uint32_t mSamplesOfStep = 0;      // length of the current step
-    uint32_t mSamplesLeft = 0;        // remaining samples of the current step
-    uint32_t mPosition = 0;           // in samples, calculated as if the whole song had played at mAppliedSpeed
-    MusicTail mTail;                  // fades out the notes that still sound when the song loops
-    float mMix[2 * kBlockFrames];     // stereo buffer for the sum of all notes
-    float mScratch[2 * kBlockFrames]; // stereo buffer for one note
+    double mTickAtTimingChange = 0;         // position in ticks at the last change of tempo or speed
+    uint64_t mSamplesSinceTimingChange = 0; // samples since that change
+    uint32_t mSamplesOfStep = 0;            // length of the current step
+    uint32_t mStepSamplesLeft = 0;          // remaining samples of the current step
+    uint32_t mPosition = 0;                 // in samples, calculated as if the whole song had played at mAppliedSpeed
+    MusicTail mTail;                        // fades out the notes that still sound when the song loops
+    float mMix[2 * kBlockFrames];           // stereo buffer for the sum of all notes
+    float mScratch[2 * kBlockFrames];       // stereo buffer for one note
 };

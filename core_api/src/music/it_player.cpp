@@ -23,7 +23,7 @@ constexpr int kLongestPeriod = 1 << 20; // far below the audible range
 void CodecIT::reset(bool newSeed)
 {
     MusicSong::reset(newSeed);
-    mFineDelayTicks = 0;
+    mDelayTicks = 0;
     mNextPackedRow = nullptr;
     for (int i = 0; i < mChannels.count(); ++i)
     {
@@ -84,9 +84,9 @@ void CodecIT::update(bool isAudible)
         if (isAudible)
             updateEffects();
     }
-    endTick(mSpeed * (1 + mDelayRows) + mFineDelayTicks);
+    endTick(mSpeed * (1 + mDelayRows) + mDelayTicks);
     if (mTick == 0)
-        mFineDelayTicks = 0;
+        mDelayTicks = 0;
 }
 
 // Goes to the next row. Returns false when the song has ended.
@@ -208,7 +208,7 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumpedToOrder)
         switch (const uint8_t special = storeParameter(&channel.special, cell.parameter); special >> 4)
         {
         case 0x6: // pattern delay in ticks
-            mFineDelayTicks = special & 15;
+            mDelayTicks = special & 15;
             break;
         case 0xB: // pattern loop
             loopPattern(channel, special & 15);

@@ -344,7 +344,7 @@ void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *i
     voice.level = volume;
     ++voice.ticks;
     constexpr float kPanScale = 0.0317460336f; // 2 / 63
-    voice.source->setLevel(volume * channelVolume(channel), float(pan) * kPanScale - 1);
+    voice.source->setLevel(volume * hostVolumeOf(channel), float(pan) * kPanScale - 1);
 }
 
 void CodecIT::setFrequency(ITVoice &voice, const ITInstrument *instrument)

@@ -89,7 +89,7 @@ ZIRK_RESULT MusicSong::finetuneToRate(uint8_t finetune, uint32_t *rate)
 
 MusicSong::MusicSong()
 {
-    for (Relaxed<float> &volume : mChannelVolume)
+    for (Relaxed<float> &volume : mHostVolumes)
         volume = 1.0f;
 }
 
@@ -252,7 +252,7 @@ void MusicSong::reset(bool newSeed)
         mChannels[i].initialPan = mInitialPan[i];
         mChannels[i].initialVolume = mInitialVolume[i];
         if (newSeed)
-            mChannelVolume[i] = 1.0f;
+            mHostVolumes[i] = 1.0f;
     }
     mIsPlaying = true;
     mFinished = false;
@@ -388,22 +388,22 @@ void MusicSong::beginTick()
     update(true);
     mTickFramesLeft = mIsPlaying ? mTickFrames : 0;
     if (isNewRow)
-        recordRow();
+        addRowToHistory();
 }
 
-void MusicSong::recordRow()
+void MusicSong::addRowToHistory()
 {
-    const uint32_t count = mRecordedRowCount;
+    const uint32_t count = mHistoryRowCount;
     mRowHistory[count % kRowHistorySize] =
         PlayedRow{.frame = mFramesRead, .order = uint8_t(mOrder), .row = uint8_t(mRow)};
-    mRecordedRowCount = count + 1;
+    mHistoryRowCount = count + 1;
 }
 
 // Finds the row that the listener hears now. Streams decode in advance, so this may be an earlier row than the current
 // one.
 MusicSong::PlayedRow MusicSong::findAudibleRow() const
 {
-    const uint32_t count = mRecordedRowCount;
+    const uint32_t count = mHistoryRowCount;
     const uint64_t framesRead = mFramesRead,
                    audibleFrame = framesRead - std::min<uint64_t>(framesRead, mDecodedFramesAhead);
     PlayedRow result = {.order = uint8_t(mOrder), .row = uint8_t(mRow)};
@@ -445,9 +445,9 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
     *samplesRead = samples;
     while (samples)
     {
-        if (mIsPlaying && !mTickFramesLeft && !isAtEnd())
+        if (mIsPlaying && !mTickFramesLeft && !mustReportEnd())
             beginTick();
-        if (isAtEnd())
+        if (mustReportEnd())
         {
             *samplesRead = requestedFrames - samples;
             return ZIRK_ERR_FILE_EOF;
@@ -546,7 +546,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         return seekOrder(int(position));
     }
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCM, ZIRK_ERR_FORMAT);
-    if (isLoop && !position && mHasStartedAtOrder && mIsPlaying && isAtEnd())
+    if (isLoop && !position && mHasStartedAtOrder && mIsPlaying && mustReportEnd())
     {
         loopFromOrder();
         return ZIRK_OK;
@@ -568,7 +568,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
     }
     if (playsFromStart)
         silenceAfterSeek();
-    recordRow();
+    addRowToHistory();
     return ZIRK_OK;
 }
 
@@ -605,14 +605,14 @@ ZIRK_RESULT MusicSong::getMusicNumChannels(int *count)
 ZIRK_RESULT MusicSong::setMusicChannelVolume(int channel, float volume)
 {
     ZIRK_REQUIRE(channel >= 0 && channel < mChannels.count() && volume >= 0 && volume <= 1, ZIRK_ERR_BAD_ARGUMENT);
-    mChannelVolume[channel] = volume;
+    mHostVolumes[channel] = volume;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT MusicSong::getMusicChannelVolume(int channel, float *volume)
 {
     ZIRK_REQUIRE(channel >= 0 && channel < mChannels.count() && volume, ZIRK_ERR_BAD_ARGUMENT);
-    *volume = mChannelVolume[channel];
+    *volume = mHostVolumes[channel];
     return ZIRK_OK;
 }
 

@@ -263,7 +263,7 @@ protected:
     // Stops all voices without a fade, and ends the song.
     void stopAll();
     // The volume that the host has set with setMusicChannelVolume.
-    float channelVolume(const MusicChannel &channel) const { return mChannelVolume[channel.index]; }
+    float hostVolumeOf(const MusicChannel &channel) const { return mHostVolumes[channel.index]; }
 
     // --- Data of the song, set by the code that reads the file.
     char mTitle[129] = "";
@@ -324,7 +324,7 @@ private:
     // Whether readInternal() must report the end of the song. Normally, the caller knows the exact length and stops
     // reading there. But the length is no longer exact after the host has changed the speed or started the song at a
     // later order.
-    bool isAtEnd() const { return tracksVisitedRows() && !has(LENGTH_EXACT) && (mIsRepeatedRow || !mIsPlaying); }
+    bool mustReportEnd() const { return tracksVisitedRows() && !has(LENGTH_EXACT) && (mIsRepeatedRow || !mIsPlaying); }
     // Loops a song that the host has started at a later order. A file may contain several songs, so playback must not
     // go to the start of the file. It continues at the row to which the song itself has jumped.
     void loopFromOrder();
@@ -339,12 +339,12 @@ private:
         uint64_t order : 8 = 0;
         uint64_t row : 8 = 0;
     };
-    void recordRow(); // adds the current row to the history
+    void addRowToHistory(); // adds the current row to the history
     PlayedRow findAudibleRow() const;
     static constexpr uint32_t kRowHistorySize = 256;
     Relaxed<PlayedRow> mRowHistory[kRowHistorySize];
-    Relaxed<uint32_t> mRecordedRowCount; // also counts rows that are no longer in the history
-    Relaxed<uint64_t> mFramesRead;       // frames that readInternal() has returned since the file was opened
+    Relaxed<uint32_t> mHistoryRowCount; // also counts rows that are no longer in the history
+    Relaxed<uint64_t> mFramesRead;      // frames that readInternal() has returned since the file was opened
 
     // kMaxMusicRows flags for each order: whether the row was played; null if rows are not tracked.
     OwnedArray<uint8_t> mVisited;
@@ -363,7 +363,7 @@ private:
     Relaxed<float> mSpeedFactor = 1.0f; // set by the host; 1: normal speed
     float mAppliedSpeed = 1;            // the speed factor used for mPosition
     uint32_t mTickDelay = 0;            // frames; 0 until the host changes the speed a second time: see positionAt()
-    Relaxed<float> mChannelVolume[kMaxMusicChannels]; // set by the host, 0 to 1
+    Relaxed<float> mHostVolumes[kMaxMusicChannels]; // set by the host, 0 to 1
 };
 
 template <class T> ZIRK_CODEC_DESCRIPTION_EX MusicSong::makeDescription(const char *name, ZIRK_SOUND_TYPE type)

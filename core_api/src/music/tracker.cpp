@@ -120,7 +120,7 @@ void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, flo
     if (voice.update & MUSIC_FREQUENCY && hz > 0)
         voice.source->setFrequency(hz);
     if (voice.update & (MUSIC_VOLUME | MUSIC_PAN))
-        voice.source->setLevel(volume * channelVolume(channel), float(voice.pan - 128) * mPanScale);
+        voice.source->setLevel(volume * hostVolumeOf(channel), float(voice.pan - 128) * mPanScale);
     if (voice.update & MUSIC_STOP)
     {
         voice.source->fadeOut();
@@ -227,11 +227,11 @@ void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
 }
 
 // Returns by how much the vibrato changes the period in this tick.
-int TrackerSong::vibratoDelta(const MusicOscillator &wave, bool isFine)
+int TrackerSong::vibratoDelta(const MusicOscillator &oscillator, bool isFine)
 {
-    const int scaledWave = wave.depth * wave.level(wave.waveform(), mRandom);
+    const int scaledWave = oscillator.depth * oscillator.level(oscillator.waveform(), mRandom);
     const int delta = isFine ? scaledWave >> 7 : scaledWave >> 5 & ~(kSlideStep - 1);
-    return wave.position < 0 ? -delta : delta;
+    return oscillator.position < 0 ? -delta : delta;
 }
 
 void TrackerSong::vibrato(TrackerChannel &channel, MusicVoice &voice, bool isFine)
@@ -243,11 +243,11 @@ void TrackerSong::vibrato(TrackerChannel &channel, MusicVoice &voice, bool isFin
 
 void TrackerSong::tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform)
 {
-    MusicOscillator &wave = channel.tremolo;
-    const int delta = wave.depth * wave.level(waveform, mRandom) >> 6;
-    voice.volumeDelta = wave.position < 0 ? -std::min(delta, voice.volume) : std::min(delta, 64 - voice.volume);
+    MusicOscillator &oscillator = channel.tremolo;
+    const int delta = oscillator.depth * oscillator.level(waveform, mRandom) >> 6;
+    voice.volumeDelta = oscillator.position < 0 ? -std::min(delta, voice.volume) : std::min(delta, 64 - voice.volume);
     voice.update |= MUSIC_VOLUME;
-    wave.advance();
+    oscillator.advance();
 }
 
 void TrackerSong::tremor(TrackerChannel &channel, MusicVoice &voice)

@@ -196,7 +196,7 @@ protected:
     static void slideToNote(const TrackerChannel &channel, MusicVoice &voice);
     // Returns the change of a period by the vibrato. Without `isFine`, the result is a multiple of kSlideStep, as in
     // MOD files.
-    int vibratoDelta(const MusicOscillator &wave, bool isFine);
+    int vibratoDelta(const MusicOscillator &oscillator, bool isFine);
     // vibrato(), tremolo() and tremor() play one tick of these effects. Vibrato changes the pitch, tremolo the volume.
     void vibrato(TrackerChannel &channel, MusicVoice &voice, bool isFine = false);
     void tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform);
