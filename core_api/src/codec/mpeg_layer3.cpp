@@ -409,7 +409,8 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         if (header.mode == MPEGHeader::JOINT_STEREO && header.modeExtension)
             decodeJointStereo(header, granules[i], lines);
 
-        SubbandBlock block = {}; // receives 18 samples of each of the 32 subbands
+        // transform() converts the lines to 18 samples of each subband, and synthesise() converts these to the output.
+        SubbandBlock block = {};
         for (int channel = 0; channel < channels; ++channel)
             transform(granules[i][channel], granules[i][channel].activeLines, lines[channel], channel, block);
         synthesise(block, channels, out, stride);

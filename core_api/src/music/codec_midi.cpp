@@ -2,7 +2,7 @@
 //
 // - Positions in the song are counted in ticks. The tempo says how long a tick lasts.
 // - The song is rendered in steps. Events, volumes and pitches are only processed at the start of a step. tick() is the
-//   position at the end of the current step. mSamplesLeft samples of this step were not rendered yet.
+//   position at the end of the current step. mStepSamplesLeft samples of this step were not rendered yet.
 // - The events are read for different purposes (MIDIPass): to find the length of the song, to seek, or to play.
 // - A DLS bank contains the instruments. Its waves are the samples that the notes play.
 #include "music/codec_midi.h"
@@ -130,7 +130,7 @@ ZIRK_RESULT CodecMIDI::createVoices(int count)
     return ZIRK_OK;
 }
 
-// Sorts the heap mNextTracks: its first element is the track with the earliest event.
+// Sorts the heap mTracksByNextTick: its first element is the track with the earliest event.
 static bool isLater(const CodecMIDITrack *a, const CodecMIDITrack *b)
 {
     return a->nextTick() != b->nextTick() ? a->nextTick() > b->nextTick() : a > b;

@@ -1,5 +1,5 @@
-// Plays MIDI files with the instruments of a DLS bank. The song is rendered in steps of mGranularity samples, or of one
-// MIDI tick if a tick is longer. Events and envelopes are only processed between two steps.
+// Plays MIDI files with the instruments of a DLS bank. The song is rendered in steps of mMinStepSamples samples, or of
+// one MIDI tick if a tick is longer. Events and envelopes are only processed between two steps.
 //
 //     "MThd" size, then big-endian: format, tracks, ticks per quarter note (16 bits each)
 //     "MTrk" size, then events: ticks since the previous event, status, data

@@ -3,7 +3,9 @@
 // - A pattern is a table with a column for each channel. Its rows play one after the other. The list of orders says
 //   which patterns play, one after the other. A row lasts several ticks. Some commands act in its first tick, others in
 //   each later tick.
-// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
+// - The pitch of a voice is stored as a period: a longer period is a lower pitch. Effects that only last for a tick,
+// such
+//   as a vibrato, don't change the period, but set a difference (periodDelta) that is added to it.
 // - voiceOf(channel) plays the channel's newest note. Older notes may continue in background voices.
 // - Commands only change the fields of a channel or voice, and set flags in ITVoice::update. At the end of the tick,
 //   processVoice() in it_voices.cpp makes these changes heard.
@@ -528,6 +530,7 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
     }
 }
 
+// The command S. The upper 4 bits of its parameter select an effect, the lower 4 bits are the value of this effect.
 void CodecIT::processSpecial(ITChannel &channel, ITVoice &voice)
 {
     const int effect = channel.special >> 4, value = channel.special & 15;
@@ -623,6 +626,7 @@ void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
 {
     const int semitonesOfTick[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
     if (const int semitones = semitonesOfTick[mTick % 3]; semitones && voice.sample)
+        // periodDifference() counts half semitones.
         voice.periodDelta -= mPitch.periodDifference(channel.note, 2 * semitones, voice.sample->mMiddleCRate);
 }
 

@@ -56,7 +56,8 @@ void CodecIT::playNote(ITChannel &channel)
         mHasInstruments && channel.instrument < mInstruments.count() ? &mInstruments[channel.instrument] : nullptr;
     if (mHasInstruments && !instrument)
         return;
-    // Without instruments, the number in the cell is that of a sample.
+    // The instrument has a table that says for each note which note and which sample it plays instead. Without
+    // instruments, the number in the cell is that of a sample.
     const ITInstrument::Key key =
         instrument ? instrument->keys[channel.note]
                    : ITInstrument::Key{uint8_t(channel.note), uint8_t(std::min(channel.instrument + 1, 255))};

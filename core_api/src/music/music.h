@@ -363,7 +363,7 @@ private:
     Relaxed<float> mSpeedFactor = 1.0f; // set by the host; 1: normal speed
     float mAppliedSpeed = 1;            // the speed factor used for mPosition
     uint32_t mTickDelay = 0;            // frames; 0 until the host changes the speed a second time: see positionAt()
-    Relaxed<float> mHostVolumes[kMaxMusicChannels]; // set by the host, 0 to 1
+    Relaxed<float> mHostVolumes[kMaxMusicChannels]; // one for each channel, set by the host; 0 to 1
 };
 
 template <class T> ZIRK_CODEC_DESCRIPTION_EX MusicSong::makeDescription(const char *name, ZIRK_SOUND_TYPE type)
