@@ -72,11 +72,11 @@ ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *sa
     return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mBins}, mFFTScratch.get());
 }
 
-float *ConvolutionPart::input(uint32_t job, int channel) const
+float *ConvolutionPart::inputBlock(uint32_t job, int channel) const
 {
     return mInput.get() + (size_t(job % kQueueLength) * mChannels + channel) * mBlockLength;
 }
-float *ConvolutionPart::output(uint32_t job, int channel) const
+float *ConvolutionPart::outputBlock(uint32_t job, int channel) const
 {
     return mOutput.get() + (size_t(job % 2) * mChannels + channel) * mBlockLength;
 }
@@ -99,7 +99,7 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputCount, flo
     // Input and output have the same block length, so mCollectedSamples is the position in both blocks.
     for (int channel = 0; mIsPlaying && channel < mChannels; ++channel)
     {
-        const float *const convolved = output(mPlayingJob, channel) + mCollectedSamples;
+        const float *const convolved = outputBlock(mPlayingJob, channel) + mCollectedSamples;
         for (int i = 0; i < frames; ++i)
             out[channel][i] += convolved[i];
     }
@@ -115,15 +115,15 @@ void ConvolutionPart::collectInput(const float *const *in, int inputCount, int f
     if (mCollectedSamples == 0)
         collectedInputs = inputCount;
     for (; collectedInputs < inputCount; ++collectedInputs)
-        std::copy_n(input(job, 0), mCollectedSamples, input(job, collectedInputs));
+        std::copy_n(inputBlock(job, 0), mCollectedSamples, inputBlock(job, collectedInputs));
     for (int i = 0; i < collectedInputs; ++i)
-        std::copy_n(in[std::min(i, inputCount - 1)], frames, input(job, i) + mCollectedSamples);
+        std::copy_n(in[std::min(i, inputCount - 1)], frames, inputBlock(job, i) + mCollectedSamples);
 }
 
 ZIRK_RESULT ConvolutionPart::finishInputBlock()
 {
     const uint32_t job = mQueuedJobs.load(std::memory_order_relaxed);
-    mJobs[job % kQueueLength].isFirst = std::exchange(mIsFirstBlock, false);
+    mJobs[job % kQueueLength].clearsHistory = std::exchange(mMustClearHistory, false);
     if (!mWorker)
     {
         ZIRK_TRY(convolve(job));
@@ -158,9 +158,9 @@ void ConvolutionPart::clear()
 {
     const uint32_t job = mQueuedJobs.load(std::memory_order_relaxed);
     for (int i = 0; i < mChannels; ++i)
-        std::fill_n(input(job, i), mCollectedSamples, 0.0f);
+        std::fill_n(inputBlock(job, i), mCollectedSamples, 0.0f);
     mWasLastJobQueued = mIsPlaying = false;
-    mIsFirstBlock = true;
+    mMustClearHistory = true;
 }
 
 ZIRK_RESULT ConvolutionPart::convolveQueuedBlocks()
@@ -180,7 +180,7 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 {
     const Job &block = mJobs[job % kQueueLength];
     const size_t spectrumFloats = size_t(mBins) * 2;
-    if (block.isFirst)
+    if (block.clearsHistory)
     {
         mFilledHistoryBlocks = 0;
         std::fill_n(mTail.get(), size_t(mBlockLength) * mChannels, 0.0f);
@@ -190,7 +190,7 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     mIsInputShared[mNewestBlock] = block.inputCount == 1;
     for (int i = 0; i < block.inputCount; ++i)
     {
-        std::copy_n(input(job, i), mBlockLength, mSamples.get());
+        std::copy_n(inputBlock(job, i), mBlockLength, mSamples.get());
         std::fill_n(mSamples.get() + mBlockLength, spectrumFloats - mBlockLength, 0.0f);
         float *const inputSpectrum = mHistory.get() + (size_t(mNewestBlock) * mChannels + i) * spectrumFloats;
         ZIRK_TRY(mFFT->halfForward(mSamples.get(), {inputSpectrum, inputSpectrum + mBins}, mFFTScratch.get()));
@@ -202,7 +202,7 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     {
         float *const sum = mSum.get() + channel * spectrumFloats;
         ZIRK_TRY(mFFT->halfInverse({sum, sum + mBins}, mSamples.get(), mFFTScratch.get()));
-        float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mBlockLength;
+        float *const out = outputBlock(job, channel), *const tail = mTail.get() + size_t(channel) * mBlockLength;
         for (int i = 0; i < mBlockLength; ++i)
             out[i] = mSamples[i] + tail[i];
         std::copy_n(mSamples.get() + mBlockLength, mBlockLength, tail);

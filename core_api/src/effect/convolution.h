@@ -50,13 +50,13 @@ private:
     struct Job
     {
         int inputCount = 0;
-        bool isFirst = false; // the first block after clear(): earlier blocks are ignored
+        bool clearsHistory = false; // the first block after clear(): earlier blocks are ignored
     };
     static constexpr int kQueueLength = 4; // number of jobs for which there is memory
 
     // The input and the output block of a job. `job` is the job's number, counted from 0.
-    float *input(uint32_t job, int channel) const;
-    float *output(uint32_t job, int channel) const;
+    float *inputBlock(uint32_t job, int channel) const;
+    float *outputBlock(uint32_t job, int channel) const;
     void collectInput(const float *const *in, int inputCount, int frames);
     // Convolves the block of input that has just been collected completely, or passes it to the worker.
     ZIRK_RESULT finishInputBlock();
@@ -78,7 +78,7 @@ private:
     uint32_t mLastJob = 0;          // the last complete block of input; its output plays during the next block
     bool mIsPlaying = false;        // mPlayingJob was finished in time, and plays in the current block
     uint32_t mPlayingJob = 0;       // see mIsPlaying
-    bool mIsFirstBlock = true;      // no block of input has been completed since clear()
+    bool mMustClearHistory = true;  // no block of input has been completed since clear()
     bool mMustWakeWorker = false;   // the worker has a new job, but has not been woken yet
 
     // How many jobs have been queued and finished so far. A thread that has read one of these counts may also read the

@@ -66,8 +66,8 @@ public:
         // Updates the envelope with the energy of one frame, and returns the gain for this frame.
         const auto nextGain = [&](Envelope<float> &envelope, float energy)
         {
-            envelope.update(energy, energy > envelope.second ? attackCoefficient : releaseCoefficient);
-            return mCurveRamp.gainAt(envelope.second);
+            envelope.update(energy, energy > envelope.twiceSmoothed ? attackCoefficient : releaseCoefficient);
+            return mCurveRamp.gainAt(envelope.twiceSmoothed);
         };
         const bool isLinked = value<bool>(ZIRK_DSP_COMPRESSOR_LINKED);
         forChannels(channels,

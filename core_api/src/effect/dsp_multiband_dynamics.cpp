@@ -309,12 +309,12 @@ private:
         // would rise to its maximum.
         constexpr float kSilence = 1e-12f; // -120 dB
         const Float4 amplitude = signal * mRamped.current.preGain, energy = amplitude * amplitude;
-        const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
+        const Int4 rises = energy > envelope.twiceSmoothed, falls = energy < envelope.twiceSmoothed;
         const Int4 usesAttack = (mCurve.changesAbove & rises) | (~mCurve.changesAbove & falls),
                    keepsEnvelope = mCompressesUp & (energy < kSilence);
         const Float4 coefficient = usesAttack ? mAttack : mRelease;
         envelope.update(energy, keepsEnvelope ? Float4{} : coefficient);
-        return mCurveRamp.gainAt(envelope.second);
+        return mCurveRamp.gainAt(envelope.twiceSmoothed);
     }
 
     // Tells hosts that the gain of all bands is 1.
@@ -333,7 +333,7 @@ private:
     void startEnvelopesAtThresholds()
     {
         for (Envelope<Float4> &envelope : mEnvelope)
-            for (Float4 *const energy : {&envelope.first, &envelope.second})
+            for (Float4 *const energy : {&envelope.onceSmoothed, &envelope.twiceSmoothed})
                 *energy = mCompressesUp ? mCurve.threshold : *energy;
     }
 

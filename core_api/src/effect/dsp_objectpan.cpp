@@ -80,18 +80,18 @@ private:
 
     // Guarded by CRIT_PENDING_PARAMETERS.
     AttenuationRange mEventRange = {}; // the range of the event that plays the source
-    // The newest parameters of the host. mLatest passes a copy to the mixer.
-    ObjectParameters mPending = {.listenerCount = 1, .heard = {{.weight = 1}}};
+    // The newest parameters of the host. mLatestParameters passes a copy to the mixer.
+    ObjectParameters mHostParameters = {.listenerCount = 1, .heard = {{.weight = 1}}};
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
-    Latest<ObjectParameters> mLatest;
+    Latest<ObjectParameters> mLatestParameters;
     // The gain of the units after this one in the graph. The voice bypasses these units, so it is mixed with their
     // gain.
     Relaxed<float> mDownstreamGain = 1;
 
     // Used by the mixer.
-    uint32_t mLatestVersion = 0;       // version of mLatest that the mixer has read
-    ObjectParameters mParameters = {}; // the copy that the mixer has read from mLatest
+    uint32_t mLatestVersion = 0;       // version of mLatestParameters that the mixer has read
+    ObjectParameters mParameters = {}; // the copy that the mixer has read from mLatestParameters
     const Pan *mLayout = nullptr;      // the speaker positions of the mixer's format
     ActiveSpeakers mActiveSpeakers;    // the active speakers of mLayout
     Object3DVoice *mVoice = nullptr;
@@ -106,18 +106,18 @@ void DSPObjectPan::updateRange()
 {
     const AttenuationRange unitRange = {value<float>(ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE),
                                         value<float>(ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE)};
-    mPending.range = effectiveRange(value<bool>(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE), unitRange, mEventRange);
+    mHostParameters.range = effectiveRange(value<bool>(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE), unitRange, mEventRange);
 }
 
 ZIRK_RESULT DSPObjectPan::onParameterSet(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     updateRange();
-    mPending.rolloff = value<int>(ZIRK_DSP_OBJECTPAN_3D_ROLLOFF);
-    mPending.extentMode = value<int>(ZIRK_DSP_OBJECTPAN_3D_EXTENT_MODE);
-    mPending.soundSize = value<float>(ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE);
-    mPending.minExtent = value<float>(ZIRK_DSP_OBJECTPAN_3D_MIN_EXTENT);
-    mLatest.write(mPending);
+    mHostParameters.rolloff = value<int>(ZIRK_DSP_OBJECTPAN_3D_ROLLOFF);
+    mHostParameters.extentMode = value<int>(ZIRK_DSP_OBJECTPAN_3D_EXTENT_MODE);
+    mHostParameters.soundSize = value<float>(ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE);
+    mHostParameters.minExtent = value<float>(ZIRK_DSP_OBJECTPAN_3D_MIN_EXTENT);
+    mLatestParameters.write(mHostParameters);
     return ZIRK_OK;
 }
 
@@ -130,7 +130,7 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
         SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
         setPosition(attributes);
-        mLatest.write(mPending);
+        mLatestParameters.write(mHostParameters);
         return ZIRK_OK;
     }
     if (index == ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG)
@@ -141,7 +141,7 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
         SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
         mEventRange = {range.min, range.max};
         updateRange();
-        mLatest.write(mPending);
+        mLatestParameters.write(mHostParameters);
     }
     return ZIRK_OK;
 }
@@ -156,10 +156,10 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
     if (std::all_of(weightedAttributes.weight, weightedAttributes.weight + count,
                     [](float weight) { return weight == 0; }))
         std::fill_n(weightedAttributes.weight, count, 1.0f);
-    mPending.listenerCount = locateSource(weightedAttributes, mPending.heard);
+    mHostParameters.listenerCount = locateSource(weightedAttributes, mHostParameters.heard);
 
-    const float nearestDistance = mPending.listenerCount ? mPending.heard[0].distance : 0;
-    const float maxDistance = std::max(nearestDistance + mPending.range.max / 2, mPending.range.max);
+    const float nearestDistance = mHostParameters.listenerCount ? mHostParameters.heard[0].distance : 0;
+    const float maxDistance = std::max(nearestDistance + mHostParameters.range.max / 2, mHostParameters.range.max);
     ZIRK_VECTOR position = {};
     float weightSum = 0;
     for (int i = 0; i < count; ++i)
@@ -174,10 +174,10 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
     if (weightSum > 0)
         position = {position.x / weightSum, position.y / weightSum, position.z / weightSum};
 
-    mPending.position = position;
-    mPending.horizontalDistance = horizontalLengthOf(position);
-    if (mPending.horizontalDistance > 0) // straight above the listener, the voice keeps its last azimuth
-        mPending.azimuth = azimuthOf(position);
+    mHostParameters.position = position;
+    mHostParameters.horizontalDistance = horizontalLengthOf(position);
+    if (mHostParameters.horizontalDistance > 0) // straight above the listener, the voice keeps its last azimuth
+        mHostParameters.azimuth = azimuthOf(position);
 }
 
 float DSPObjectPan::distanceGain(const ObjectParameters &parameters) const
@@ -198,7 +198,7 @@ ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_OBJECTPAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    mOverallGain = {0, outputGain() * distanceGain(mPending)};
+    mOverallGain = {0, outputGain() * distanceGain(mHostParameters)};
     *data = &mOverallGain;
     *length = sizeof(mOverallGain);
     if (text)
@@ -265,7 +265,7 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
     const bool hasSameSpeakers = mActiveSpeakers.areUpToDate(*mSystem);
     if (!hasSameSpeakers)
         ZIRK_TRY(mActiveSpeakers.update(*mSystem, *mLayout, mSystem->mSpeakerMode));
-    if (mLatest.read(mParameters, mLatestVersion) || !hasSameSpeakers)
+    if (mLatestParameters.read(mParameters, mLatestVersion) || !hasSameSpeakers)
         updateSlot(*slot, mParameters);
     mVoice->commit(slot);
     return ZIRK_ERR_DSP_SILENCE;

@@ -22,26 +22,26 @@
 #include <utility>
 
 // A float parameter whose description is the same text as its name.
-static constexpr ParameterRow row(int index, const char *name, const char *label, float min, float max,
-                                  float defaultValue)
+static constexpr ParameterRow reverbParameter(int index, const char *name, const char *label, float min, float max,
+                                              float defaultValue)
 {
     return floatParameter(index, name, label, min, max, defaultValue, name);
 }
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_SFXREVERB_NUM_PARAMETERS>(
-    row(ZIRK_DSP_SFXREVERB_DECAY_TIME, "Decay Time", "ms", 100, 20000, 1500),
-    row(ZIRK_DSP_SFXREVERB_EARLY_DELAY, "Early Delay", "ms", 0, 300, 20),
-    row(ZIRK_DSP_SFXREVERB_LATE_DELAY, "Late Delay", "ms", 0, 100, 40),
-    row(ZIRK_DSP_SFXREVERB_HF_REFERENCE, "HF Reference", "Hz", 20, 20000, 5000),
-    row(ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO, "HF Decay Ratio", "%", 10, 200, 50),
-    row(ZIRK_DSP_SFXREVERB_DIFFUSION, "Diffusion", "%", 0, 100, 100),
-    row(ZIRK_DSP_SFXREVERB_DENSITY, "Density", "%", 0, 100, 100),
-    row(ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY, "Low Shelf Frequency", "Hz", 20, 1000, 250),
-    row(ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN, "Low Shelf Gain", "dB", -48, 12, 0),
-    row(ZIRK_DSP_SFXREVERB_HIGH_CUT, "High Cut", "Hz", 20, 20000, 20000),
-    row(ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX, "Early/Late Mix", "%", 0, 100, 50),
-    row(ZIRK_DSP_SFXREVERB_WET_LEVEL, "Wet Level", "dB", -80, 20, -6),
-    row(ZIRK_DSP_SFXREVERB_DRY_LEVEL, "Dry Level", "dB", -80, 20, 0));
+    reverbParameter(ZIRK_DSP_SFXREVERB_DECAY_TIME, "Decay Time", "ms", 100, 20000, 1500),
+    reverbParameter(ZIRK_DSP_SFXREVERB_EARLY_DELAY, "Early Delay", "ms", 0, 300, 20),
+    reverbParameter(ZIRK_DSP_SFXREVERB_LATE_DELAY, "Late Delay", "ms", 0, 100, 40),
+    reverbParameter(ZIRK_DSP_SFXREVERB_HF_REFERENCE, "HF Reference", "Hz", 20, 20000, 5000),
+    reverbParameter(ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO, "HF Decay Ratio", "%", 10, 200, 50),
+    reverbParameter(ZIRK_DSP_SFXREVERB_DIFFUSION, "Diffusion", "%", 0, 100, 100),
+    reverbParameter(ZIRK_DSP_SFXREVERB_DENSITY, "Density", "%", 0, 100, 100),
+    reverbParameter(ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY, "Low Shelf Frequency", "Hz", 20, 1000, 250),
+    reverbParameter(ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN, "Low Shelf Gain", "dB", -48, 12, 0),
+    reverbParameter(ZIRK_DSP_SFXREVERB_HIGH_CUT, "High Cut", "Hz", 20, 20000, 20000),
+    reverbParameter(ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX, "Early/Late Mix", "%", 0, 100, 50),
+    reverbParameter(ZIRK_DSP_SFXREVERB_WET_LEVEL, "Wet Level", "dB", -80, 20, -6),
+    reverbParameter(ZIRK_DSP_SFXREVERB_DRY_LEVEL, "Dry Level", "dB", -80, 20, 0));
 
 namespace
 {

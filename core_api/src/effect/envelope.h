@@ -6,20 +6,20 @@
 template <class T> struct Envelope
 {
     // The smoothed energy, that is squared amplitude, after the first and the second lowpass.
-    T first = {}, second = {};
+    T onceSmoothed = {}, twiceSmoothed = {};
 
     // `coefficient` is the part of the distance to the new energy that each lowpass covers per sample, from 0 to 1.
     void update(T energy, T coefficient)
     {
-        first += (energy - first) * coefficient;
-        second += (first - second) * coefficient;
+        onceSmoothed += (energy - onceSmoothed) * coefficient;
+        twiceSmoothed += (onceSmoothed - twiceSmoothed) * coefficient;
     }
     // Updates the envelope for `samples` samples of silence in one step. `decay` is (1 - coefficient)^samples, the
     // factor by which the output of the first lowpass falls meanwhile.
     void skipSilence(T coefficient, float samples, T decay)
     {
-        second = second * decay + first * samples * coefficient * decay;
-        first *= decay;
+        twiceSmoothed = twiceSmoothed * decay + onceSmoothed * samples * coefficient * decay;
+        onceSmoothed *= decay;
     }
 };
 
