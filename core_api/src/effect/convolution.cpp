@@ -1,3 +1,11 @@
+// One part of a partitioned convolution (convolution.h).
+//
+// A job is one block of input and the block of output that is calculated from it. The mixer collects the input in
+// process(). When the block is complete, convolve() calculates the output: in the mixer's thread, or in that of a
+// worker. With a worker, the output plays one block later.
+//
+// The history contains the spectra of the last input blocks, and the response the spectra of the impulse response. The
+// output is the sum of their products.
 #include "effect/convolution.h"
 
 #include "core/systemcore.h"
@@ -72,6 +80,7 @@ ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *sa
     return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mBins}, mFFTScratch.get());
 }
 
+// The memory for the input of a job. Later jobs reuse this memory.
 float *ConvolutionPart::inputBlock(uint32_t job, int channel) const
 {
     return mInput.get() + (size_t(job % kQueueLength) * mChannels + channel) * mBlockLength;
@@ -120,6 +129,7 @@ void ConvolutionPart::collectInput(const float *const *in, int inputCount, int f
         std::copy_n(in[std::min(i, inputCount - 1)], frames, inputBlock(job, i) + mCollectedSamples);
 }
 
+// Called when the input of a job is complete. Also chooses the job whose output plays next.
 ZIRK_RESULT ConvolutionPart::finishInputBlock()
 {
     const uint32_t job = mQueuedJobs.load(std::memory_order_relaxed);
@@ -163,6 +173,7 @@ void ConvolutionPart::clear()
     mMustClearHistory = true;
 }
 
+// Called by the worker. Convolves all jobs that the mixer has queued.
 ZIRK_RESULT ConvolutionPart::convolveQueuedBlocks()
 {
     for (uint32_t job = mFinishedJobs.load(std::memory_order_relaxed);
@@ -176,6 +187,8 @@ ZIRK_RESULT ConvolutionPart::convolveQueuedBlocks()
     return ZIRK_OK;
 }
 
+// Calculates the output of a job. Each transform has the length of two blocks, because a convolved block is up to twice
+// as long as its input. mTail stores the second half, which is added to the next output.
 ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 {
     const Job &block = mJobs[job % kQueueLength];

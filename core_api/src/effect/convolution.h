@@ -50,7 +50,7 @@ private:
     struct Job
     {
         int inputCount = 0;
-        bool clearsHistory = false; // the first block after clear(): earlier blocks are ignored
+        bool clearsHistory = false; // for the first block after clear(), so that no earlier block is heard
     };
     static constexpr int kQueueLength = 4; // number of jobs for which there is memory
 
@@ -78,7 +78,7 @@ private:
     uint32_t mLastJob = 0;          // the last complete block of input; its output plays during the next block
     bool mIsPlaying = false;        // mPlayingJob was finished in time, and plays in the current block
     uint32_t mPlayingJob = 0;       // see mIsPlaying
-    bool mMustClearHistory = true;  // no block of input has been completed since clear()
+    bool mMustClearHistory = true;  // the next job clears the history: at first, and after clear()
     bool mMustWakeWorker = false;   // the worker has a new job, but has not been woken yet
 
     // How many jobs have been queued and finished so far. A thread that has read one of these counts may also read the

@@ -1,5 +1,8 @@
 // Convolution reverb: makes the input sound as if it were played in a real room. The host sets the impulse response of
 // the room. The output has the channels of the input, or those of the response if the response has more.
+//
+// The response is cut into parts with blocks of different lengths: see convolution.h. Worker threads convolve the later
+// parts. The dry sound is the input, and the wet sound is the output of all parts.
 #include "core/speakers.h"
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
@@ -221,8 +224,8 @@ private:
     float targetDryGain() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL)); }
     void updateLevels()
     {
-        mWetConnection->setMixInternal(kLevelRampFrames, false, targetWetGain());
-        mDryConnection->setMixInternal(kLevelRampFrames, false, targetDryGain());
+        mWetConnection->setMixInternal(kLevelRampFrames, /*fromSilence*/ false, targetWetGain());
+        mDryConnection->setMixInternal(kLevelRampFrames, /*fromSilence*/ false, targetDryGain());
     }
 
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool responseHasMoreChannels)
@@ -285,11 +288,13 @@ private:
                 if (part)
                     ZIRK_TRY(part->process(convolution.in, inputCount, convolution.out, int(frames)));
         ZIRK_TRY(DSPI::interleave(convolution.out, convolution.interleaved, convolution.channels, frames));
-        if (std::exchange(mHasNewResponse, false) && wasHeardInLastBlock())
+        if (std::exchange(mHasNewResponse, false) && wasHeardInLastBlock()) // fade out the tail of the old response
         {
             ZIRK_TRY(mLastFrames.convert(outChannels, false));
             mLastFrames.fadeOut(out, frames);
         }
+        // `out` already contains the dry sound. The last frames of the wet sound alone are the difference between `out`
+        // before and after the next mix().
         mLastFrames.setNegated(out, outChannels, frames);
         ZIRK_TRY(mWetConnection->mix(out, convolution.interleaved, outChannels, convolution.channels, frames, false));
         mLastFrames.addSamples(out, outChannels, frames);

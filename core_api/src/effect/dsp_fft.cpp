@@ -1,8 +1,9 @@
 // FFT: measures the spectrum of the sound that passes through, and the RMS level and the spectral centroid of a band of
 // frequencies.
 //
-// Each block is measured when the next one arrives, or without this delay in immediate mode. While the unit is idle, it
-// measures silence, so that the results fall to 0.
+// The history contains the latest samples of each channel. In each block, the unit measures the window: the part at the
+// end of the history that has the length of the transform. Each block is measured when the next one arrives, or without
+// this delay in immediate mode. While the unit is idle, it measures silence, so that the results fall to 0.
 #include "dsp/mixmatrix.h"
 #include "effect/effect.h"
 #include "effect/fft.h"
@@ -258,6 +259,7 @@ private:
         return &mSilentSpectrum;
     }
 
+    // Called by host threads. Allocates the buffers for a new window, and passes them to the mixer.
     ZIRK_RESULT makeAnalysis(int size, int shape)
     {
         Owned<Analysis> newAnalysis = make<Analysis>();
@@ -374,6 +376,7 @@ private:
 
     static constexpr float kMinMagnitude = 0.001f; // weaker bins are left out of the centroid
 
+    // Passes an Analysis with new settings from a host thread to the mixer, and the old one back, to be freed.
     Handover<Analysis> mNewAnalysis;
     bool mHasDefaults = false; // all parameters have got their defaults
 
@@ -383,9 +386,9 @@ private:
     bool mHasUnmeasuredBlock = false; // the last block in the history has not been measured yet
     bool mHasPaused = false;          // the window still contains the sound from before a pause
 
-    Published<Spectrum> mSpectrum;
-    ZIRK_DSP_PARAMETER_FFT mSilentSpectrum = {};
-    uint32_t mSilenceToMeasure = 0; // frames of silence to measure until the window is empty
+    Published<Spectrum> mSpectrum;               // the mixer writes one copy, while hosts read another one
+    ZIRK_DSP_PARAMETER_FFT mSilentSpectrum = {}; // what hosts read instead when the last results are out of date
+    uint32_t mSilenceToMeasure = 0;              // frames of silence to measure until the window is empty
     RunTracker mRunTracker;
 };
 

@@ -41,8 +41,8 @@ namespace
 {
 constexpr float kSilence = -80; // in LUFS or dB
 constexpr int kBlocksPerSecond = 10;
-constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
-constexpr float kAbsoluteGate = -70; // LUFS; quieter blocks don't count for the gated results
+constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30; // 0.4 s and 3 s, in blocks of 100 ms
+constexpr float kAbsoluteGate = -70;                       // LUFS; quieter blocks don't count for the gated results
 // The histogram that hosts read. Its first bin ends at -59 LUFS, and each of the others is 1 LU wide.
 constexpr int kHistogramBins = 66, kFirstBinEnd = -59;
 
@@ -325,6 +325,7 @@ private:
             endBlock(value<int>(ZIRK_DSP_LOUDNESS_METER_STATE));
         return std::min(frames, mSamplesPerBlock - mSamplesInBlock);
     }
+    // Measures `frames` frames of silence. They have no energy, so only the position in the block of 100 ms changes.
     void measureSilence(uint32_t frames)
     {
         while (frames > 0)
@@ -335,6 +336,7 @@ private:
         }
     }
 
+    // Resets what the host has asked to reset since the last block.
     void applyRequests()
     {
         if (mMustClearSound.exchange(false))
@@ -373,6 +375,7 @@ private:
         return energy;
     }
 
+    // Raises mTruePeak if one of these samples, or a value between two of them, is larger.
     void updateTruePeak(int channel, const float *in, uint32_t frames, int stride)
     {
         constexpr uint32_t kPartFrames = 256, kHistorySamples = kTaps - 1;

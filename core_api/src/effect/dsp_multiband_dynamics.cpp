@@ -7,6 +7,7 @@
 //
 // The bands are processed at the same time, each in its own lane of a vector. The fourth lane contains the coefficients
 // of band B's second filter. The gain of a band depends on the energy of the same band in the input, or in a sidechain.
+// The envelope of a band is its smoothed energy, and the gain curve gives the gain for each energy.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
@@ -178,7 +179,7 @@ public:
     {
         std::fill_n(mInputState, ZIRK_MAX_CHANNEL_WIDTH, CrossoverState{});
         std::fill_n(mSidechainState, ZIRK_MAX_CHANNEL_WIDTH, CrossoverState{});
-        applyParameters(true);
+        applyParameters(/*withoutRamps*/ true);
         const float frames = idleFrames();
         Float4 decayFactor = {};
         for (int band = 0; band < kBands; ++band)
@@ -209,7 +210,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        applyParameters(false);
+        applyParameters(/*withoutRamps*/ false);
         const bool isLinked = value<bool>(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED);
         // The signal whose level sets the gains; null for the input, whose bands are known already.
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
@@ -454,7 +455,7 @@ private:
     Crossovers mCrossoverSettings = {};
 
     SidechainSwitch mSidechain;
-    // The gains that hosts read.
+    // The gains that hosts read: the RMS value of each band's gain in the last block.
     struct Responses
     {
         ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE band[kBands];

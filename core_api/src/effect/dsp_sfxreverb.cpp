@@ -193,7 +193,7 @@ public:
 
     ZIRK_RESULT onCreated()
     {
-        applyParameters(true);
+        applyParameters(/*updatesAll*/ true);
         return ZIRK_OK;
     }
 
@@ -236,7 +236,7 @@ public:
             return ZIRK_OK;
         }
 
-        applyParameters(false);
+        applyParameters(/*updatesAll*/ false);
         if (isNewSound)
             finishRamps();
         if (std::exchange(mMustClearRoom, false))

@@ -139,7 +139,7 @@ public:
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
             // A receiver that starts in the middle of a sound ramps up its level.
             if (frames > 0 && continuesSound && mLastReceived.mTick != mJob.mPreviousTick)
-                mWriter.levelConnection().setMixInternal(kRampSamples, true, level);
+                mWriter.levelConnection().setMixInternal(kRampSamples, /*fromSilence*/ true, level);
             mWriter.beginBlock(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);
             if (!mTransmits && !receivedChannels) // the next sound starts at full level, so that its attack is heard
                 mWriter.levelConnection().snapToTarget();
@@ -175,9 +175,9 @@ private:
     // The transceiver channels of this unit's system.
     SharedChannels &sharedChannels() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
-    // Changes between transmitting and receiving, or to another transceiver channel. The old sound fades out.
-    // `inputChannels` is the channel count of the input, or 0 if the input is silent: the unit then keeps its current
-    // buffer.
+    // Makes the unit transmit or receive on the transceiver channel `channel`. If that is a change, the old sound fades
+    // out. `inputChannels` is the channel count of the input, or 0 if the input is silent: the unit then keeps its
+    // current buffer.
     void updateTarget(bool transmits, int channel, int inputChannels)
     {
         const bool isSameRoleAndChannel = transmits == mTransmits && channel == mChannel;
@@ -194,6 +194,7 @@ private:
         }
         if (isSameRoleAndChannel && newTarget == mTarget)
             return;
+        // The buffer swaps its halves once per block, and the fade-out must be written after the swap.
         if (mTarget)
             mTarget->updateTurn(mSystem->mMixerBlockNumber);
         mWriter.endSoundInBlock(mTarget);
@@ -219,6 +220,7 @@ private:
     // Adds the received sound of all buffers to `out`. Stores the last frames of this sound in mLastReceived.
     ZIRK_RESULT receive(float *out, uint32_t frames, int channels)
     {
+        // The last frames of the received sound alone are the difference between `out` before and after mixing.
         mLastReceived.setNegated(out, channels, frames);
         for (int format = MONO; format < FORMAT_COUNT; ++format)
             if (const float *received = readBuffer(format))

@@ -5,7 +5,7 @@
 // `T` is a float, or a vector with the energies of several signals.
 template <class T> struct Envelope
 {
-    // The smoothed energy, that is squared amplitude, after the first and the second lowpass.
+    // The energy (squared amplitude) after the first and after the second lowpass. The second value is the result.
     T onceSmoothed = {}, twiceSmoothed = {};
 
     // `coefficient` is the part of the distance to the new energy that each lowpass covers per sample, from 0 to 1.
