@@ -186,7 +186,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         channel.instrument = cell.instrument - 1;
     // If true, the playing note slides to the pitch of the new note, and no new note starts. If no note is playing, the
     // new note starts at its own pitch.
-    const bool keepsNote = slidesToNote(cell) && (hasNote(channel) || !cell.note);
+    const bool keepsNote = slidesToNote(cell) && (canSlideNote(channel) || !cell.note);
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
     const int previousPeriod = voice.period, previousVolume = voice.volume;

@@ -298,7 +298,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         channel.note = cell.note - 1;
     // The effect "slide to note" starts from the note that is playing. Without such a note, the new note starts at its
     // own pitch.
-    const bool isSounding = hasNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
+    const bool isSounding = canSlideNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
     // If true, the playing note continues, and no new note starts.
     const bool keepsNote = slidesToNote(cell) && (isSounding || !hasNewNote(cell));
     MusicSample &sample = sampleOf(channel);

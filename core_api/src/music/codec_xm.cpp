@@ -136,12 +136,13 @@ static void setEnvelopePoints(XMEnvelope &envelope, int pointCount, const uint8_
         SUSTAIN = 2,
         LOOP = 4
     };
-    envelope.count = std::min(pointCount, XMEnvelope::kMaxPoints);
+    envelope.pointCount = std::min(pointCount, XMEnvelope::kMaxPoints);
     envelope.isOn = flags & ON && pointCount >= 2;
-    const auto indexOrNone = [&](int index, int flag) { return flags & flag && index < envelope.count ? index : -1; };
-    envelope.sustain = indexOrNone(pointIndices[0], SUSTAIN);
-    envelope.loopStart = indexOrNone(pointIndices[1], LOOP);
-    envelope.loopEnd = envelope.loopStart < 0 ? -1 : indexOrNone(pointIndices[2], LOOP);
+    const auto indexOrNone = [&](int index, int flag)
+    { return flags & flag && index < envelope.pointCount ? index : -1; };
+    envelope.sustainPoint = indexOrNone(pointIndices[0], SUSTAIN);
+    envelope.loopStartPoint = indexOrNone(pointIndices[1], LOOP);
+    envelope.loopEndPoint = envelope.loopStartPoint < 0 ? -1 : indexOrNone(pointIndices[2], LOOP);
 }
 
 // The layout of an instrument: its size without the samples (4 bytes), name (22), type (1), number of samples (2). If

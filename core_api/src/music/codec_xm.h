@@ -40,11 +40,11 @@ struct XMEnvelope
 
     bool isOn = false;
     Point points[kMaxPoints] = {};
-    int count = 0; // number of points
+    int pointCount = 0; // number of points
     // The indices of three special points; -1: none.
-    int sustain = -1;
-    int loopStart = -1;
-    int loopEnd = -1;
+    int sustainPoint = -1;
+    int loopStartPoint = -1;
+    int loopEndPoint = -1;
 
 private:
     int delta(int point) const; // change of the value per tick from this point to the next, as 16.16 fixed point

@@ -79,7 +79,7 @@ MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)
     return channel.instrument < mSamples.count() ? mSamples[channel.instrument] : mNoSample;
 }
 
-const MusicCell *TrackerSong::cells()
+const MusicCell *TrackerSong::cellsOfRow()
 {
     MusicPattern *const pattern = currentPattern();
     return pattern && mRow < pattern->rows ? &cellAt(*pattern, mRow, 0) : nullptr;
@@ -88,14 +88,14 @@ const MusicCell *TrackerSong::cells()
 void TrackerSong::updateRow(bool isAudible)
 {
     mHasJumped = false;
-    if (const MusicCell *const rowCells = cells())
+    if (const MusicCell *const rowCells = cellsOfRow())
         for (int i = 0; i < mChannels.count(); ++i)
             startCell(static_cast<TrackerChannel &>(mChannels[i]), rowCells[i], isAudible);
 }
 
 void TrackerSong::updateEffects()
 {
-    if (const MusicCell *const rowCells = cells())
+    if (const MusicCell *const rowCells = cellsOfRow())
         for (int i = 0; i < mChannels.count(); ++i)
             continueCell(static_cast<TrackerChannel &>(mChannels[i]), rowCells[i]);
 }

@@ -123,7 +123,7 @@ protected:
     void updateEffects() override;
 
     // The cells of the current row, one for each channel; null if the pattern has no cells for this row.
-    const MusicCell *cells();
+    const MusicCell *cellsOfRow();
     // Allocates `rows` rows of empty cells.
     ZIRK_RESULT createCells(MusicPattern &pattern, int rows);
     MusicCell &cellAt(MusicPattern &pattern, int row, int channel)
@@ -142,7 +142,7 @@ protected:
     // Returns the voice for a new note: the channel's voice, or a new one if it has none.
     MusicVoice &voiceForNote(TrackerChannel &channel);
     // Whether the channel has a note that an effect can slide to another pitch.
-    static bool hasNote(const TrackerChannel &channel) { return channel.voice && !channel.voice->isSilenced; }
+    static bool canSlideNote(const TrackerChannel &channel) { return channel.voice && !channel.voice->isSilenced; }
     // Applies the changes that are flagged in MusicVoice::update to the voice's source. `volume` is the product of all
     // volumes, except the channel volume that the host has set. `hz` is the sample's playback rate.
     void updateSource(TrackerChannel &channel, MusicSample &sample, float volume, float hz);

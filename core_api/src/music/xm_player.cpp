@@ -62,19 +62,19 @@ int XMEnvelope::delta(int point) const
 // Moves the envelope on by one tick. It stays at its sustain point until the key is released (`keyOff`).
 void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
 {
-    const auto isPointReached = [&] { return state.point < count && state.tick == points[state.point].tick; };
-    if (state.point < count && (!state.tick || isPointReached()))
+    const auto isPointReached = [&] { return state.point < pointCount && state.tick == points[state.point].tick; };
+    if (state.point < pointCount && (!state.tick || isPointReached()))
     {
         int pointsPassed = 0;
         do
         {
-            if (state.point == loopEnd)
+            if (state.point == loopEndPoint)
             {
-                state.point = loopStart;
-                state.tick = points[loopStart].tick;
+                state.point = loopStartPoint;
+                state.tick = points[loopStartPoint].tick;
             }
-            const bool isLast = state.point == count - 1;
-            if (isLast || (state.point == sustain && !keyOff))
+            const bool isLast = state.point == pointCount - 1;
+            if (isLast || (state.point == sustainPoint && !keyOff))
             {
                 state.output = value(state.point) >> 16;
                 state.finished = isLast;
@@ -94,12 +94,12 @@ void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
 void XMEnvelope::seek(MusicEnvelope &state, int tick) const
 {
     int point = 0;
-    while (point < count - 1 && points[point + 1].tick < tick)
+    while (point < pointCount - 1 && points[point + 1].tick < tick)
         ++point;
-    state.finished = point >= count - 1;
+    state.finished = point >= pointCount - 1;
     if (state.finished)
     {
-        state.output = value(count - 1) >> 16;
+        state.output = value(pointCount - 1) >> 16;
         return;
     }
     state.tick = tick;
@@ -183,7 +183,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
     const bool slidesToNote = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
                               cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE;
-    const bool keepsNote = slidesToNote && hasNote(channel); // the playing note slides to the new pitch
+    const bool keepsNote = slidesToNote && canSlideNote(channel); // the playing note slides to the new pitch
     if (cell.instrument && !keepsNote)
         channel.instrument = cell.instrument - 1;
     if (isNote(cell) && !keepsNote)

@@ -18,7 +18,7 @@ namespace
 {
 constexpr size_t kAlign = 16; // the sizes of chunks and the caller's addresses are multiples of this
 constexpr size_t kMinChunkSize = 32;
-constexpr size_t kWord = 8;
+constexpr size_t kWordBytes = 8;
 constexpr size_t kSpaceChunkSize = 976;        // size of the first chunk, which contains the Space itself
 constexpr size_t kSegmentFooter = 80;          // bytes at the end of each segment for the end mark and the Segment
 constexpr size_t kRequestUnit = 4096;          // the space asks for more memory in multiples of this size
@@ -46,13 +46,13 @@ int binOf(size_t size)
 // The header of a chunk.
 struct Chunk
 {
-    size_t head;      // size and flags
-    Chunk *nextInBin; // only in free chunks, like `previousInBin`; in used chunks, the caller's memory begins here
+    size_t sizeAndFlags; // size and flags
+    Chunk *nextInBin;    // only in free chunks, like `previousInBin`; in used chunks, the caller's memory begins here
     Chunk *previousInBin;
 
-    size_t size() const { return head & ~kFlagMask; }
-    bool inUse() const { return head & kInUse; }
-    bool previousInUse() const { return head & kPreviousInUse; }
+    size_t size() const { return sizeAndFlags & ~kFlagMask; }
+    bool inUse() const { return sizeAndFlags & kInUse; }
+    bool previousInUse() const { return sizeAndFlags & kPreviousInUse; }
     // The address `offset` bytes after the start of this chunk.
     char *addressAt(size_t offset) { return reinterpret_cast<char *>(this) + offset; }
     Chunk *nextInMemory() { return reinterpret_cast<Chunk *>(addressAt(size())); }
@@ -60,11 +60,11 @@ struct Chunk
     size_t &sizeOfPrevious() { return reinterpret_cast<size_t *>(addressAt(0))[-1]; }
     Chunk *previousInMemory() { return reinterpret_cast<Chunk *>(addressAt(0) - sizeOfPrevious()); }
     // The address that the caller of the allocator gets.
-    void *memory() { return addressAt(kWord); }
+    void *memory() { return addressAt(kWordBytes); }
     // The chunk to which the caller's `memory` belongs.
     static Chunk *of(const void *memory)
     {
-        return reinterpret_cast<Chunk *>(const_cast<char *>(static_cast<const char *>(memory)) - kWord);
+        return reinterpret_cast<Chunk *>(const_cast<char *>(static_cast<const char *>(memory)) - kWordBytes);
     }
 };
 
@@ -78,23 +78,23 @@ struct Segment
     bool isFirstBlock; // true for the block in which the space was created: this segment never becomes larger
 
     // The address of the end mark in a segment that ends at `end`.
-    static char *endMarkOf(char *end) { return end - kSegmentFooter + kWord; }
+    static char *endMarkOf(char *end) { return end - kSegmentFooter + kWordBytes; }
     static Segment *make(char *start, char *end, Segment *next, bool isFirstBlock)
     {
-        reinterpret_cast<Chunk *>(endMarkOf(end))->head = kInUse | kPreviousInUse;
-        Segment *segment = reinterpret_cast<Segment *>(endMarkOf(end) + kWord);
+        reinterpret_cast<Chunk *>(endMarkOf(end))->sizeAndFlags = kInUse | kPreviousInUse;
+        Segment *segment = reinterpret_cast<Segment *>(endMarkOf(end) + kWordBytes);
         *segment = {start, end, next, isFirstBlock};
         return segment;
     }
-    Chunk *firstChunk() { return reinterpret_cast<Chunk *>(start + kWord); }
+    Chunk *firstChunk() { return reinterpret_cast<Chunk *>(start + kWordBytes); }
     Chunk *endMark() { return reinterpret_cast<Chunk *>(endMarkOf(end)); }
 };
-static_assert(kWord * 2 + sizeof(Segment) <= kSegmentFooter);
+static_assert(kWordBytes * 2 + sizeof(Segment) <= kSegmentFooter);
 
 // Returns the size of the smallest chunk that has `bytes` bytes for the caller.
 size_t chunkSizeFor(size_t bytes)
 {
-    return bytes < kMinChunkSize - kWord ? kMinChunkSize : (bytes + kWord + kAlign - 1) & ~(kAlign - 1);
+    return bytes < kMinChunkSize - kWordBytes ? kMinChunkSize : (bytes + kWordBytes + kAlign - 1) & ~(kAlign - 1);
 }
 
 template <class T> T *alignUp(T *address)
@@ -111,10 +111,10 @@ public:
         char *const end = base + (capacity - (uintptr_t(base) + capacity) % kAlign);
         if (capacity <= kSpaceChunkSize + kSegmentFooter || size_t(end - start) <= kSpaceChunkSize + kSegmentFooter)
             return nullptr;
-        Chunk *spaceChunk = reinterpret_cast<Chunk *>(start + kWord);
+        Chunk *spaceChunk = reinterpret_cast<Chunk *>(start + kWordBytes);
         Space *space = static_cast<Space *>(spaceChunk->memory());
         std::memset(static_cast<void *>(space), 0, sizeof(Space));
-        spaceChunk->head = kSpaceChunkSize | kInUse | kPreviousInUse;
+        spaceChunk->sizeAndFlags = kSpaceChunkSize | kInUse | kPreviousInUse;
         space->mLowest = base;
         space->mGrowthUnit = capacity;
         space->mMoreCore = moreCore;
@@ -153,7 +153,7 @@ public:
     void free(Chunk *chunk)
     {
         size_t size = chunk->size();
-        chunk->head &= ~kInUse; // so that isAllocated() detects a second free
+        chunk->sizeAndFlags &= ~kInUse; // so that isAllocated() detects a second free
         if (!chunk->previousInUse())
         {
             chunk = chunk->previousInMemory();
@@ -163,7 +163,7 @@ public:
         Chunk *const nextChunk = reinterpret_cast<Chunk *>(chunk->addressAt(size));
         if (nextChunk == mTop)
         {
-            chunk->head = (size + mTop->size()) | kPreviousInUse;
+            chunk->sizeAndFlags = (size + mTop->size()) | kPreviousInUse;
             mTop = chunk;
             return;
         }
@@ -189,16 +189,16 @@ public:
         }
         if (chunk->nextInMemory() == mTop && oldSize + mTop->size() > size)
         {
-            chunk->head += mTop->size();
+            chunk->sizeAndFlags += mTop->size();
             mTop = reinterpret_cast<Chunk *>(chunk->addressAt(size));
-            mTop->head = (chunk->size() - size) | kPreviousInUse;
-            chunk->head = size | (chunk->head & kFlagMask);
+            mTop->sizeAndFlags = (chunk->size() - size) | kPreviousInUse;
+            chunk->sizeAndFlags = size | (chunk->sizeAndFlags & kFlagMask);
             return chunk->memory();
         }
         void *const newMemory = allocate(bytes);
         if (!newMemory)
             return nullptr;
-        std::memcpy(newMemory, chunk->memory(), std::min(oldSize - kWord, bytes));
+        std::memcpy(newMemory, chunk->memory(), std::min(oldSize - kWordBytes, bytes));
         free(chunk);
         return newMemory;
     }
@@ -244,9 +244,9 @@ private:
     // Makes the memory at `chunk` a free chunk of `size` bytes.
     void addToBin(Chunk *chunk, size_t size)
     {
-        chunk->head = size | kPreviousInUse;
+        chunk->sizeAndFlags = size | kPreviousInUse;
         Chunk *const nextChunk = chunk->nextInMemory();
-        nextChunk->head &= ~kPreviousInUse;
+        nextChunk->sizeAndFlags &= ~kPreviousInUse;
         nextChunk->sizeOfPrevious() = size;
 
         const int bin = binOf(size);
@@ -297,8 +297,8 @@ private:
     void *allocateFromChunk(Chunk *chunk, size_t size)
     {
         removeFromBin(chunk);
-        chunk->head |= kInUse;
-        chunk->nextInMemory()->head |= kPreviousInUse;
+        chunk->sizeAndFlags |= kInUse;
+        chunk->nextInMemory()->sizeAndFlags |= kPreviousInUse;
         split(chunk, size);
         return chunk->memory();
     }
@@ -310,8 +310,8 @@ private:
         const size_t remainder = chunk->size() - size;
         if (remainder < kMinChunkSize)
             return;
-        chunk->head -= remainder;
-        chunk->nextInMemory()->head = remainder | kInUse | kPreviousInUse;
+        chunk->sizeAndFlags -= remainder;
+        chunk->nextInMemory()->sizeAndFlags = remainder | kInUse | kPreviousInUse;
         free(chunk->nextInMemory());
     }
 
@@ -319,16 +319,16 @@ private:
     void setTop(Chunk *chunk, char *segmentEnd)
     {
         mTop = chunk;
-        mTop->head = size_t(Segment::endMarkOf(segmentEnd) - chunk->addressAt(0)) | kPreviousInUse;
+        mTop->sizeAndFlags = size_t(Segment::endMarkOf(segmentEnd) - chunk->addressAt(0)) | kPreviousInUse;
     }
 
     void *allocateFromTop(size_t size)
     {
         Chunk *const chunk = mTop;
         const size_t remainder = chunk->size() - size;
-        chunk->head = size | kInUse | kPreviousInUse;
+        chunk->sizeAndFlags = size | kInUse | kPreviousInUse;
         mTop = chunk->nextInMemory();
-        mTop->head = remainder | kPreviousInUse;
+        mTop->sizeAndFlags = remainder | kPreviousInUse;
         return chunk->memory();
     }
 
@@ -363,8 +363,8 @@ private:
             if (oldSegment.start == end)
             {
                 (*link)->start = start;
-                Chunk *const chunk = reinterpret_cast<Chunk *>(start + kWord);
-                chunk->head = size_t(end - start) | kInUse | kPreviousInUse;
+                Chunk *const chunk = reinterpret_cast<Chunk *>(start + kWordBytes);
+                chunk->sizeAndFlags = size_t(end - start) | kInUse | kPreviousInUse;
                 split(chunk, size);
                 return chunk->memory();
             }
@@ -372,7 +372,7 @@ private:
         if (mTop->size() >= kMinChunkSize)
             addToBin(mTop, mTop->size());
         else
-            mTop->head |= kInUse; // too small for a free chunk: not used again
+            mTop->sizeAndFlags |= kInUse; // too small for a free chunk: not used again
         mSegments = Segment::make(start, end, mSegments, false);
         setTop(mSegments->firstChunk(), end);
         return mTop->size() > size ? allocateFromTop(size) : nullptr;
@@ -401,7 +401,7 @@ private:
     uint64_t mNonEmptyBins[(kBinCount + 63) / 64]; // one bit for each bin: set if the bin has chunks
     Chunk *mBins[kBinCount];
 };
-static_assert(sizeof(Space) + kWord <= kSpaceChunkSize);
+static_assert(sizeof(Space) + kWordBytes <= kSpaceChunkSize);
 } // namespace
 
 mspace create_mspace_with_base(void *base, size_t capacity, MoreCore moreCore, void *argument)
