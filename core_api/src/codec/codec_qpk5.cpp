@@ -165,8 +165,10 @@ ZIRK_RESULT CodecQPK5::closeInternal()
     return ZIRK_OK;
 }
 
-// --- The cache of bank headers, shared by all sounds of a system
+// --- The cache of bank headers, shared by all sounds of a system. Each sound holds a reference to the entry of its
+// bank.
 
+// Finds the entry of a bank and adds a reference to it. Returns null if the bank is not in the cache.
 QPK5CacheEntry *CodecQPK5::cacheFetch(const ZIRK_GUID &guid)
 {
     constexpr ZIRK_GUID kNoGuid = {};
@@ -182,6 +184,7 @@ QPK5CacheEntry *CodecQPK5::cacheFetch(const ZIRK_GUID &guid)
     return nullptr;
 }
 
+// Adds a new entry with its first reference.
 ZIRK_RESULT CodecQPK5::cacheAdd(QPK5CacheEntry *cache)
 {
     ZIRK_CHECK(cache->mRefCount == 0);
@@ -192,6 +195,7 @@ ZIRK_RESULT CodecQPK5::cacheAdd(QPK5CacheEntry *cache)
     return ZIRK_OK;
 }
 
+// Removes a reference. Returns true if this was the last one. The caller must then free the entry.
 bool CodecQPK5::cacheRemove(QPK5CacheEntry *cache)
 {
     SystemCrit lock(mSystem, CRIT_SAMPLEBANK, mSystem && mSystem->mInitialized);

@@ -1,3 +1,5 @@
+// The tables of the MPEG decoder. Those with the constants of the standard are stored here. The others are calculated
+// when they are first needed.
 #include "codec/mpeg_tables.h"
 
 #include <algorithm>

@@ -112,6 +112,7 @@ ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, ParseContex
     return ZIRK_OK;
 }
 
+// Reads a chunk that is not a list, and stores its contents in the instrument, region or wave to which it belongs.
 ZIRK_RESULT CodecDLS::parseChunk(const ParseContext &context, const ChunkHeader &chunk, uint64_t position)
 {
     DLSInstrument *const instrument = context.instrument;

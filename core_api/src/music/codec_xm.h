@@ -40,9 +40,9 @@ struct XMEnvelope
 
     bool isOn = false;
     Point points[kMaxPoints] = {};
-    int pointCount = 0; // number of points
+    int pointCount = 0;
     // The indices of three special points; -1: none.
-    int sustainPoint = -1;
+    int sustainPoint = -1; // the envelope waits here until the key is released
     int loopStartPoint = -1;
     int loopEndPoint = -1;
 

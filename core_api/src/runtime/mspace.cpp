@@ -24,7 +24,7 @@ constexpr size_t kSegmentFooter = 80;          // bytes at the end of each segme
 constexpr size_t kRequestUnit = 4096;          // the space asks for more memory in multiples of this size
 constexpr size_t kRequestLimit = size_t(-128); // allocations must be smaller, so that chunk sizes don't overflow
 
-// Flags in the lowest bits of Chunk::head, which the size doesn't need.
+// Flags in the lowest bits of Chunk::sizeAndFlags, which the size doesn't need.
 constexpr size_t kPreviousInUse = 1; // the previous chunk in memory is in use
 constexpr size_t kInUse = 2;
 constexpr size_t kFlagMask = kAlign - 1;
