@@ -142,7 +142,7 @@ bool BankLoader::processNextEntry()
 }
 
 // Checks that the file is a bank, and that it is complete.
-static ZIRK_RESULT checkFormat(File &file, uint32_t size)
+static ZIRK_RESULT checkFormat(File &file, uint32_t fileSize)
 {
     struct
     {
@@ -150,18 +150,18 @@ static ZIRK_RESULT checkFormat(File &file, uint32_t size)
         uint32_t size;
         char form[4];
     } head;
-    ZIRK_REQUIRE(size >= sizeof(head) && file.read(&head, 1, sizeof(head), nullptr) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+    ZIRK_REQUIRE(fileSize >= sizeof(head) && file.read(&head, 1, sizeof(head), nullptr) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
     ZIRK_ASSERT_TEXT(!std::memcmp(head.riff, "RIFF", 4) && !std::memcmp(head.form, "QBN ", 4),
                      "mRiffChunk.mType == ChunkType_Riff && mRiffChunk.mID == id", ZIRK_ERR_FORMAT);
-    ZIRK_ASSERT_TEXT(uint64_t(head.size) + head.size % 2 + 8 <= size, "mRiffChunk.chunkEnd() <= size",
+    ZIRK_ASSERT_TEXT(uint64_t(head.size) + head.size % 2 + 8 <= fileSize, "mRiffChunk.chunkEnd() <= size",
                      ZIRK_ERR_FILE_LOAD);
     return ZIRK_OK;
 }
 
 // Reads the format version of the bank, the oldest format version with which the bank is compatible, and the models.
-static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint32_t size)
+static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint32_t fileSize)
 {
-    BankStream s(file, size, 12); // begins after the 12 bytes that checkFormat() has read
+    BankStream s(file, fileSize, 12); // begins after the 12 bytes that checkFormat() has read
     uint32_t compatVersion = 0;
     {
         const BankScope format{s, "FMT "};
@@ -212,13 +212,13 @@ ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *syst
         ZIRK_REQUIRE(loader->setFileBeingRead(bank, file.get()) == ZIRK_OK, ZIRK_ERR_NOT_YET_READY);
     result = bank.mFile.openFile(*file);
     file->setFileCategory(FILE_CATEGORY_OTHER);
-    uint32_t size = 0;
+    uint32_t fileSize = 0;
     if (result == ZIRK_OK)
-        result = file->getSize(&size);
+        result = file->getSize(&fileSize);
     if (result == ZIRK_OK)
-        result = checkFormat(*file, size);
+        result = checkFormat(*file, fileSize);
     if (result == ZIRK_OK)
-        result = readVersionAndModels(bank, *file, size);
+        result = readVersionAndModels(bank, *file, fileSize);
     if (loader && loader->setFileBeingRead(bank, nullptr) != ZIRK_OK)
         result = ZIRK_ERR_NOT_YET_READY;
     file->close();

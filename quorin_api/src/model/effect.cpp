@@ -162,10 +162,10 @@ ZIRK_RESULT DSPEffectModel::setProperty(uint32_t index, float value)
 void DSPEffectModel::serializeParameters(BankStream &s)
 {
     const BankScope chunk{s, "PMEF"};
-    uint32_t count = uint32_t(mParameters.count());
-    s.serialize(count);
-    s.check(count < 1024, "paramCount >= 0 && paramCount < 1024");
-    s.resizeForReading(mParameters, count, 5); // a type has 4 bytes, and a value at least 1
+    uint32_t parameterCount = uint32_t(mParameters.count());
+    s.serialize(parameterCount);
+    s.check(parameterCount < 1024, "paramCount >= 0 && paramCount < 1024");
+    s.resizeForReading(mParameters, parameterCount, 5); // a type has 4 bytes, and a value at least 1
     for (EffectParameterValue &parameter : mParameters)
         s.serialize(parameter);
     s.serializeSince(110, mIsSideChainEnabled); // whether the unit uses its side-chain input
@@ -289,9 +289,9 @@ ZIRK_RESULT getPluginHandle(ZIRK::System *system, const char *name, uint32_t *ha
     ZIRK_ASSERT_TEXT(system, "system != 0", ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT_TEXT(name, "name != 0", ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT_TEXT(handle, "handle_out != 0", ZIRK_ERR_INTERNAL_FAULT);
-    int count = 0;
-    ZIRK_TRY(system->getNumPlugins(ZIRK_PLUGINTYPE_DSP, &count));
-    for (int i = 0; i < count; ++i)
+    int pluginCount = 0;
+    ZIRK_TRY(system->getNumPlugins(ZIRK_PLUGINTYPE_DSP, &pluginCount));
+    for (int i = 0; i < pluginCount; ++i)
     {
         uint32_t plugin;
         const ZIRK_DSP_DESCRIPTION *description;

@@ -90,13 +90,13 @@ void PropertyOwner::serializeProperties(BankStream &s)
     // it.
     const auto belongsInBank = [](const Owned<PropertyModel> &each)
     { return each->mFromBank || !each->mAutomations.isEmpty() || !each->mModulators.isEmpty(); };
-    uint32_t count = uint32_t(std::count_if(mProperties.begin(), mProperties.end(), belongsInBank));
-    s.serializeCount(count);
-    for (int i = 0; count && s.mResult == ZIRK_OK; ++i)
+    uint32_t remainingCount = uint32_t(std::count_if(mProperties.begin(), mProperties.end(), belongsInBank));
+    s.serializeCount(remainingCount);
+    for (int i = 0; remainingCount && s.mResult == ZIRK_OK; ++i)
     {
         if (!s.isReading() && !belongsInBank(mProperties[i]))
             continue;
-        --count;
+        --remainingCount;
         const BankScope chunk{s, "PROP"};
         uint32_t index = s.isReading() ? 0 : mProperties[i]->mIndex;
         s.serialize(index);

@@ -51,14 +51,14 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
 {
     const BankScope list{s, "LIST", id};
     DynamicArray<ModelBase *> &models = mLists[int(type)];
-    uint32_t count = 0;
-    s.serializeCount(count);
-    // Reserves memory for `count` models, unless the file is too short to contain so many.
+    uint32_t remainingCount = 0;
+    s.serializeCount(remainingCount);
+    // Reserves memory for `remainingCount` models, unless the file is too short to contain so many.
     constexpr uint64_t kMinimumModelSize = 24; // bytes in the file
-    s.require(s.mayHaveMoreBytes(count * kMinimumModelSize), ZIRK_ERR_FILE_MISSING);
+    s.require(s.mayHaveMoreBytes(remainingCount * kMinimumModelSize), ZIRK_ERR_FILE_MISSING);
     if (s.mResult == ZIRK_OK)
-        s.require(models.reserve(int(count)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
-    while (count-- && s.mResult == ZIRK_OK)
+        s.require(models.reserve(int(remainingCount)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    while (remainingCount-- && s.mResult == ZIRK_OK)
     {
         Owned<ModelBase> model = readNext(s);
         s.check(model || s.mResult != ZIRK_OK, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -144,12 +144,12 @@ void ModelRegistry::remove(BankModels &models)
     models.mOwnsModels = false;
     for (ModelType type : kRemovalOrder)
     {
-        DynamicArray<ModelBase *> &list = models.mLists[int(type)];
+        DynamicArray<ModelBase *> &modelsOfType = models.mLists[int(type)];
         int keptCount = 0;
-        for (ModelBase *model : list)
+        for (ModelBase *model : modelsOfType)
             if (!removeIfInNoOtherBank(model))
-                list[keptCount++] = model;
-        list.resize(keptCount);
+                modelsOfType[keptCount++] = model;
+        modelsOfType.resize(keptCount);
     }
 }
 
@@ -314,8 +314,8 @@ ZIRK_RESULT ModelRegistry::replaceModel(ModelBase *&model, BankModels &hotswapBa
     ModelBase *registered = mModels[int(model->mType)].get(model->mID);
     if (!registered)
     {
-        DynamicArray<ModelBase *> &list = hotswapBank.mLists[int(model->mType)];
-        ZIRK_TRY(list.ensureCapacity(list.count() + 1));
+        DynamicArray<ModelBase *> &modelsOfType = hotswapBank.mLists[int(model->mType)];
+        ZIRK_TRY(modelsOfType.ensureCapacity(modelsOfType.count() + 1));
         ZIRK_TRY(lookup.addNew(*model));
         ZIRK_TRY(mModels[int(model->mType)].insert(model->mID, model));
         model->mIsInHotswapBank = mOwner->onRegistered(*model, hotswapBankModel) == ZIRK_OK;

@@ -36,19 +36,19 @@ public:
     // Stores a block. Drops the block if the ring is full.
     void write(const Block &block, const float *samples)
     {
-        const uint32_t size = block.frames * block.channels;
+        const uint32_t sampleCount = block.frames * block.channels;
         const uint32_t written = mWritten.load(std::memory_order_relaxed);
-        if (size > mSamplesPerBlock || written - mRead.load(std::memory_order_acquire) == kBlocks)
+        if (sampleCount > mSamplesPerBlock || written - mRead.load(std::memory_order_acquire) == kBlocks)
             return;
         mBlocks[written % kBlocks] = block;
-        memcpy(samplesOf(written), samples, size * sizeof(float));
+        memcpy(samplesOf(written), samples, sampleCount * sizeof(float));
         mWritten.store(written + 1, std::memory_order_release);
     }
     // Calls `use` with each block that was written since the last call, and frees the block afterwards.
     template <class Use> void read(Use use)
     {
-        const uint32_t end = mWritten.load(std::memory_order_acquire);
-        for (uint32_t read = mRead.load(std::memory_order_relaxed); read != end;)
+        const uint32_t written = mWritten.load(std::memory_order_acquire);
+        for (uint32_t read = mRead.load(std::memory_order_relaxed); read != written;)
         {
             use(mBlocks[read % kBlocks], samplesOf(read));
             mRead.store(++read, std::memory_order_release);
@@ -158,15 +158,15 @@ ZIRK_RESULT CaptureDSP::send(Module &module)
     mRing->read(
         [&](const CaptureRing::Block &block, const float *samples)
         {
-            const uint32_t count = block.frames * block.channels;
+            const uint32_t sampleCount = block.frames * block.channels;
             float peak = 0;
-            for (uint32_t i = 0; i < count; ++i)
+            for (uint32_t i = 0; i < sampleCount; ++i)
                 peak = std::fabs(samples[i]) > peak ? std::fabs(samples[i]) : peak; // ignores NaN
             peak = std::min(peak, FLT_MAX);
             mPacket.clear();
             mPacket.put(kLayoutVersion, ZIRK_GUID{}, block.clock, block.frames, block.channels, peak, uint32_t(mRate));
             const double scale = peak > FLT_EPSILON ? 32767.0 / peak : 0;
-            for (uint32_t i = 0; i < count; ++i)
+            for (uint32_t i = 0; i < sampleCount; ++i)
                 mPacket.put(saturate<int16_t>(samples[i] * scale));
             const ZIRK_RESULT result =
                 module.addData(mPacket.toPacket(ZIRK_PROFILE_DATATYPE_MONITORING, CapturedOutput, kPacketVersion));

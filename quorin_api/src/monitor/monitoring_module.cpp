@@ -45,19 +45,19 @@ ZIRK_RESULT Module::addData(OwnedPacket packet)
     CritScope lock(mLock);
     if (mConnectedTools.isEmpty())
         return ZIRK_OK;
-    uint64_t bytes = 0;
-    int count = 0;
+    uint64_t queuedBytes = 0;
+    int packetCount = 0;
     for (const PacketList &queue : mQueues)
     {
-        bytes += queue.bytes();
-        count += queue.count();
+        queuedBytes += queue.bytes();
+        packetCount += queue.count();
     }
-    if (bytes > kMaxQueuedBytes)
+    if (queuedBytes > kMaxQueuedBytes)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Monitoring::Module", __func__,
                  "Not enough bandwidth to send monitoring data, discarding %d commands (%d bytes worth) due to "
                  "backlog!!\n",
-                 count, int(bytes));
+                 packetCount, int(queuedBytes));
         clearQueue();
     }
     mQueues[std::min<uint8_t>(packet->mPacket.subtype, NumSubtypes - 1)].pushBack(std::move(packet));

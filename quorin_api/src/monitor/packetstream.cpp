@@ -50,11 +50,11 @@ void PacketStream::clear()
 
 OwnedPacket PacketStream::toPacket(uint8_t type, uint8_t subtype, uint8_t version) const
 {
-    const uint32_t size = uint32_t(sizeof(ProfilePacketHeader)) + mSize;
-    OwnedPacket packet = mHasAllBytes ? allocatePacket(size) : nullptr;
+    const uint32_t packetSize = uint32_t(sizeof(ProfilePacketHeader)) + mSize;
+    OwnedPacket packet = mHasAllBytes ? allocatePacket(packetSize) : nullptr;
     if (!packet)
         return packet;
-    packet->mPacket = {.size = size, .type = type, .subtype = subtype, .version = version};
+    packet->mPacket = {.size = packetSize, .type = type, .subtype = subtype, .version = version};
     if (mSize)
         memcpy(&packet->mPacket + 1, mBytes.get(), mSize);
     return packet;
