@@ -294,6 +294,7 @@ ZIRK_RESULT getParameterHandle(Shadow &shadow, int index, uint32_t *handle)
     return ZIRK_OK;
 }
 
+// Fails if the event has no parameter with this index.
 ZIRK_RESULT checkIndex(const Shadow &shadow, int index)
 {
     ZIRK_ASSERT_TEXT(index >= 0 && index < shadow.mParameters.count(),
@@ -301,6 +302,7 @@ ZIRK_RESULT checkIndex(const Shadow &shadow, int index)
     return ZIRK_OK;
 }
 
+// Sets the parameter's value in the playing instance.
 ZIRK_RESULT setPlayingParameter(const ShadowParameter &parameter, float value)
 {
     EventInstance *event = parameter.instance->playingInstance();

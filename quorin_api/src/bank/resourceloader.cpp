@@ -3,6 +3,9 @@
 //
 // A loaded sample without references is idle: it may stay in memory until it is needed again. Each sample is in the
 // list of its waveform (InWaveform) and, while it is requested or idle, in a list of the loader (InLoader).
+//
+// While the loader's thread loads a sample, the update pass can't free the sample. So it only sets the state to
+// FreeWhenLoaded or DeleteWhenLoaded, and the thread frees the data or deletes the object when it is done.
 #include "bank/resourceloader.h"
 
 #include "file/file.h"

@@ -118,7 +118,8 @@ ZIRK_RESULT addVolumesToCurves(const OldBank &old)
 
     // Adds the instrument's volume to the first curve of `property`, and to the curves that replace this curve in
     // transitions.
-    const auto addVolumeToCurves = [&](const InstrumentModel &instrument, const PropertyModel &property) -> ZIRK_RESULT
+    const auto addOwnVolumeToCurves = [&](const InstrumentModel &instrument,
+                                          const PropertyModel &property) -> ZIRK_RESULT
     {
         const MappingModel *mapping = old.models.get(property.mMapping);
         ZIRK_ASSERT(mapping, ZIRK_ERR_INTERNAL_FAULT);
@@ -144,7 +145,7 @@ ZIRK_RESULT addVolumesToCurves(const OldBank &old)
             const bool isAutomated = volume && !volume->mAutomations.isEmpty();
             const bool isModulated = volume && !volume->mModulators.isEmpty();
             if (isAutomated)
-                ZIRK_TRY(addVolumeToCurves(instrument, *volume));
+                ZIRK_TRY(addOwnVolumeToCurves(instrument, *volume));
             // The old runtime applied mVolume twice. In banks since version 56, it did so for all instruments. In older
             // banks, it did so only for instruments whose volume has modulators but no automation.
             if (old.bank.mFileVersion >= 56 || (!isAutomated && isModulated))

@@ -37,7 +37,7 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion
 {
     ZIRK_ASSERT(model.mType == newVersion->mType, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(mOldVersions.insert(key(model), newVersion.get()));
-    ModelBase &oldVersion = *newVersion.release();
+    ModelBase &oldVersion = *newVersion.release(); // gets the old data of `model` when the data are swapped below
     if (model.mType == ModelType::Modulator)
         withModulatorClass(static_cast<const ModulatorModel &>(model).mKind,
                            [&]<class Modulator>() { swapDataAs<Modulator>(model, oldVersion); });

@@ -226,8 +226,8 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
         if (std::none_of(referencedIDs.begin(), referencedIDs.end(),
                          [&](const ZIRK_GUID &id) { return movableIDs.contains(id); }))
             continue;
-        if (BankModels *other = mOwner->findOtherBank(*model, bankToUnload))
-            result.note(addReferencedModels(*model, *other,
+        if (BankModels *otherBank = mOwner->findOtherBank(*model, bankToUnload))
+            result.note(addReferencedModels(*model, *otherBank,
                                             [&](const ModelBase &referenced) {
                                                 return canMoveToOtherBank(referenced) && bankToUnload.has(referenced);
                                             }));

@@ -212,6 +212,8 @@ static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interva
     { return saturate<uint64_t>(double(pointNumber) * interval + 0.5); };
     if (position < origin)
     {
+        // Points before the origin are counted backwards. Of those that are not before `position`, takes the one that
+        // is furthest from the origin.
         uint64_t pointNumber = saturate<uint64_t>(double(origin - position) / interval) + 1;
         while (distanceFromOriginTo(pointNumber) > origin - position)
             --pointNumber;

@@ -10,7 +10,8 @@ constexpr uint64_t kMaxQueuedBytes = 0x200000; // if more bytes are queued, all 
 
 namespace
 {
-// A packet of the subtype SwitchState.
+// A packet of the subtype SwitchState. With such packets, a tool requests a kind of packets or cancels the request, and
+// the runtime tells a new tool that a kind of packets is switched off.
 struct SwitchPacket
 {
     ProfilePacketHeader header;
