@@ -245,6 +245,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
     return result;
 }
 
+// Makes a socket accept connections at a port: from all machines, or only from this one.
 static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking, bool allAddresses)
 {
     ZIRK_TRY(setOptions(socket, !nonBlocking));

@@ -21,6 +21,7 @@
 constexpr int kShortWindows = 3;
 constexpr int kNoIntensity = 7; // a band with this value instead of a speaker position is not in intensity stereo
 
+// Reads the side information of one channel of a granule: it says how the lines are stored.
 void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEGTables &tables)
 {
     const int rateIndex = header.rateIndex;
@@ -352,6 +353,7 @@ void MPEGDecoder::storeReservoir(const uint8_t *data, uint32_t bytes)
     std::memmove(frameBody() - mReservoirBytes, data + bytes - mReservoirBytes, mReservoirBytes);
 }
 
+// Skips a frame, but keeps the end of its main data, because the next frames may need it.
 void MPEGDecoder::skip(const MPEGHeader &header)
 {
     if (header.layer != 3)

@@ -294,6 +294,7 @@ void VorbisDecoder::beginBlock(bool isLong)
     mHasStarted = true;
 }
 
+// Skips a packet without decoding it. `blockSize` is its number of samples.
 void VorbisDecoder::skip(uint32_t blockSize)
 {
     beginBlock(blockSize == kVorbisLargestBlock);
@@ -384,6 +385,7 @@ void VorbisDecoder::overlapBlocks(int channel)
     }
 }
 
+// Returns decoded frames, or drops them if `frames` is null.
 void VorbisDecoder::readFrames(float *frames, uint32_t count)
 {
     count = std::min(count, available());

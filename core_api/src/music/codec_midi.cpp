@@ -144,6 +144,7 @@ void CodecMIDI::processNextTrack(MIDIPass pass)
     std::push_heap(mTracksByNextTick.begin(), mTracksByNextTick.end(), isLater);
 }
 
+// Reads all events without playing them, to find the length of the song and the waves that it needs. Loads these waves.
 ZIRK_RESULT CodecMIDI::scanEvents()
 {
     mNeededWaves = makeArray<bool>(uint64_t(mBank->waves().count()));
@@ -340,6 +341,7 @@ void CodecMIDI::render(float *mix, uint32_t frames)
             voice->mix(mix, mScratch, frames);
 }
 
+// Called when the song loops: renders the fade-out of the notes that still sound.
 void CodecMIDI::renderTail()
 {
     float *const tail = mTail.beginFadeOut();

@@ -42,6 +42,7 @@ ZIRK_RESULT CodecIT::resetInternal()
     return MusicSong::resetInternal();
 }
 
+// Ends the notes that began before the target of a seek.
 void CodecIT::silenceAfterSeek()
 {
     for (int i = 0; i < mChannels.count(); ++i)
@@ -317,6 +318,7 @@ static void addToVolume(int *volume, int change, int maxVolume = kFullVolume)
     *volume = std::clamp(*volume + change, 0, maxVolume);
 }
 
+// The volume column of a cell sets the volume or the pan, or contains a second effect.
 void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirstTick)
 {
     const int value = channel.cell.volume - 1;
@@ -441,6 +443,7 @@ void CodecIT::storeParameters(ITChannel &channel)
     }
 }
 
+// Plays one tick of the command in the channel's cell.
 void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
 {
     // These commands don't only change the voice, so they also act when the channel has only background voices.
@@ -622,6 +625,7 @@ void CodecIT::tonePortamento(ITChannel &channel, ITVoice &voice)
     voice.period += std::clamp(distance, -step, step);
 }
 
+// Plays three notes in turn, one in each tick: the note itself, and two higher ones.
 void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
 {
     const int semitonesOfTick[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
@@ -648,6 +652,8 @@ static int halfWave(const ITChannel::Oscillator &lfo)
     return lfo.wave == 2 ? 255 : kMusicSine[step];
 }
 
+// Changes the pitch like a wave: each call plays one tick. tremolo() does this with the volume, panbrello() with the
+// pan.
 void CodecIT::vibrato(ITChannel &channel, ITVoice &voice)
 {
     constexpr int kRandomWave = 3;
@@ -679,6 +685,7 @@ void CodecIT::tremolo(ITChannel &channel)
     advance(&lfo);
 }
 
+// Switches the note on and off alternately.
 void CodecIT::tremor(ITChannel &channel)
 {
     if (channel.tremorCount >= channel.tremorOnTicks) // the note is switched off

@@ -66,6 +66,8 @@ float MIDIEnvelope::gain() const
     return std::pow(10.0f, std::trunc(decibels() * 2) / 40);
 }
 
+// Starts the release at the current level: sets mTime to the time that the fall from 0 dB to this level would have
+// taken.
 void MIDIEnvelope::release()
 {
     const bool isRising = mTime < double(attackMs);

@@ -69,6 +69,7 @@ void MusicSample::setLoop(uint32_t kind, uint32_t start, uint32_t length)
     mLoopPoints = loops ? LoopPoints{start, std::min(length, mLength - start)} : LoopPoints{0, mLength};
 }
 
+// Returns the volume of a note that an effect has started again. `action` selects how this effect changes the volume.
 int MusicSong::retriggeredVolume(int volume, int action)
 {
     static constexpr int kVolumeSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
@@ -142,6 +143,7 @@ ZIRK_RESULT MusicSong::openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *ex
     return ZIRK_OK;
 }
 
+// Plays the whole song without sound. Sets the length of the sound, and the tick at which each order begins.
 void MusicSong::measureLength()
 {
     reset(false);
@@ -159,6 +161,7 @@ void MusicSong::measureLength()
 
 // --- Voices
 
+// Takes an unused voice for a new note of the channel. Fails if all voices are in use.
 ZIRK_RESULT MusicSong::allocVoice(MusicChannel &channel, MusicVoice **voice)
 {
     for (int i = 0; i < mVoices.count() - 1; ++i)
@@ -179,6 +182,7 @@ ZIRK_RESULT MusicSong::allocVoice(MusicChannel &channel, MusicVoice **voice)
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
+// Fades a voice out and removes it from its channel. Other notes can then use it.
 void MusicSong::releaseVoice(MusicChannel &channel, MusicVoice &voice)
 {
     if (voice.source)
@@ -200,6 +204,8 @@ void MusicSong::releaseVoiceIfStopped(MusicChannel &channel, MusicVoice &voice)
         releaseVoice(channel, voice);
 }
 
+// Starts a sample in a voice. Each voice has two sources: the previous note fades out in one while the new note plays
+// in the other.
 void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
 {
     if (&voice == &idleVoice())
@@ -216,6 +222,7 @@ void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
     voice.source->setFrequency(float(sample.mMiddleCRate ? sample.mMiddleCRate : 8363));
 }
 
+// Stops all voices without a fade, and ends the song.
 void MusicSong::stopAll()
 {
     for (int i = 0; i < mChannels.count(); ++i)
@@ -270,6 +277,7 @@ MusicPattern *MusicSong::currentPattern()
     return pattern < mPatterns.count() && mPatterns[pattern].cells ? &mPatterns[pattern] : nullptr;
 }
 
+// Returns false if the current row has already been played, so that the song repeats.
 bool MusicSong::markRowVisited()
 {
     if (!mVisited)
@@ -361,6 +369,7 @@ void MusicSong::endTick(int ticksOfRow)
     mPosition = mPosition + mTickFrames;
 }
 
+// If the host has changed the speed, converts the position of the song to the new speed.
 void MusicSong::applyHostSpeed()
 {
     constexpr uint32_t kTickDelayFrames = 64; // more than the error of a rounded loop point
@@ -382,6 +391,7 @@ uint32_t MusicSong::positionAt(uint64_t time) const
     return time ? uint32_t(uint64_t(double(time) / double(mAppliedSpeed) + 0.5)) + mTickDelay : 0;
 }
 
+// Plays the next tick. Its frames are mixed later: mTickFramesLeft gets their number.
 void MusicSong::beginTick()
 {
     const bool isNewRow = mTick == 0;
@@ -391,6 +401,7 @@ void MusicSong::beginTick()
         addRowToHistory();
 }
 
+// Stores when the current row began, so that the host can be told which row is heard.
 void MusicSong::addRowToHistory()
 {
     const uint32_t count = mHistoryRowCount;
@@ -416,6 +427,7 @@ MusicSong::PlayedRow MusicSong::findAudibleRow() const
     return result;
 }
 
+// Plays the next tick with its frames, but without output.
 void MusicSong::skipTick()
 {
     beginTick();
@@ -499,6 +511,7 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     return ZIRK_OK;
 }
 
+// Silences the notes that began before the target of a seek.
 void MusicSong::silenceAfterSeek()
 {
     for (int i = 0; i < mVoices.count(); ++i)

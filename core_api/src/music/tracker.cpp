@@ -107,6 +107,7 @@ MusicVoice &TrackerSong::voiceForNote(TrackerChannel &channel)
     return voiceOf(channel);
 }
 
+// Makes the changes of this tick heard: passes them to the source that plays the sample of the channel's voice.
 void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, float volume, float hz)
 {
     MusicVoice &voice = voiceOf(channel);
@@ -130,6 +131,8 @@ void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, flo
 
 // --- Effects
 
+// Ends the vibrato and the tremolo of the previous cell, because they only change the voice for a tick. After a
+// tremolo, the note keeps the volume that it has reached. `tremolo` is the number that the format gives to this effect.
 void TrackerSong::endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
 {
     const bool hadTremolo = std::exchange(channel.lastEffect, cell.effect) == tremolo;
@@ -140,6 +143,8 @@ void TrackerSong::endPreviousEffects(TrackerChannel &channel, MusicVoice &voice,
     voice.periodDelta = 0;
 }
 
+// Plays the first tick of an extended effect. All extended effects have the same number in a cell, and the parameter
+// selects one of them.
 void TrackerSong::startExtended(int effect, int value, TrackerChannel &channel, MusicVoice &voice)
 {
     switch (effect)
@@ -182,6 +187,7 @@ void TrackerSong::setSpeedOrTempo(int parameter)
         mSpeed = parameter;
 }
 
+// The note that starts in this row begins at frame `offset` of its sample.
 void TrackerSong::setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample)
 {
     if (!(voice.update & MUSIC_START))
@@ -250,6 +256,7 @@ void TrackerSong::tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscil
     oscillator.advance();
 }
 
+// Switches the note on and off alternately.
 void TrackerSong::tremor(TrackerChannel &channel, MusicVoice &voice)
 {
     MusicTremor &tremor = channel.tremor;

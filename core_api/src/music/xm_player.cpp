@@ -91,6 +91,7 @@ void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
     ++state.tick;
 }
 
+// Sets `state` to the values that the envelope has at `tick`.
 void XMEnvelope::seek(MusicEnvelope &state, int tick) const
 {
     int point = 0;
@@ -124,6 +125,7 @@ int CodecXM::periodOf(int note, int finetune) const
     return kMusicPeriods[note] + (higherNote[0] - higherNote[-1]) * finetune / 128;
 }
 
+// Returns by how much the period changes when the note rises by `semitones`.
 int CodecXM::arpeggioDelta(const CellContext &context, int semitones) const
 {
     const int finetune = context.sample.mFinetune;
@@ -251,6 +253,7 @@ void CodecXM::applyNoteColumns(const CellContext &context)
     stepEnvelopes(context);
 }
 
+// Runs the envelopes of the voice for one tick. After the key was released, the note also fades out.
 void CodecXM::stepEnvelopes(const CellContext &context)
 {
     XMVoice &voice = context.voice;

@@ -17,6 +17,7 @@ struct ByteCount::ThreadEnd
     }
 };
 
+// Gives the calling thread a counter. Returns null if other threads use all counters, or if the thread is ending.
 ByteCount::ThreadCounter *ByteCount::claimCounter()
 {
     if (sHasThreadEnded)
@@ -68,12 +69,14 @@ uint32_t ByteCount::peak() const
     return get(mPeak);
 }
 
+// For threads that have no counter: they count their bytes together.
 void ByteCount::addWithoutCounter(uint32_t bytes)
 {
     mSharedBytes.fetch_add(bytes, std::memory_order_relaxed);
     raisePeak(mPeak, current());
 }
 
+// Called when the bytes of a thread have changed much: raises the peak if necessary.
 void ByteCount::updatePeak(ThreadCounter &counter)
 {
     raisePeak(mPeak, totalAtMaxGrowth(counter, current()));

@@ -46,7 +46,7 @@ int binOf(size_t size)
 // The header of a chunk.
 struct Chunk
 {
-    size_t sizeAndFlags; // size and flags
+    size_t sizeAndFlags; // size of the chunk in bytes, with kInUse and kPreviousInUse in the lowest bits
     Chunk *nextInBin;    // only in free chunks, like `previousInBin`; in used chunks, the caller's memory begins here
     Chunk *previousInBin;
 

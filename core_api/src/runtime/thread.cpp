@@ -106,6 +106,7 @@ ZIRK_RESULT Thread::runThread(void *thread)
 // The system to which the calling thread belongs; null in host threads, and in threads that count as host threads.
 [[gnu::tls_model("initial-exec")]] static constinit thread_local const ThreadOwner *gInternalThreadOwner = nullptr;
 
+// Runs in the new thread: calls its function once, or repeatedly until closeThread().
 void Thread::run()
 {
     uint64_t id;
@@ -174,6 +175,8 @@ void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
         gGlobal.mHostCallbacks.call(type, mHandle, mName);
 }
 
+// Returns whether the calling thread is one of the engine's own threads. The update thread of the event runtime counts
+// as a thread of the host.
 bool isInternalThread(const ThreadOwner &owner)
 {
     if (gInternalThreadOwner == &owner)
