@@ -1,6 +1,8 @@
+// Checks the host's arguments, and reports failed calls to the host.
 #include "api/call.h"
 
-// The log shows the argument's name, which is in `hostCall.argumentNames`, a list such as "name, value".
+// Fails because an argument is missing or invalid. The log shows the argument's name, which is in
+// `hostCall.argumentNames`, a list such as "name, value".
 ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
 {
     const char *name = hostCall.argumentNames;
@@ -14,6 +16,7 @@ ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
+// Checks a text buffer of the host. With the size 0, the host only wants to know the length of the text.
 ZIRK_RESULT checkBuffer(const char *buffer, int size)
 {
     ZIRK_ASSERT_TEXT(buffer || size == 0, "buffer != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
@@ -21,6 +24,7 @@ ZIRK_RESULT checkBuffer(const char *buffer, int size)
     return ZIRK_OK;
 }
 
+// Passes a failure to the host's error callback.
 void report(ZIRK_RESULT result, Kind kind, const HostCall &hostCall, const char *argumentValues)
 {
     char name[96];

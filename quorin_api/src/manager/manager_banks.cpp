@@ -2,7 +2,8 @@
 //
 // A bank has two objects: the ShadowBank, to which the host has a handle, and the RuntimeBankModel with the models and
 // the file. Each load of a bank gets a new number, the BankTag. The hotswap bank has no file and no handle: it contains
-// the models that live updates have added or changed.
+// the models that live updates have added or changed. In names, the readers of a bank are other threads that still read
+// its sound data while the bank is unloaded.
 #include "command/markers.h"
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
@@ -145,6 +146,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
+// Adds the models of the bank to the registry, and connects what plays with them.
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
     const AsyncManager::EngineAndApiLockScope lock(

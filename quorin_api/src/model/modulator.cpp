@@ -73,7 +73,8 @@ Owned<ModulatorModel> ModulatorModel::create(const CommonFields &fields)
     return model;
 }
 
-// These two functions write `model`. If `model` is null, they read a modulator and put it into `created`.
+// These two functions write `model`. If `model` is null, they read a modulator and put it into `created`. serializeBody
+// handles the modulator's own fields, and serializeItem also its properties, which only newer banks store.
 void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model)
 {
     const BankScope chunk{s, id};

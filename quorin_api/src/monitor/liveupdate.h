@@ -45,10 +45,10 @@ private:
     // Tells the host, through its system callback, that a tool has been connected or disconnected. Connections are
     // numbered from 1; 0 means that no tool is connected now.
     void notifyHost(uint32_t connectionNumber);
-    ZIRK_RESULT addBankPath(const char *path, uint32_t length);
-    void executeToolRequests();
-    void sendNewHashes();
-    ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag tag);
+    ZIRK_RESULT addBankPath(const char *path, uint32_t length); // adds a path to mRequestedBankPaths
+    void executeToolRequests();                                 // does what the tool has requested since the last pass
+    void sendNewHashes(); // sends the hashes of banks that were loaded since the last call
+    ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag tag); // sends the hashes of one bank, or of all if `tag` is 0
 
     Manager &mManager;
     Monitoring::Module &mMonitoring;

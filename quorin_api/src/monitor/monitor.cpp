@@ -27,7 +27,7 @@ public:
 
 private:
     void send(Subtype subtype); // sends mPayload as a packet
-    void putStatistics();
+    void putStatistics();       // writes values such as processor time and memory to mPayload
     void updateCommandCapture();
 
     Manager &mManager;

@@ -27,10 +27,12 @@ private:
         int32_t count;
     };
 
-    void addEvent(EventContainer &container);
+    // These functions add the record of an object to an array of the packet.
+    void addEvent(EventContainer &container); // also adds the event's playing instances
     void addInstance(EventInstance &instance);
-    void addBus(const BusInstance &bus);
-    PropertyRange addProperties(const PlaybackPropertyOwner &owner);
+    void
+    addBus(const BusInstance &bus); // does nothing if no curve, modulator or snapshot changes the bus or its effects
+    PropertyRange addProperties(const PlaybackPropertyOwner &owner); // adds all changed properties of `owner`
 
     Manager *mManager = nullptr;
     // The arrays of the packet.
