@@ -1,6 +1,5 @@
 // Opens sample banks. The headers of a bank are in a cache that all sounds of a system share; mCache is the entry of
-// this bank. A second codec, mDecoder, decodes the sounds of the bank. This codec only tells it where the data of a
-// sound are.
+// this bank. This codec only finds the data of a sound in the file. A second codec, mDecoder, decodes them.
 #include "codec/codec_qpk5.h"
 #include "codec/bytes.h"
 #include "core/systemcore.h"

@@ -131,8 +131,8 @@ void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, flo
 
 // --- Effects
 
-// Ends the vibrato and the tremolo of the previous cell, because they only change the voice for a tick. After a
-// tremolo, the note keeps the volume that it has reached. `tremolo` is the number that the format gives to this effect.
+// Ends the vibrato and the tremolo of the previous cell, unless this cell continues them. After a tremolo, the note
+// keeps the volume that it has reached. `tremolo` is the number that the format gives to this effect.
 void TrackerSong::endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
 {
     const bool hadTremolo = std::exchange(channel.lastEffect, cell.effect) == tremolo;
