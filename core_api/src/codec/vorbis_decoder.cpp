@@ -320,6 +320,7 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
     bool hasResidue[kVorbisMaxChannels];
     for (int i = 0; i < mChannels; ++i)
     {
+        // Keeps the part of the previous block that the new block overlaps.
         std::copy_n(currentBlockOf(i), valuesIn(mIsPreviousLong) / 2, overlapOf(i));
         std::fill_n(currentBlockOf(i), valueCount, 0.0f);
         const VorbisFloor1 &floor = mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor];

@@ -3,9 +3,8 @@
 // - A pattern is a table with a column for each channel. Its rows play one after the other. The list of orders says
 //   which patterns play, one after the other. A row lasts several ticks. Some commands act in its first tick, others in
 //   each later tick.
-// - The pitch of a voice is stored as a period: a longer period is a lower pitch. Effects that only last for a tick,
-// such
-//   as a vibrato, don't change the period, but set a difference (periodDelta) that is added to it.
+// - The pitch of a voice is stored as a period: a longer period is a lower pitch. An effect that
+//   only lasts for a tick, such as a vibrato, doesn't change the period: it sets periodDelta, which is added to it.
 // - voiceOf(channel) plays the channel's newest note. Older notes may continue in background voices.
 // - Commands only change the fields of a channel or voice, and set flags in ITVoice::update. At the end of the tick,
 //   processVoice() in it_voices.cpp makes these changes heard.
