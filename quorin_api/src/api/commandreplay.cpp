@@ -121,6 +121,7 @@ int timelinePosition(uint32_t eventInstance)
     return instance && instance->getTimelinePosition(position) == ZIRK_OK ? position : 0;
 }
 
+// Returns how fast the timeline runs: 1 at normal speed, 0 while the event's clock is stopped.
 double timelineSpeedOf(uint32_t eventInstance)
 {
     const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
@@ -130,6 +131,7 @@ double timelineSpeedOf(uint32_t eventInstance)
     return isClockStopped ? 0 : double(event->masterTrack()->speed());
 }
 
+// Returns whether an instance of the event that was started so many milliseconds ago would have ended by itself.
 bool wouldHaveEndedAfter(uint32_t eventDescription, uint64_t milliseconds)
 {
     ShadowEventDescription *event = findObject<ShadowEventDescription>(eventDescription);

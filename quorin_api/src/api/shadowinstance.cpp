@@ -225,6 +225,7 @@ ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximu
     return writeBothResults(std::min(minimumDistance, maximumDistance), maximumDistance, minimum, maximum);
 }
 
+// `value` receives what the host has set. `finalValue` includes the changes by curves and modulators.
 ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const
 {
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
@@ -248,6 +249,7 @@ ZIRK_RESULT ShadowEventInstance::getParameterByName(const char *name, float *val
     return readParameter(mDescription.findParameter(name), value, finalValue);
 }
 
+// Fails if the host must not set the parameter to this value.
 ZIRK_RESULT ShadowEventInstance::checkParameterChange(int index, float value) const
 {
     ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
@@ -262,6 +264,7 @@ ZIRK_RESULT ShadowEventInstance::checkParameterChange(int index, float value) co
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
+// Stores what the host has set, for getters. `value` is clamped to the parameter's range.
 ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value)
 {
     ZIRK_TRY(checkParameterChange(index, value));

@@ -162,6 +162,7 @@ ZIRK_RESULT BankFile::setSource(const BankSource &source, const char *encryption
     return ZIRK_OK;
 }
 
+// Lets a sound or a file read through the host's callbacks.
 void BankFile::setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const
 {
     info->useropen = mCallbacks ? Callbacks::open : mSource.custom.open;

@@ -244,6 +244,7 @@ ZIRK_RESULT ResourceLoader::cancelBank(const RuntimeBankModel &bank)
     return destroyIdleSamples(&bank);
 }
 
+// Leaves `lock`, and returns when the current batch is loaded.
 ZIRK_RESULT ResourceLoader::waitForBatch(CritScope &lock)
 {
     mIsBatchAwaited = true;
@@ -251,6 +252,7 @@ ZIRK_RESULT ResourceLoader::waitForBatch(CritScope &lock)
     return ZIRK_OS_Semaphore_Wait(mBatchDoneSignal);
 }
 
+// Deletes the idle samples of a bank, or of all banks if `bank` is null.
 ZIRK_RESULT ResourceLoader::destroyIdleSamples(const RuntimeBankModel *bank)
 {
     for (SampleInstance *next, *each = mIdleSamples.first(); each; each = next)

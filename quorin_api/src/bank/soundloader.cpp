@@ -100,6 +100,7 @@ bool SoundLoader::isOpeningReleasedSound() const
     return false;
 }
 
+// Releases a sound now, or postpones the release.
 ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
 {
     if (!sound)

@@ -267,6 +267,7 @@ void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
 
 // --- Models. The registry (mModels) calls these functions when it adds or removes a model.
 
+// Called when the first bank with this model is loaded.
 ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
 {
     if (EventModel *event = modelAs<EventModel>(&model))
@@ -280,6 +281,8 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
+// Called when another bank with the same model is loaded. `duplicate` is the copy from that bank, which is deleted
+// afterwards.
 ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, RuntimeBankModel &bank)
 {
     if (EventModel *event = modelAs<EventModel>(&model))
@@ -291,6 +294,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, Ru
     return ZIRK_OK;
 }
 
+// Called before a model is removed, because its last bank is unloaded or because an author has deleted the model.
 void Manager::onModelUnload(ModelBase &model)
 {
     // This lock is held until afterModelUnload.
@@ -318,6 +322,7 @@ void Manager::afterModelUnload()
     mModelRemovalLock.reset();
 }
 
+// Returns a bank that contains `model`, but not the bank `excluded`; null if there is none.
 BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &excluded)
 {
     for (const ShadowBank *shadow : mBanks)

@@ -26,12 +26,14 @@ float *EffectModel::findPropertyField(uint32_t index)
     }
 }
 
+// Reads or writes the flag Bypassed. Banks before version 146 store no other flag of an effect.
 void EffectModel::serializeBypass(BankStream &s)
 {
     if (s.mVersion >= 61 && s.mVersion < 146)
         s.serializeFlag(mFlags, Bypassed);
 }
 
+// Reads or writes the chunks that all kinds of effects have at their end.
 void EffectModel::serializeEffect(BankStream &s)
 {
     if (s.mVersion >= 146)
@@ -95,6 +97,7 @@ void EffectParameterValue::serialize(BankStream &s)
     }
 }
 
+// Copies the type and the range of the unit's parameter. If the bank has no value for it, takes the unit's default.
 ZIRK_RESULT EffectParameterValue::bind(const ZIRK_DSP_PARAMETER_DESC &description)
 {
     ZIRK_ASSERT_TEXT(uint32_t(description.type) < uint32_t(Type::Count), "false", ZIRK_ERR_INTERNAL_FAULT);
@@ -171,6 +174,7 @@ void DSPEffectModel::serializeParameters(BankStream &s)
     s.serializeSince(110, mIsSideChainEnabled); // whether the unit uses its side-chain input
 }
 
+// `description` is null for a unit without parameters.
 ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)
 {
     const int unitParameterCount = description ? description->numparameters : 0;
@@ -259,6 +263,7 @@ void PluginEffectModel::serialize(BankStream &s)
     serializeEffect(s);
 }
 
+// Finds the plugin by its name, and binds the parameters. With `isQuiet`, a missing plugin is no warning in the log.
 ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
 {
     mPluginHandle = 0;

@@ -240,6 +240,7 @@ ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id
     return result == ZIRK_OK ? addDependentBank(sample->bankTag()) : result;
 }
 
+// Releases all sample data of the event.
 ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool mayStayLoaded)
 {
     FirstFailure result;
@@ -280,12 +281,14 @@ ZIRK_RESULT EventModelAPIData::addDependentBank(BankTag bank)
     return ZIRK_OK;
 }
 
+// Called when a bank that contains the event is unloaded.
 ZIRK_RESULT EventModelAPIData::removeOwnerBank(BankTag bank)
 {
     ZIRK_TRY(mOwnerBanks.remove(bank));
     return replaceLostSamples();
 }
 
+// Called when another bank, from which the event has loaded sample data, is unloaded.
 ZIRK_RESULT EventModelAPIData::removeDependentBank(BankTag bank)
 {
     ZIRK_TRY(mDependentBanks.remove(bank));
@@ -304,6 +307,7 @@ ZIRK_RESULT EventModelAPIData::replaceLostSamples()
     return ZIRK_OK;
 }
 
+// Called after each load of a bank, because the new bank may contain sample data that were missing until now.
 ZIRK_RESULT EventModelAPIData::onBankLoaded()
 {
     const EventServicesLock lock(mRuntime);
@@ -311,6 +315,7 @@ ZIRK_RESULT EventModelAPIData::onBankLoaded()
     return sampleLoadReferenceCount() > 0 ? resolveSamples() : ZIRK_OK;
 }
 
+// Called after a live update. `lookup` knows which models have changed, and their old data.
 ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;

@@ -36,6 +36,7 @@ bool InstrumentModel::getPropertyInfo(uint32_t index, float &value) const
     return true;
 }
 
+// Reads or writes what all kinds of instruments have at their end.
 void InstrumentModel::serializeInstrument(BankStream &s)
 {
     if (const BankScope chunk{s, "INST"})

@@ -20,6 +20,7 @@ float *ParameterModel::findPropertyField(uint32_t index)
     return index == PropertyIndex::Value ? &mDefaultValue : nullptr;
 }
 
+// Returns whether the parameter always has its default value.
 bool ParameterModel::usesFixedValue() const
 {
     // The host can't set a read-only parameter. But the runtime computes the value of a built-in kind, and curves may

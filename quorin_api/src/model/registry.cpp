@@ -9,6 +9,7 @@
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
+// The order of the models in each list of a bank: by ID.
 static bool isModelBefore(const ModelBase *a, const ModelBase *b)
 {
     return isBefore(a->mID, b->mID);
@@ -21,6 +22,7 @@ BankModels::~BankModels()
     deleteUnregistered();
 }
 
+// Deletes the models that are not in the registry.
 void BankModels::deleteUnregistered()
 {
     for (DynamicArray<ModelBase *> &models : mLists)
@@ -47,6 +49,7 @@ ZIRK_RESULT BankModels::addRegistered(ModelBase &model)
     return ZIRK_OK;
 }
 
+// Reads the next list of a bank file: all models of one type. `readNext` creates a model and reads it.
 void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*readNext)(BankStream &))
 {
     const BankScope list{s, "LIST", id};
@@ -331,6 +334,7 @@ ZIRK_RESULT ModelRegistry::replaceModel(ModelBase *&model, BankModels &hotswapBa
     return lookup.replace(*registered, std::move(newVersion));
 }
 
+// Removes the models that only the hotswap bank contains.
 void ModelRegistry::removeHotswapBank(BankModels &hotswapBank)
 {
     for (ModelType type : kRemovalOrder)

@@ -142,6 +142,7 @@ static uint32_t saturatedSum(uint32_t a, uint32_t b)
     return b > UINT32_MAX - a ? UINT32_MAX : a + b;
 }
 
+// Returns the end of the last clip, marker or region; UINT32_MAX if one of them has no end.
 uint32_t TimelineModel::getLength() const
 {
     uint32_t length = 0;
@@ -228,6 +229,7 @@ static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interva
     return distance > UINT64_MAX - origin ? UINT64_MAX : origin + distance;
 }
 
+// Finds the next point of the grid at or after `position`, or the next tempo marker if that comes first.
 ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const
 {
     ZIRK_ASSERT(quantizedPosition, ZIRK_ERR_INTERNAL_FAULT);

@@ -30,8 +30,8 @@ private:
     // These functions add the record of an object to an array of the packet.
     void addEvent(EventContainer &container); // also adds the event's playing instances
     void addInstance(EventInstance &instance);
-    void
-    addBus(const BusInstance &bus); // does nothing if no curve, modulator or snapshot changes the bus or its effects
+    // Does nothing if no curve, modulator or snapshot changes the bus or its effects.
+    void addBus(const BusInstance &bus);
     PropertyRange addProperties(const PlaybackPropertyOwner &owner); // adds all changed properties of `owner`
 
     Manager *mManager = nullptr;

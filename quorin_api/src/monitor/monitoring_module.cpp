@@ -115,6 +115,7 @@ ZIRK_RESULT Module::writePackets(ProfilePacketWriter &writer)
     return result;
 }
 
+// Stores that a tool has requested a kind of packets, or no longer wants them.
 ZIRK_RESULT Module::readPacket(const ProfilePacketHeader *packet, ProfileClient *client)
 {
     const auto *const message = reinterpret_cast<const SwitchPacket *>(packet);
