@@ -727,7 +727,9 @@ TEST_P(NetStream, StopsReadingFromAServerThatNeverSendsASound)
         EXPECT_NE(result, ZIRK_OK);
         EXPECT_EQ(sound != nullptr, GetParam() != 0);
         if (sound)
+        {
             EXPECT_EQ(sound->release(), ZIRK_OK);
+        }
         EXPECT_LT(sentBytes, size_t(64) << 20);
         EXPECT_LT(memoryInUse() - memoryBefore, 1 << 20);
     }
