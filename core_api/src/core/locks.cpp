@@ -87,7 +87,7 @@ void SystemCore::freeLocks()
 
 // Enters a lock. If a host thread that has reserved the disk must wait for the lock, other threads may read from the
 // disk meanwhile.
-static ZIRK_RESULT enter(ZIRK_OS_CRITICALSECTION *lock)
+static ZIRK_RESULT enterAndLendDisk(ZIRK_OS_CRITICALSECTION *lock)
 {
     if (gGlobal.mDiskBusy) [[unlikely]]
     {
@@ -106,7 +106,7 @@ ZIRK_RESULT SystemCore::enterCrit(int crit)
     ZIRK_OS_CRITICALSECTION *lock = mCrit[crit];
     ZIRK_ASSERT_TEXT(lock, "mCrit[crit]", ZIRK_ERR_INTERNAL_FAULT);
     checkLockOrder(mSystemIndex, crit);
-    ZIRK_TRY(enter(lock));
+    ZIRK_TRY(enterAndLendDisk(lock));
     if (isMixerLock(crit) && mLockOwner[crit].mDepth++ == 0)
     {
         uint64_t thread = 0;
@@ -131,7 +131,7 @@ void StreamCrit::enter()
     if (!mCrit || mIsHeld)
         return;
     checkLockOrder(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
-    mIsHeld = ::enter(mCrit) == ZIRK_OK;
+    mIsHeld = enterAndLendDisk(mCrit) == ZIRK_OK;
 }
 
 bool StreamCrit::tryEnter()

@@ -41,7 +41,7 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            const float denormalOffset = mGuard.next();
+                            const float denormalOffset = mDenormalGuard.next();
                             mAlpha = approach(mAlpha, mTargetAlpha, maxAlphaStep);
                             for (int channel = 0; channel < count; ++channel)
                             {
@@ -71,7 +71,7 @@ private:
     float mAlpha = 0;       // the coefficient in use, see onePoleHighpassFactor(); 0 silences the output
     float mTargetAlpha = 0; // the coefficient for mCutoff
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
-    DenormalGuard mGuard;
+    DenormalGuard mDenormalGuard;
 };
 
 constinit const BuiltInUnit kHighpassSimpleUnit = effectUnit<DSPHighpassSimple>();

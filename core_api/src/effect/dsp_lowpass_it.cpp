@@ -31,7 +31,7 @@ public:
             std::fill_n(mHistory, channels, ITLowpassHistory{});
             return ZIRK_OK;
         }
-        filterFrames(in, out, frames, channels, mGuard,
+        filterFrames(in, out, frames, channels, mDenormalGuard,
                      [this](int channel, float input) { return mHistory[channel].next(mFilter, input); });
         return ZIRK_OK;
     }
@@ -51,7 +51,7 @@ private:
     float mResonance = 0;
     ITLowpass mFilter;
     ITLowpassHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];
-    DenormalGuard mGuard;
+    DenormalGuard mDenormalGuard;
 };
 
 constinit const BuiltInUnit kLowpassITUnit = effectUnit<DSPLowpass2>();

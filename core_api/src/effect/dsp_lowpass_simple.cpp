@@ -50,7 +50,7 @@ public:
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
         }
-        filterFrames(in, out, frames, channels, mGuard,
+        filterFrames(in, out, frames, channels, mDenormalGuard,
                      [this](int channel, float sample) { return mHistory[channel].next(sample, mAlpha); });
         return ZIRK_OK;
     }
@@ -80,7 +80,7 @@ private:
         for (uint32_t frame = 0; frame < frames; ++frame)
         {
             mAlpha = approach(mAlpha, mTargetAlpha, maxAlphaStep);
-            const float denormalOffset = mGuard.next();
+            const float denormalOffset = mDenormalGuard.next();
             for (int channel = 0; channel < channels; ++channel)
                 *out++ = mHistory[channel].next(*in++ + denormalOffset, mAlpha);
         }
@@ -96,7 +96,7 @@ private:
     float mAlpha = 1;       // the coefficient in use; 1 passes the input through unchanged
     float mTargetAlpha = 1; // the coefficient for mCutoff
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
-    DenormalGuard mGuard;
+    DenormalGuard mDenormalGuard;
 };
 
 constinit const BuiltInUnit kLowpassSimpleUnit = effectUnit<DSPLowpassSimple>();
