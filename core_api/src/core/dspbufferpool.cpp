@@ -1,3 +1,5 @@
+// The sample buffers of the mixer. The pool allocates a block of memory for several buffers at a time. Free buffers are
+// in a linked list, from which alloc() takes the first one.
 #include "core/dspbufferpool.h"
 
 #include "runtime/debug.h"

@@ -1,3 +1,4 @@
+// The pool of fade points. reserve() allocates memory before the caller locks the points, so take() never has to.
 #include "core/fadepoint.h"
 
 #include "core/systemcore.h"

@@ -131,7 +131,7 @@ void StreamCrit::enter()
     if (!mCrit || mIsHeld)
         return;
     checkLockOrder(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
-    mIsHeld = enterAndLendDisk(mCrit) == ZIRK_OK;
+    mIsHeld = ::enterAndLendDisk(mCrit) == ZIRK_OK;
 }
 
 bool StreamCrit::tryEnter()
@@ -170,6 +170,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
     return ZIRK_ERR_NOT_INITIALISED;
 }
 
+// Logs that a call of the host can't enter the API lock in its present callback, and returns the error for this call.
 ZIRK_RESULT SystemCore::reportRefusedLock() const
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
@@ -177,8 +178,9 @@ ZIRK_RESULT SystemCore::reportRefusedLock() const
     return ZIRK_ERR_WRONG_THREAD;
 }
 
-// Inside a file callback, only waits for a limited time. Waiting for ever could be a deadlock, because the thread that
-// holds the lock may need the data that this callback reads.
+// Enters the API lock, or the lock of the event runtime, for a call of the host. Inside a file callback, only waits for
+// a limited time. Waiting for ever could be a deadlock, because the thread that holds the lock may need the data that
+// this callback reads.
 ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 {
     constexpr uint32_t kFileCallbackTimeoutMs = 200;
@@ -264,6 +266,7 @@ ZIRK_RESULT SystemCore::clearUserCallback()
     return endedCallback == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
 }
 
+// Tells the event runtime that a callback of the host begins or ends on this thread.
 ZIRK_RESULT SystemCore::notifyRuntimeOfCallback(uint32_t type, void *mustNotWait)
 {
     uint64_t thread = 0;

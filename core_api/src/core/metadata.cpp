@@ -1,3 +1,5 @@
+// The tags of a sound. mTags has them in the order in which they were added. mTagsByName finds them by a key: tags with
+// the same name have successive keys. A tag is updated if the host has not read it since it was added or changed.
 #include "core/metadata.h"
 #include "runtime/firstfailure.h"
 #include "runtime/give.h"
@@ -28,7 +30,7 @@ struct Metadata::Tag
     OwnedArray<uint8_t> mOldData; // the previous data, which the host may still be using
     bool mIsReadByHost = false;   // the host has got the address of mData
     uint32_t mLength = 0;         // in bytes, with the terminator
-    bool mUpdated = true;         // the host has not read the tag since it was added or changed
+    bool mUpdated = true;         // true until the host reads the tag
     bool mUnique = false;         // see addTag()
     // The next two fields are only valid in the first tag of each name. For them, names that differ only in case are
     // the same name.
@@ -127,6 +129,7 @@ Metadata::Tag *Metadata::findUpdated(const char *name)
     return nullptr;
 }
 
+// Adds a tag at the end of the list. The first tag of each name counts how many tags have this name.
 ZIRK_RESULT Metadata::append(Owned<Tag> tag)
 {
     const uint64_t key = tagKeyOf(tag->mName.get());

@@ -1,3 +1,5 @@
+// The list of playing channels, with the most important one first. remove() only marks the entry of a channel as a gap,
+// because removing the entry would move all later ones. closeGaps() removes all gaps together.
 #include "core/playingchannels.h"
 
 #include <algorithm>
@@ -15,6 +17,7 @@ ZIRK_RESULT PlayingChannels::init(int numChannels)
     return mChannels && mOrder && mScratch ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
+// Adds a channel at the end, and lets the next update visit it.
 void PlayingChannels::add(int channel)
 {
     if (mCount == mCapacity)

@@ -1,3 +1,8 @@
+// The speakers and channels of each speaker mode, and the positions of the speakers in the room.
+//
+// 3D sounds are panned between two neighbours in the circle of speakers around the listener. So sort() puts the
+// speakers in clockwise order, and preparePairs() then decides how sounds are panned between each speaker and the next
+// one.
 #include "core/speakers.h"
 
 #include "core/vector.h"
@@ -85,6 +90,7 @@ uint32_t speakerMaskToChannelMask(uint32_t mask, ZIRK_SPEAKERMODE mode)
     return mask;
 }
 
+// Returns a number from 0 to 8 that grows clockwise like the angle of the direction, but costs less.
 float pseudoAngle(float x, float z)
 {
     if (x == 0 && z == 0)
@@ -183,6 +189,7 @@ bool SpeakerPositions::isActive(ZIRK_SPEAKER speaker) const
     return channel >= 0 && mSpeakers[channel].active;
 }
 
+// Sorts the active speakers clockwise by their pseudo-angles, without the low-frequency speaker.
 void SpeakerPositions::sort()
 {
     mSortedCount = 0;
@@ -210,6 +217,7 @@ void SpeakerPositions::sort()
 
 void SpeakerPositions::preparePairs()
 {
+    // The speaker that follows the one at index `i` clockwise. The first speaker follows the last one.
     const auto next = [this](int i) { return mSorted[(i + 1) % mSortedCount]; };
 
     // Vectors can't be used for panning between two neighbours that are more than half a circle apart. This loop makes

@@ -1,3 +1,4 @@
+// The parts of SystemCore that are not about locks: callbacks, settings and statistics. For the locks, see locks.cpp.
 #include "core/systemcore.h"
 #include "runtime/give.h"
 #include "runtime/global.h"

@@ -1,3 +1,4 @@
+// Locks a system for a call of the host, after a check that the system still exists.
 #include "core/threadsafe.h"
 
 #include "core/systemcore.h"

@@ -1,3 +1,4 @@
+// Send: passes its input on, and also writes it into the carry buffer of a return, which plays it one block later.
 #include "effect/dsp_send.h"
 
 #include "effect/dsp_return.h"

@@ -1,3 +1,5 @@
+// File threads fill the buffers of streams. A pass looks for files that have requested a fill, and does one fill for
+// each of them. Helpers are further threads that work on the files of the shared thread while it is busy.
 #include "file/filethread.h"
 #include "core/systemcore.h"
 #include "runtime/disk.h"

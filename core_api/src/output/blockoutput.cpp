@@ -1,3 +1,5 @@
+// Outputs without a device: no sound, and WAV files. In real time, the output's thread calls mixer() again and again,
+// which mixes a block when the clock says that a device would need one. Otherwise, each system update mixes one block.
 #include "output/blockoutput.h"
 #include "codec/codec.h"
 #include "runtime/debug.h"
@@ -72,6 +74,7 @@ ZIRK_RESULT BlockOutput::mixer(ZIRK_OUTPUT_STATE *state)
     return ZIRK_OS_Time_Sleep(outputOf(state)->mSleepMs);
 }
 
+// Whether a device would have played a whole block more than was mixed so far.
 bool BlockOutput::isBlockDue(uint32_t nowMs)
 {
     uint32_t elapsedMs = nowMs - mLastMs;

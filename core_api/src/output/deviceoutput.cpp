@@ -1,3 +1,5 @@
+// Outputs to real devices. A stream (AudioStream) is an open device with a ring buffer: for playing, the output writes
+// blocks into this buffer, and for recording, it reads from there.
 #include "output/deviceoutput.h"
 
 #include "core/apilockpause.h"
@@ -78,7 +80,7 @@ ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
     ZIRK_REQUIRE(endpoint, ZIRK_ERR_NO_DEVICE);
     if (request.format.channels == 0)
         request.format.channels = endpoint->format.channels;
-    ZIRK_TRY(AudioDevices::current().open(*endpoint, false, request, &mStream));
+    ZIRK_TRY(AudioDevices::current().open(*endpoint, /*forRecording*/ false, request, &mStream));
     const int rate = mStream->format.rate;
     mBlockFrames = request.blockFramesAt(rate);
     mMaxQueuedFrames = mBlockFrames * uint32_t(request.blocks);
@@ -89,6 +91,8 @@ ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
     return ZIRK_OK;
 }
 
+// Waits until the device's ring buffer has room for a block. If the device has failed, asks for a restart of the
+// output.
 ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs)
 {
     if (mStream->result == ZIRK_OK && !hasRoom())
@@ -149,7 +153,7 @@ static ZIRK_RESULT openWithoutAPILock(SystemCore &system, AudioEndpoint endpoint
                                       AudioStream **stream)
 {
     const APILockPause pause(&system);
-    return AudioDevices::current().open(endpoint, true, request, stream);
+    return AudioDevices::current().open(endpoint, /*forRecording*/ true, request, stream);
 }
 
 ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo)

@@ -1,3 +1,5 @@
+// The ring buffer between the mixer and the device. Positions and lengths are in frames, so that the device may read
+// any number of them. mBytesPerSample is the size of a whole frame.
 #include "output/outputringbuffer.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -17,7 +19,7 @@ ZIRK_RESULT OutputRingBuffer::init(uint32_t blockSize, uint32_t numBlocks, uint3
     mBytesPerSample = bytesPerFrame;
     mBlockCount = numBlocks;
     reset();
-    mFramesWritten = mRingFrames;
+    mFramesWritten = mRingFrames; // a new buffer is full of silence
     return ZIRK_OK;
 }
 

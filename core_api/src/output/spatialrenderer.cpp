@@ -1,3 +1,4 @@
+// Mixes objects (mono sounds with a position each) and a bed (a mix with twelve channels) to the speakers of a device.
 #include "output/spatialrenderer.h"
 #include "core/vector.h"
 #include "dsp/mix_kernels.h"

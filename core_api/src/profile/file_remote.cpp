@@ -1,3 +1,4 @@
+// A file on the machine of a connected tool. ProfileRemoteFile does the communication with the tool.
 #include "profile/file_remote.h"
 #include "runtime/strings.h"
 
