@@ -97,7 +97,7 @@ void CarryWriter::endSoundBetweenBlocks(CarryBuffer *buffer)
     // fade-out, and must not start the next turn: the mixer resets such a unit in the middle of a block when its bypass
     // ends.
     if (buffer && hasRecentlyWritten(buffer->turn()))
-        buffer->updateTurn(uint32_t(mLevelConnection->mSystem->mMixerBlockNumber + 1), false);
+        buffer->updateTurn(uint32_t(mLevelConnection->mSystem->mMixerBlockNumber + 1), /*unitRuns*/ false);
     endSoundInBlock(buffer);
 }
 
@@ -109,7 +109,7 @@ void CarryWriter::addFadeOut(CarryBuffer *buffer)
     if (!samples)
         return;
     SystemCore *const system = mLevelConnection->mSystem;
-    mLastFrames.convert(buffer->channels(), false); // the return may have another channel count by now
+    mLastFrames.convert(buffer->channels(), /*isRaw*/ false); // the return may have another channel count by now
     mLastFrames.fadeOut(samples, system->mDSPBlockSize);
 }
 
@@ -118,5 +118,5 @@ void CarryWriter::resetToSilence()
     mLastFrames.mTick = 0;
     IntrusiveList<CarryWriter>::unlink(this);
     // The next sound ramps up from 0, even if it follows in the next block.
-    mLevelConnection->setMixInternal(0, false, 0);
+    mLevelConnection->setMixInternal(0, /*fromSilence*/ false, 0);
 }

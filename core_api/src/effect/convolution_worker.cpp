@@ -24,7 +24,8 @@ ZIRK_RESULT ConvolutionWorker::add(ConvolutionPart *part)
     CritScope threadLock(mThreadLock);
     if (!isRunning())
         ZIRK_TRY(initThread("ZIRK Convolution thread", nullptr, nullptr,
-                            ZIRK_THREAD_TYPE(ZIRK_THREAD_TYPE_CONVOLUTION1 + mIndex), true, 0, mSystem, true));
+                            ZIRK_THREAD_TYPE(ZIRK_THREAD_TYPE_CONVOLUTION1 + mIndex), /*waitsForWakeup*/ true,
+                            /*sleepMs*/ 0, mSystem, /*looping*/ true));
     CritScope partsLock(mPartsLock);
     part->mWorker = this;
     return mParts.pushBack(part);

@@ -20,7 +20,7 @@
 template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int oldChannels, int newChannels)
 {
     float gains[kKernelSize] = {};
-    buildDefaultMixMatrix(gains, false, newChannels, oldChannels, 1);
+    buildDefaultMixMatrix(gains, /*isRaw*/ false, newChannels, oldChannels, 1);
     const auto convertAll = [&](auto oldCount, auto newCount)
     {
         for (uint32_t i = 0; i < frames; ++i)

@@ -73,7 +73,8 @@ public:
         const int outChannels = out->buffernumchannels[0];
         if (mHasParameterChanged.exchange(false) || inChannels != mInChannels || outChannels != mOutChannels)
             ZIRK_TRY(updateMatrix(outChannels, inChannels));
-        return mMixConnection->mix(out->buffers[0], in->buffers[0], outChannels, inChannels, frames, true);
+        return mMixConnection->mix(out->buffers[0], in->buffers[0], outChannels, inChannels, frames,
+                                   /*overwrite*/ true);
     }
 
 private:
@@ -91,7 +92,7 @@ private:
         mInChannels = inChannels;
         mOutChannels = outChannels;
         return mMixConnection->setMixMatrix(matrix, outChannels, inChannels, inChannels,
-                                            hasSameChannelCounts ? kRampSamples : 0, false);
+                                            hasSameChannelCounts ? kRampSamples : 0, /*queued*/ false);
     }
 
     Owned<DSPConnectionI> mMixConnection; // mixes with a matrix, and ramps to new gains

@@ -268,7 +268,7 @@ private:
         const int inputCount = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : convolution.channels;
         if (isValidSignal(in, frames * inChannels))
         {
-            ZIRK_TRY(mDryConnection->mix(out, in, outChannels, inChannels, frames, true));
+            ZIRK_TRY(mDryConnection->mix(out, in, outChannels, inChannels, frames, /*overwrite*/ true));
             ZIRK_TRY(DSPI::deinterleave(in, convolution.in, inChannels, inputCount, frames));
             for (uint32_t frame = 0; frame < frames && mInputGain.isMoving(); ++frame)
             {
@@ -290,13 +290,14 @@ private:
         ZIRK_TRY(DSPI::interleave(convolution.out, convolution.interleaved, convolution.channels, frames));
         if (std::exchange(mHasNewResponse, false) && wasHeardInLastBlock()) // fade out the tail of the old response
         {
-            ZIRK_TRY(mLastFrames.convert(outChannels, false));
+            ZIRK_TRY(mLastFrames.convert(outChannels, /*isRaw*/ false));
             mLastFrames.fadeOut(out, frames);
         }
         // `out` already contains the dry sound. The last frames of the wet sound alone are the difference between `out`
         // before and after the next mix().
         mLastFrames.setNegated(out, outChannels, frames);
-        ZIRK_TRY(mWetConnection->mix(out, convolution.interleaved, outChannels, convolution.channels, frames, false));
+        ZIRK_TRY(mWetConnection->mix(out, convolution.interleaved, outChannels, convolution.channels, frames,
+                                     /*overwrite*/ false));
         mLastFrames.addSamples(out, outChannels, frames);
         mLastFrames.mTick = mJob.mTick;
         return ZIRK_OK;

@@ -257,10 +257,10 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
 
     Object3DSlot *slot = mVoice->prepare();
-    mDownmix.setMixInternal(kRampSamples, false, outputGain());
+    mDownmix.setMixInternal(kRampSamples, /*fromSilence*/ false, outputGain());
     mDownmix.beginBlock(mJob.mTick, mJob);
     mDownmix.setEnvelope(downstreamEnvelopeAt(0), downstreamEnvelopeAt(frames), frames);
-    ZIRK_TRY(mDownmix.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
+    ZIRK_TRY(mDownmix.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, /*overwrite*/ true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
     const bool hasSameSpeakers = mActiveSpeakers.areUpToDate(*mSystem);
     if (!hasSameSpeakers)

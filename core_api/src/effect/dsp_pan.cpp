@@ -103,7 +103,7 @@ public:
                                          .events = DSP_EVENT_COMMAND | DSP_EVENT_PARAMETERS,
                                          .hasValueTexts = false};
 
-    ZIRK_RESULT prepare() { return mSystem->mConnectionPool->alloc(&mConnection, true); }
+    ZIRK_RESULT prepare() { return mSystem->mConnectionPool->alloc(&mConnection, /*takesLock*/ true); }
     ZIRK_RESULT onCreated()
     {
         cancelPendingUpdate();
@@ -114,7 +114,7 @@ public:
     {
         cancelPendingUpdate();
         if (DSPConnectionI *connection = std::exchange(mConnection, nullptr))
-            ZIRK_TRY(mSystem->mConnectionPool->free(connection, true));
+            ZIRK_TRY(mSystem->mConnectionPool->free(connection, /*takesLock*/ true));
         return ZIRK_OK;
     }
     void onReset()
@@ -370,12 +370,12 @@ ZIRK_RESULT DSPPanner::updateLayouts()
     mSurroundLayout = layout;
     if (enabledChannels != allChannels)
     {
-        ZIRK_TRY(mEnabledSurroundLayout.initFromLayout(*layout, enabledChannels, false));
+        ZIRK_TRY(mEnabledSurroundLayout.initFromLayout(*layout, enabledChannels, /*heightRing*/ false));
         mSurroundLayout = &mEnabledSurroundLayout;
     }
     mSurroundHeightLayout = Pan();
     if (mSurroundLayout->hasHeight())
-        ZIRK_TRY(mSurroundHeightLayout.initFromLayout(*mSurroundLayout, enabledChannels, true));
+        ZIRK_TRY(mSurroundHeightLayout.initFromLayout(*mSurroundLayout, enabledChannels, /*heightRing*/ true));
     return mActiveSpeakers.update(*mSystem, *mSurroundLayout, surroundMode);
 }
 
@@ -507,7 +507,7 @@ ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combinedMatrix
 {
     float downmix[kKernelSize] = {};
     const int modeChannels = mInput->channels();
-    ZIRK_TRY(buildDefaultMixMatrix(downmix, false, modeChannels, mInputChannels, 1));
+    ZIRK_TRY(buildDefaultMixMatrix(downmix, /*isRaw*/ false, modeChannels, mInputChannels, 1));
     for (int row = 0; row < mOutput->channels(); ++row)
         for (int modeChannel = 0; modeChannel < modeChannels; ++modeChannel)
             for (int channel = 0; channel < mInputChannels; ++channel)
@@ -528,7 +528,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         mInputMode = inputMode;
         mInputHeightLayout = Pan();
         if (mInput->hasHeight())
-            ZIRK_TRY(mInputHeightLayout.initFromLayout(*mInput, kAllSpeakers, true));
+            ZIRK_TRY(mInputHeightLayout.initFromLayout(*mInput, kAllSpeakers, /*heightRing*/ true));
     }
     const int modeChannels = mInput->channels();
     const int outputChannels = mOutput->channels();
@@ -537,7 +537,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         applyDistanceGain();
         return ZIRK_OK;
     }
-    mConnection->setMixInternal(0, false, 1); // the matrix alone determines the level
+    mConnection->setMixInternal(0, /*fromSilence*/ false, 1); // the matrix alone determines the level
 
     Matrix matrix;
     if (isPassThrough())
@@ -548,7 +548,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     else if (mParam.panningMode == PAN_MONO && modeChannels <= 2)
     {
         float defaultGains[kKernelSize] = {};
-        ZIRK_TRY(buildDefaultMixMatrix(defaultGains, false, outputChannels, modeChannels, 1));
+        ZIRK_TRY(buildDefaultMixMatrix(defaultGains, /*isRaw*/ false, outputChannels, modeChannels, 1));
         std::copy_n(defaultGains, modeChannels, matrix.gains);
     }
     else if (mParam.panningMode == PAN_MONO)
@@ -577,13 +577,14 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     const bool canRamp = isSameInput && outputChannels == mMatrixOutputChannels && !mSkipsNextRamp;
     const uint32_t rampFrames = canRamp ? kRampSamples : 0;
     if (mInputChannels == modeChannels)
-        ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputChannels, modeChannels, kStride, rampFrames, false));
+        ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputChannels, modeChannels, kStride, rampFrames,
+                                           /*queued*/ false));
     else
     {
         float combinedMatrix[kKernelSize] = {};
         ZIRK_TRY(combineWithDownmix(matrix, combinedMatrix));
         ZIRK_TRY(mConnection->setMixMatrix(combinedMatrix, outputChannels, mInputChannels, kKernelStride, rampFrames,
-                                           false));
+                                           /*queued*/ false));
     }
     mMatrixOutputChannels = outputChannels;
     mSkipsNextRamp = false;
@@ -598,7 +599,7 @@ void DSPPanner::applyDistanceGain()
     const float gain = weightedGain(heard, [this](const HeardSource &each) { return distanceGain(each); });
     if (mConnection->mMixMatrix.mData)
         mConnection->removeMatrixInternal(1, 0);
-    mConnection->setMixInternal(mSkipsNextRamp ? 0 : kRampSamples, false, gain * blend + 1 - blend);
+    mConnection->setMixInternal(mSkipsNextRamp ? 0 : kRampSamples, /*fromSilence*/ false, gain * blend + 1 - blend);
     mSkipsNextRamp = false;
 }
 
@@ -669,5 +670,5 @@ ZIRK_RESULT DSPPanner::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in,
         return processQuery(frames, *in, out, inputsIdle);
     const bool isRaw = in->speakermode == ZIRK_SPEAKERMODE_RAW || out->speakermode == ZIRK_SPEAKERMODE_RAW;
     return mConnection->mix(out->buffers[0], in->buffers[0], isRaw, out->buffernumchannels[0], in->buffernumchannels[0],
-                            frames, true);
+                            frames, /*overwrite*/ true);
 }

@@ -52,13 +52,13 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) 
 // Switches to a buffer in another format, between two blocks. The sound that has been sent so far is copied.
 ZIRK_RESULT DSPReturn::switchToBuffer(Buffer *newBuffer)
 {
-    const uint32_t nextTurn = mBuffer->updateTurn(uint32_t(mSystem->mMixerBlockNumber + 1), false);
+    const uint32_t nextTurn = mBuffer->updateTurn(uint32_t(mSystem->mMixerBlockNumber + 1), /*unitRuns*/ false);
     newBuffer->takeOverFrom(*mBuffer);
     ZIRK_RESULT result = ZIRK_OK;
     for (const uint32_t turn : {nextTurn - 1, nextTurn})
-        if (const ZIRK_RESULT mixResult =
-                DSPConnectionI(mSystem).mix(newBuffer->samplesOfTurn(turn), mBuffer->samplesOfTurn(turn),
-                                            newBuffer->channels(), mBuffer->channels(), mSystem->mDSPBlockSize, true))
+        if (const ZIRK_RESULT mixResult = DSPConnectionI(mSystem).mix(
+                newBuffer->samplesOfTurn(turn), mBuffer->samplesOfTurn(turn), newBuffer->channels(),
+                mBuffer->channels(), mSystem->mDSPBlockSize, /*overwrite*/ true))
             result = mixResult;
     mNewBuffer.giveBack(mBuffer.release());
     mBuffer.reset(newBuffer);

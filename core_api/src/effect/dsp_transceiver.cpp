@@ -224,8 +224,9 @@ private:
         mLastReceived.setNegated(out, channels, frames);
         for (int format = MONO; format < FORMAT_COUNT; ++format)
             if (const float *received = readBuffer(format))
-                ZIRK_TRY(mWriter.levelConnection().mix(
-                    out, received, channels, sharedChannels().findBuffer(mChannel, format)->channels(), frames, false));
+                ZIRK_TRY(mWriter.levelConnection().mix(out, received, channels,
+                                                       sharedChannels().findBuffer(mChannel, format)->channels(),
+                                                       frames, /*overwrite*/ false));
         mLastReceived.addSamples(out, channels, frames);
         mLastReceived.mTick = mJob.mTick;
         return ZIRK_OK;

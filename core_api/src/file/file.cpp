@@ -241,7 +241,8 @@ ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     ZIRK_TRY(seekSource(mCurrentPosition));
     bytes = std::min(bytes, std::max(kMaxDirectReadBytes, mBlockSize));
-    const ZIRK_RESULT result = readSource(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
+    const ZIRK_RESULT result =
+        readSource(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, /*blocking*/ true);
     if (canContinueAfter(result))
         mFillResult = result;
     return result;

@@ -198,7 +198,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     int timeoutMs = 0;
     ZIRK_Net_GetTimeout(&timeoutMs);
     const NetServer &contactedServer = usesProxy ? proxy : mTarget;
-    const ZIRK_RESULT result = ZIRK_OS_Net_Connect(contactedServer.host, contactedServer.port, true,
+    const ZIRK_RESULT result = ZIRK_OS_Net_Connect(contactedServer.host, contactedServer.port, /*nonBlocking*/ true,
                                                    uint32_t(timeoutMs), &mIsCancelRequested, &mSocket);
     ZIRK_TRY(result);
     uint32_t writtenBytes = 0;

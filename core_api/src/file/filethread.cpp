@@ -61,7 +61,8 @@ ZIRK_RESULT FileThread::create(ThreadOwner *system, FileThread **thread)
     Owned<FileThread> newThread = make<FileThread>();
     ZIRK_REQUIRE(newThread, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(newThread->mCrit.create());
-    ZIRK_TRY(newThread->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, true, 0, system, true));
+    ZIRK_TRY(newThread->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, /*waitsForWakeup*/ true,
+                                   /*sleepMs*/ 0, system, /*looping*/ true));
     *thread = newThread.release();
     return ZIRK_OK;
 }
@@ -144,7 +145,7 @@ ZIRK_RESULT FileThread::threadFunction()
         }
         mFillStartMs = nowMs();
         // Does one fill, and doesn't wait for a source that has no data yet.
-        mustRetry |= file->flip(false) == ZIRK_ERR_NOT_YET_READY;
+        mustRetry |= file->flip(/*blocking*/ false) == ZIRK_ERR_NOT_YET_READY;
         mFillStartMs = 0;
     }
 }

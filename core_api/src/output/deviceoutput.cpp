@@ -163,7 +163,7 @@ ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *reco
     // If the device has no format of its own, it records in the format of the sound. The buffer between the device and
     // the engine has 8 blocks of 10 ms.
     const int rate = std::clamp(recordInfo->rate, 8000, 192000);
-    const AudioRequest request = {{rate, recordInfo->channels}, false, uint32_t(rate) / 100, 8};
+    const AudioRequest request = {{rate, recordInfo->channels}, /*convertRate*/ false, uint32_t(rate) / 100, 8};
     AudioStream *stream = nullptr;
     const ZIRK_RESULT result = openWithoutAPILock(*Output::from(state)->mSystem, *endpoint, request, &stream);
     // If the host has stopped the recording while the device was opened, this output may no longer exist. So `state`

@@ -172,7 +172,7 @@ void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks)
 ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames)
 {
     OutputRingBuffer &ring = *ringOf(&unit->mState);
-    ring.read(buffer, frames * ring.bytesPerFrame(), true);
+    ring.read(buffer, frames * ring.bytesPerFrame(), /*advance*/ true);
     return ZIRK_OK;
 }
 

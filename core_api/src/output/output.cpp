@@ -129,15 +129,16 @@ ZIRK_RESULT Output::start()
     }
     const bool isBuffered = mSystem->mOutputRingBuffer;
     if (isBuffered) // the mixer thread starts first, because an output with its own thread reads immediately
-        ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER, true, 0, mSystem,
-                                        true));
+        ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER,
+                                        /*waitsForWakeup*/ true, /*sleepMs*/ 0, mSystem,
+                                        /*looping*/ true));
     mStarted = true;
     if (mDescription.start)
         ZIRK_TRY(mDescription.start(&mState));
     if (mDescription.mixer)
         ZIRK_TRY(mDeviceThread.initThread(isBuffered ? "ZIRK feeder thread" : "ZIRK mixer thread", driveDevice, this,
-                                          isBuffered ? ZIRK_THREAD_TYPE_FEEDER : ZIRK_THREAD_TYPE_MIXER, false, 0,
-                                          mSystem, true));
+                                          isBuffered ? ZIRK_THREAD_TYPE_FEEDER : ZIRK_THREAD_TYPE_MIXER,
+                                          /*waitsForWakeup*/ false, /*sleepMs*/ 0, mSystem, /*looping*/ true));
     return ZIRK_OK;
 }
 
@@ -346,7 +347,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     uint32_t validFrames = frames;
     if (ring)
     {
-        validFrames = ring->read(mixed, ring->bytesPerFrame() * frames, false) / ring->bytesPerFrame();
+        validFrames = ring->read(mixed, ring->bytesPerFrame() * frames, /*advance*/ false) / ring->bytesPerFrame();
         if (validFrames < frames)
             mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED);
     }
@@ -407,7 +408,7 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t frames)
     {
         // Both calls share one lock: a new head unit may only be used after the command that connects it has run.
         SystemCrit queueLock{mSystem, CRIT_DSP_QUEUE};
-        ZIRK_TRY(mSystem->flushDSPQueueCmd(false));
+        ZIRK_TRY(mSystem->flushDSPQueueCmd(/*takeGraphLock*/ false));
         ZIRK_TRY(mSystem->getHeadUnit(&head));
     }
     SystemCrit graphLock{mSystem, CRIT_DSP_GRAPH};

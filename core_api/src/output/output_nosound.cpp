@@ -34,10 +34,11 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *outputRate,
     return ZIRK_OK;
 }
 
-constexpr OutputDescription kNoSound =
-    BlockOutput::describe("ZIRK NoSound Output", ZIRK_OUTPUTTYPE_NOSOUND, true, getNumDrivers, getDriverInfo, init);
-constexpr OutputDescription kNoSoundNRT = BlockOutput::describe(
-    "ZIRK NoSound Output - Non real-time", ZIRK_OUTPUTTYPE_NOSOUND_NRT, false, getNumDrivers, getDriverInfo, init);
+constexpr OutputDescription kNoSound = BlockOutput::describe("ZIRK NoSound Output", ZIRK_OUTPUTTYPE_NOSOUND,
+                                                             /*realTime*/ true, getNumDrivers, getDriverInfo, init);
+constexpr OutputDescription kNoSoundNRT =
+    BlockOutput::describe("ZIRK NoSound Output - Non real-time", ZIRK_OUTPUTTYPE_NOSOUND_NRT, /*realTime*/ false,
+                          getNumDrivers, getDriverInfo, init);
 } // namespace
 
 const OutputDescription *getNoSoundOutputDescription()

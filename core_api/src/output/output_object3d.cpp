@@ -140,14 +140,15 @@ ZIRK_RESULT Output::mixObject3D(Object3DVoice &voice, const float *samples, uint
             {
                 float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
                 std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
-                voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, rampFrames, false);
+                voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, rampFrames,
+                                               /*queued*/ false);
                 voice.mConnection.setMix(crossfade == Crossfade::ToObject ? 0.0f : slot.mGain,
                                          {.ramp = rampFrames,
                                           .isQueued = false,
                                           .isFromSilence = crossfade == Crossfade::ToSpeakers && !framesBefore});
                 if (mix && result == ZIRK_OK)
                     result = voice.mConnection.mix(mix + size_t(framesBefore) * uint32_t(channels),
-                                                   samples + framesBefore, channels, 1, length, false);
+                                                   samples + framesBefore, channels, 1, length, /*overwrite*/ false);
             }
             if (isHeard && offset + length == mSystem->mDSPBlockSize)
             {

@@ -216,7 +216,7 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     else
         ZIRK_TRY(readPort(port, mixed, frames));
     if (!canMixIntoBuffer)
-        ZIRK_TRY(
-            convertPCM(buffer, mixed, port->format, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, false, 1.0f));
+        ZIRK_TRY(convertPCM(buffer, mixed, port->format, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1,
+                            /*clip*/ false, 1.0f));
     return ZIRK_OK;
 }

@@ -123,7 +123,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
         ZIRK_TRY(sound.lock(position * frameBytes, chunkFrames * frameBytes, &part1, &part2, &part1Bytes, &part2Bytes));
         const ZIRK_RESULT convertResult =
             convertPCM(part1, samples, sound.mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT,
-                       std::min(part1Bytes / frameBytes, chunkFrames) * uint32_t(channels), 1, 1, false, 1.0f);
+                       std::min(part1Bytes / frameBytes, chunkFrames) * uint32_t(channels), 1, 1, /*clip*/ false, 1.0f);
         ZIRK_TRY(sound.unlock(part1, part2, part1Bytes, part2Bytes));
         ZIRK_TRY(convertResult);
 
@@ -134,7 +134,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
     }
     if (mSystem->isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_RECORDED))
     {
-        ZIRK_TRY(mSystem->enterUserCallback(true));
+        ZIRK_TRY(mSystem->enterUserCallback(/*mustNotWait*/ true));
         mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_RECORDED, &sound,
                                     reinterpret_cast<void *>(uintptr_t(recordinfo->position)));
         ZIRK_TRY(mSystem->leaveUserCallback());
@@ -164,10 +164,10 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
         const uint32_t framesRead = (part1Bytes + part2Bytes) / frameBytes;
         const uint32_t samplesInPart1 = part1Bytes / sampleBytes;
         ZIRK_RESULT result = convertPCM(deviceSamples, part1, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
-                                        samplesInPart1, 1, 1, false, 1.0f);
+                                        samplesInPart1, 1, 1, /*clip*/ false, 1.0f);
         if (result == ZIRK_OK && part2Bytes > 0)
             result = convertPCM(deviceSamples + samplesInPart1, part2, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
-                                part2Bytes / sampleBytes, 1, 1, false, 1.0f);
+                                part2Bytes / sampleBytes, 1, 1, /*clip*/ false, 1.0f);
         if (mDescription.record_unlock)
             ZIRK_TRY(mDescription.record_unlock(&mState, recordinfo, part1, part2, part1Bytes, part2Bytes));
         ZIRK_TRY(result);

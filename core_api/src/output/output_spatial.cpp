@@ -144,10 +144,10 @@ private:
     ZIRK_RESULT start(int driver, int maxSpatialObjects)
     {
         // The device may have any number of channels, but must play at kDeviceRate.
-        ZIRK_TRY(open(driver, {{kDeviceRate, 0}, true, kDeviceBlockFrames, kDeviceBlocks}));
+        ZIRK_TRY(open(driver, {{kDeviceRate, 0}, /*convertRate*/ true, kDeviceBlockFrames, kDeviceBlocks}));
         const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(mStream->format.channels);
         ZIRK_REQUIRE(mode != ZIRK_SPEAKERMODE_RAW && mStream->format.rate == kDeviceRate, ZIRK_ERR_DEVICE_FORMAT);
-        ZIRK_TRY(buildDefaultMixMatrix(mPortMixMatrix, false, mStream->format.channels, 2, 1));
+        ZIRK_TRY(buildDefaultMixMatrix(mPortMixMatrix, /*isRaw*/ false, mStream->format.channels, 2, 1));
         ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kDeviceBlockFrames));
         ZIRK_REQUIRE(mBedBuffer.get(kBedSamples), ZIRK_ERR_NO_MEMORY);
 
@@ -170,7 +170,8 @@ private:
             alignas(16) float stereo[kDeviceBlockFrames * 2];
             if (!mIsPortOpen[port] || state->copyport(state, port, stereo, kDeviceBlockFrames) != ZIRK_OK)
                 continue;
-            gMixKernels[kMixAnyToAny](stereo, mix, kDeviceBlockFrames, mPortMixMatrix, 2, channels, false);
+            gMixKernels[kMixAnyToAny](stereo, mix, kDeviceBlockFrames, mPortMixMatrix, 2, channels,
+                                      /*overwrite*/ false);
         }
         ZIRK_TRY(remapChannelOrder(mix, int(kDeviceBlockFrames), channels, ZIRK_CHANNELORDER_WAV));
         writeBlock(mix);

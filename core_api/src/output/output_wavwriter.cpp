@@ -62,7 +62,7 @@ private:
         // If an earlier block could not be written, the file is not at the position of this block.
         if (blockStart != mDataBytes && filePosition <= UINT32_MAX)
             ZIRK_TRY(ZIRK_OS_File_Seek(mFile, uint32_t(filePosition)));
-        ZIRK_TRY(ZIRK_OS_File_Write(mFile, mBuffer.get(), mBlockBytes, false));
+        ZIRK_TRY(ZIRK_OS_File_Write(mFile, mBuffer.get(), mBlockBytes, /*flush*/ false));
         mDataBytes = mMixedBytes;
         return ZIRK_OK;
     }
@@ -159,10 +159,11 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
     return ZIRK_OK;
 }
 
-constexpr OutputDescription kWavWriter =
-    BlockOutput::describe("ZIRK WavWriter Output", ZIRK_OUTPUTTYPE_WAVWRITER, true, getNumDrivers, getDriverInfo, init);
-constexpr OutputDescription kWavWriterNRT = BlockOutput::describe(
-    "ZIRK WavWriter Output - Non real-time", ZIRK_OUTPUTTYPE_WAVWRITER_NRT, false, getNumDrivers, getDriverInfo, init);
+constexpr OutputDescription kWavWriter = BlockOutput::describe("ZIRK WavWriter Output", ZIRK_OUTPUTTYPE_WAVWRITER,
+                                                               /*realTime*/ true, getNumDrivers, getDriverInfo, init);
+constexpr OutputDescription kWavWriterNRT =
+    BlockOutput::describe("ZIRK WavWriter Output - Non real-time", ZIRK_OUTPUTTYPE_WAVWRITER_NRT, /*realTime*/ false,
+                          getNumDrivers, getDriverInfo, init);
 } // namespace
 
 const OutputDescription *getWavWriterOutputDescription()

@@ -15,8 +15,10 @@ ZIRK_RESULT OutputSearch::startSearch(const OutputDescription &description, Syst
     mChosenDriverGuid = driverGuid;
     mChosenDriver = driver;
     mState = BUSY;
-    const ZIRK_RESULT startResult =
-        isRunning() ? ZIRK_OK : initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true);
+    const ZIRK_RESULT startResult = isRunning()
+                                        ? ZIRK_OK
+                                        : initThread("ZIRK device search", nullptr, nullptr, -1,
+                                                     /*waitsForWakeup*/ true, /*sleepMs*/ 0, system, /*looping*/ true);
     if (startResult != ZIRK_OK)
         takeResult();
     ZIRK_TRY(startResult);

@@ -10,10 +10,10 @@ ZIRK_RESULT SpatialRenderer::init(const SpeakerConfiguration &speakers, uint32_t
 {
     ZIRK_TRY(mSpeakerRing.init(speakers.kinds, speakers.angles));
     if (mSpeakerRing.hasHeight())
-        ZIRK_TRY(mHeightSpeakerRing.initFromLayout(mSpeakerRing, ~0u, true));
+        ZIRK_TRY(mHeightSpeakerRing.initFromLayout(mSpeakerRing, ~0u, /*heightRing*/ true));
     mChannels = speakers.channels();
     mBlockFrames = blockFrames;
-    ZIRK_TRY(buildDefaultMixMatrix(mBedMatrix, false, mChannels, kBedChannels, 1));
+    ZIRK_TRY(buildDefaultMixMatrix(mBedMatrix, /*isRaw*/ false, mChannels, kBedChannels, 1));
     const uint64_t samples = uint64_t(blockFrames) * uint32_t(mChannels);
     mMix = makeArray<float>(samples);
     mFinishedBlock = makeArray<float>(samples);
@@ -69,7 +69,7 @@ void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &
 float *SpatialRenderer::finishBlock(const float *bed)
 {
     // Adds the bed to the objects.
-    gMixKernels[kMixAnyToAny](bed, mMix.get(), mBlockFrames, mBedMatrix, kBedChannels, mChannels, false);
+    gMixKernels[kMixAnyToAny](bed, mMix.get(), mBlockFrames, mBedMatrix, kBedChannels, mChannels, /*overwrite*/ false);
     std::swap(mMix, mFinishedBlock);
     std::fill_n(mMix.get(), size_t(mBlockFrames) * size_t(mChannels), 0.0f);
     return mFinishedBlock.get();

@@ -97,6 +97,6 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
     header.appendU32(dataLength);
 
     ZIRK_TRY(ZIRK_OS_File_Seek(file, 0));
-    ZIRK_TRY(ZIRK_OS_File_Write(file, header.data(), header.size(), false));
+    ZIRK_TRY(ZIRK_OS_File_Write(file, header.data(), header.size(), /*flush*/ false));
     return ZIRK_OK;
 }

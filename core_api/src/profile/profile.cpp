@@ -133,7 +133,7 @@ bool Profile::startListening()
     const uint32_t now = nowMs();
     if (mHasListenFailed && now - mLastListenMs < kListenPauseMs)
         return false;
-    mHasListenFailed = ZIRK_OS_Net_Listen(mPort, true, mAllAddresses, &mListenSocket) != ZIRK_OK;
+    mHasListenFailed = ZIRK_OS_Net_Listen(mPort, /*nonBlocking*/ true, mAllAddresses, &mListenSocket) != ZIRK_OK;
     mLastListenMs = now;
     if (!mHasListenFailed)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Profile", "update", "Profiler listening on port: %d\n", mPort);
@@ -144,7 +144,7 @@ bool Profile::startListening()
 void Profile::acceptClient()
 {
     ZIRK_OS_SOCKET socket;
-    const ZIRK_RESULT result = ZIRK_OS_Net_Accept(mListenSocket, false, &socket);
+    const ZIRK_RESULT result = ZIRK_OS_Net_Accept(mListenSocket, /*nonBlocking*/ false, &socket);
     if (result == ZIRK_OK)
         logFailure(addClient(socket));
     else if (result != ZIRK_ERR_NET_PENDING)
@@ -286,7 +286,7 @@ ZIRK_RESULT Profile::connect(uint16_t port, const char *host, uint32_t timeoutMs
     ZIRK_ASSERT_TEXT(!mListen, "mListen == false", ZIRK_ERR_INTERNAL_FAULT);
     port = port ? port : kDefaultPort;
     ZIRK_OS_SOCKET socket;
-    ZIRK_TRY(ZIRK_OS_Net_Connect(host, port, false, timeoutMs, nullptr, &socket));
+    ZIRK_TRY(ZIRK_OS_Net_Connect(host, port, /*nonBlocking*/ false, timeoutMs, nullptr, &socket));
     ZIRK_TRY(addClient(socket));
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Profile", __func__, "Profiler connected to %s:%d\n", host, port);
     return ZIRK_OK;

@@ -138,7 +138,8 @@ ZIRK_RESULT ProfileClient::init(ZIRK_OS_SOCKET socket)
     {
         ++mRunningThreads;
         const ZIRK_RESULT result =
-            thread.initThread(name, function, this, ZIRK_THREAD_TYPE_PROFILER, false, 0, nullptr, false);
+            thread.initThread(name, function, this, ZIRK_THREAD_TYPE_PROFILER, /*waitsForWakeup*/ false, /*sleepMs*/ 0,
+                              nullptr, /*looping*/ false);
         if (result != ZIRK_OK)
             --mRunningThreads;
         return result;

@@ -53,7 +53,7 @@ ZIRK_RESULT ServedFiles::open(const RemoteOpenRequest &request)
     RemoteOpenResponse response = {.header = remoteFileHeader<RemoteOpenResponse>(REMOTE_OPENED),
                                    .index = request.index};
     response.result = openFile(request, &response.fileSize);
-    return mClient.writePacket(&response.header, true);
+    return mClient.writePacket(&response.header, /*wait*/ true);
 }
 
 uint32_t ServedFiles::openFile(const RemoteOpenRequest &request, uint32_t *size)
@@ -106,7 +106,7 @@ ZIRK_RESULT ServedFiles::read(const RemoteReadRequest &request)
                  .bytesDelivered = readableBytes};
     response->result = readFile(request, response + 1, &response->bytesDelivered);
     response->header.size += response->bytesDelivered;
-    return mClient.writePacket(std::move(packet), true);
+    return mClient.writePacket(std::move(packet), /*wait*/ true);
 }
 
 uint32_t ServedFiles::readFile(const RemoteReadRequest &request, void *data, uint32_t *size)
