@@ -122,18 +122,18 @@ template <class WidestVector, class Load> inline void FFT::packSpectrum(const Bu
     const int half = mSize / 2;
     const float *const cosine = mRotations.get();
     const float *const sine = cosine + half;
-    forEachBin<WidestVector>(
-        half / 2,
-        [&]<class T>(int k, std::type_identity<T> type)
-        {
-            const int mirrorBin = half - k - int(sizeof(T) / sizeof(float)) + 1;
-            const Complex<T> low = load(k, type);
-            const Complex<T> high = reverseLanes(load(mirrorBin, type)).conjugate();
-            const Complex<T> even = low + high;
-            const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
-            storeComplex(packed, k, even + odd.timesI());
-            storeComplex(packed, mirrorBin, reverseLanes((even - odd.timesI()).conjugate()));
-        });
+    forEachBin<WidestVector>(half / 2,
+                             [&]<class T>(int k, std::type_identity<T> type)
+                             {
+                                 const int mirrorBin = half - k - int(sizeof(T) / sizeof(float)) + 1;
+                                 const Complex<T> atBin = load(k, type);
+                                 const Complex<T> atMirrorBin = reverseLanes(load(mirrorBin, type)).conjugate();
+                                 const Complex<T> even = atBin + atMirrorBin;
+                                 const Complex<T> odd = (atBin - atMirrorBin) *
+                                                        Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
+                                 storeComplex(packed, k, even + odd.timesI());
+                                 storeComplex(packed, mirrorBin, reverseLanes((even - odd.timesI()).conjugate()));
+                             });
 }
 
 ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int stride,

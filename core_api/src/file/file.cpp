@@ -193,11 +193,11 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
     while (totalRead < readableBytes && result == ZIRK_OK)
     {
         const uint32_t remainingBytes = readableBytes - totalRead;
-        const bool isDirect = !mBlockSize || (!isDoubleBuffered() && has(SEEKABLE) && remainingBytes > mBlockSize &&
-                                              mCurrentPosition % mBlockSize == 0);
+        const bool canBypassBuffer = !mBlockSize || (!isDoubleBuffered() && has(SEEKABLE) &&
+                                                     remainingBytes > mBlockSize && mCurrentPosition % mBlockSize == 0);
         uint32_t bytesRead = 0;
-        result = isDirect ? readDirect(out + totalRead, remainingBytes, &bytesRead)
-                          : readBuffered(out + totalRead, remainingBytes, &bytesRead);
+        result = canBypassBuffer ? readDirect(out + totalRead, remainingBytes, &bytesRead)
+                                 : readBuffered(out + totalRead, remainingBytes, &bytesRead);
         totalRead += bytesRead;
         mCurrentPosition = mCurrentPosition + bytesRead;
     }

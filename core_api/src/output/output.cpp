@@ -121,8 +121,8 @@ ZIRK_RESULT Output::start()
         // are still in the output's ring buffer are older: they are in the last slots, and the device reads these
         // first.
         const OutputRingBuffer *const ring = mSystem->mOutputRingBuffer;
-        const uint32_t slotFrames = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
-        const uint32_t readPosition = (slotFrames - (ring ? ring->bufferedFrames() : 0)) % slotFrames;
+        const uint32_t allSlotsFrames = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
+        const uint32_t readPosition = (allSlotsFrames - (ring ? ring->bufferedFrames() : 0)) % allSlotsFrames;
         mSystem->mObject3DWriteSlot = 0;
         mObject3DReadSlot = readPosition / mSystem->mDSPBlockSize;
         mObject3DReadOffset = readPosition % mSystem->mDSPBlockSize;
