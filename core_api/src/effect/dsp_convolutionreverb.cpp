@@ -108,6 +108,7 @@ struct Convolution
 };
 } // namespace
 
+// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPConvolutionReverb final : public Effect<DSPConvolutionReverb, kParameters>
 {
 public:
@@ -158,7 +159,7 @@ public:
     void onReset()
     {
         mMustClearTail = true;
-        mIdleTail = 0;
+        mIdleTail = 0; // the unit need not run any longer for the tail: see runUntilTailEnds()
         mLastFrames.mNumChannels = 0;
     }
 

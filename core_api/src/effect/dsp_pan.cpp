@@ -95,6 +95,7 @@ struct PanParameters
     bool operator==(const PanParameters &) const = default;
 };
 
+// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPPanner final : public Effect<DSPPanner, kParameters>
 {
 public:
@@ -630,7 +631,8 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
 {
     if (inputsIdle)
         return ZIRK_ERR_DSP_SILENCE;
-    // If there was no input in the last block, a new sound starts now, and takes the latest parameters.
+    // If there was no input in the last block, a new sound starts now, and takes the latest parameters. mJob.mTick is
+    // the number of this block.
     if (frames > 0 && std::exchange(mLastInputTick, mJob.mTick) + 1 != mJob.mTick)
     {
         PanParameters latestParameters;

@@ -145,6 +145,7 @@ struct Line
 };
 } // namespace
 
+// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPSfxReverb final : public Effect<DSPSfxReverb, kParameters>
 {
 public:

@@ -72,6 +72,7 @@ private:
 // still exist at that time.
 static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX];
 
+// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPTransceiver final : public Effect<DSPTransceiver, kParameters>
 {
 public:
@@ -137,7 +138,8 @@ public:
                     continuesSound |= sharedChannels().findBuffer(mChannel, format)->continuesSound();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
-            // A receiver that starts in the middle of a sound ramps up its level.
+            // A receiver that starts in the middle of a sound ramps up its level. mJob.mPreviousTick is the last block
+            // in which this unit ran.
             if (frames > 0 && continuesSound && mLastReceived.mTick != mJob.mPreviousTick)
                 mWriter.levelConnection().setMixInternal(kRampSamples, /*fromSilence*/ true, level);
             mWriter.beginBlock(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);

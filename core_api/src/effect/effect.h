@@ -66,7 +66,9 @@
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
 //                                       returns a data parameter
 //
-// A unit reads its own parameters with value<float>(index), value<int>(index) and value<bool>(index), in any thread.
+// A unit reads its own parameters with value<float>(index), value<int>(index) and value<bool>(index), in any thread. In
+// the mixer, mJob has what the mixer knows about the unit in this block. For example, mJob.mTick is the number of the
+// block, and mJob.mPreviousTick the number of the last block in which the unit ran.
 #pragma once
 #include "dsp/builtin_unit.h"
 #include "effect/parameters.h"
