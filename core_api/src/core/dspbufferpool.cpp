@@ -43,6 +43,7 @@ void DSPBufferPool::close()
     }
 }
 
+// Allocates another block of buffers.
 ZIRK_RESULT DSPBufferPool::grow()
 {
     ZIRK_REQUIRE(mMemory, ZIRK_ERR_NOT_INITIALISED);
@@ -64,6 +65,7 @@ ZIRK_RESULT DSPBufferPool::grow()
     return ZIRK_OK;
 }
 
+// Allocates a buffer of its own for a signal with more channels than the buffers of the pool have room for.
 ZIRK_RESULT DSPBufferPool::allocAnySize(uint64_t samples, DSPBuffer **buffer)
 {
     void *memory = mMemory->allocAligned(sizeof(DSPBuffer) + samples * sizeof(float), kAlignment);
@@ -72,6 +74,7 @@ ZIRK_RESULT DSPBufferPool::allocAnySize(uint64_t samples, DSPBuffer **buffer)
     return ZIRK_OK;
 }
 
+// Allocates the buffer with room for the largest number of channels. All units share this buffer.
 ZIRK_RESULT DSPBufferPool::reserveWidestBuffer(uint64_t samples)
 {
     if (mWidest || !mMemory)

@@ -134,6 +134,7 @@ void StreamCrit::enter()
     mIsHeld = ::enterAndLendDisk(mCrit) == ZIRK_OK;
 }
 
+// Like enter(), but returns false instead of waiting if another thread holds the lock.
 bool StreamCrit::tryEnter()
 {
     ZIRK_OS_CriticalSection_TryEnter(mCrit, &mIsHeld);
@@ -223,6 +224,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
     }
 }
 
+// Leaves the API lock.
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 {
     ZIRK_TRY(leaveCrit(CRIT_API));
@@ -252,6 +254,7 @@ ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
     return result;
 }
 
+// Called after each callback of the host. Undoes enterUserCallback().
 ZIRK_RESULT SystemCore::leaveUserCallback()
 {
     ZIRK_ASSERT_TEXT(isInUserCallback(), "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
@@ -286,6 +289,7 @@ bool SystemCore::holdsAPILock() const
     return holds;
 }
 
+// Whether this thread uses the system in any way, so that it must not close the system.
 bool SystemCore::isInsideCall() const
 {
     return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isReconfigureThread() ||
@@ -336,6 +340,7 @@ bool FileCallbackScope::isInside(const SystemCore *system)
 // The system for which this thread mixes: see markMixing().
 static constinit thread_local const SystemCore *gMixingSystem = nullptr;
 
+// Marks this thread as one that mixes for `system`, and returns the previous mark.
 const SystemCore *SystemCore::markMixing(const SystemCore *system)
 {
     return std::exchange(gMixingSystem, system);
@@ -346,6 +351,7 @@ bool SystemCore::isMixing() const
     return gMixingSystem == this;
 }
 
+// Whether this thread is just opening or closing the system, or changing its output.
 bool SystemCore::isReconfigureThread() const
 {
     const uint64_t reconfigureThread = mReconfigureThread;
@@ -369,6 +375,7 @@ bool SystemCore::isInMixerThread() const
     return false;
 }
 
+// Keeps the mixer from running or changing the DSP graph, until unlockDSPGraph().
 ZIRK_RESULT SystemCore::lockDSPGraph()
 {
     enterCrit(CRIT_DSP_QUEUE);

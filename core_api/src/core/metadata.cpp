@@ -119,6 +119,7 @@ Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int in
     return nullptr;
 }
 
+// Returns the first updated tag with this name, or with any name if `name` is null.
 Metadata::Tag *Metadata::findUpdated(const char *name)
 {
     while (mFirstUpdated < mTags.count() && !mTags[mFirstUpdated]->mUpdated)
@@ -144,6 +145,7 @@ ZIRK_RESULT Metadata::append(Owned<Tag> tag)
     return mTags.pushBack(tag.release());
 }
 
+// Whether a tag of `bytes` bytes fits into the limits. `replaced` is the tag whose place it takes, or null.
 bool Metadata::hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced)
 {
     const bool hasNoCountLimit = type == ZIRK_TAGTYPE_PLAYLIST || type == ZIRK_TAGTYPE_MIDI;
@@ -181,6 +183,7 @@ ZIRK_RESULT Metadata::addTag(ZIRK_TAGTYPE type, const char *name, const void *da
     return append(std::move(tag));
 }
 
+// Moves all tags of `other` into this list.
 ZIRK_RESULT Metadata::add(Metadata &other)
 {
     FirstFailure result;
@@ -240,6 +243,7 @@ ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)
     return ZIRK_OK;
 }
 
+// Makes the tag count as updated again, although the host has read it.
 void Metadata::markUpdated(const ZIRK_TAG &tag)
 {
     for (Tag *each : mTags)

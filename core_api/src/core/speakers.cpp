@@ -141,6 +141,7 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
     return ZIRK_OK;
 }
 
+// Returns the output channel of a speaker, or -1 if the current mode has no such speaker.
 int SpeakerPositions::channelOf(ZIRK_SPEAKER speaker) const
 {
     if (speaker < 0 || speaker >= ZIRK_SPEAKER_MAX)
@@ -215,6 +216,7 @@ void SpeakerPositions::sort()
     preparePairs();
 }
 
+// Decides how sounds are panned between each speaker and the next one: with vectors, or with equal power.
 void SpeakerPositions::preparePairs()
 {
     // The speaker that follows the one at index `i` clockwise. The first speaker follows the last one.

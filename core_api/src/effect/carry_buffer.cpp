@@ -113,6 +113,7 @@ void CarryWriter::addFadeOut(CarryBuffer *buffer)
     mLastFrames.fadeOut(samples, system->mDSPBlockSize);
 }
 
+// Forgets the last sound without a fade-out. The next one ramps up from 0.
 void CarryWriter::resetToSilence()
 {
     mLastFrames.mTick = 0;

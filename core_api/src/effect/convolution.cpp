@@ -69,6 +69,7 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
     return plan.worker ? plan.worker->add(this) : ZIRK_OK;
 }
 
+// Stores the spectrum of one block of the impulse response.
 ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *samples)
 {
     // A transform followed by its inverse multiplies the signal by the size of the transform. Dividing the response by
@@ -90,6 +91,7 @@ float *ConvolutionPart::outputBlock(uint32_t job, int channel) const
     return mOutput.get() + (size_t(job % 2) * mChannels + channel) * mBlockLength;
 }
 
+// Collects `frames` frames of input, and adds as many frames of finished output to `out`.
 ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputCount, float *const *out, int frames)
 {
     collectInput(in, inputCount, frames);

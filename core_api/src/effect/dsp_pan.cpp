@@ -262,6 +262,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
     return ZIRK_OK;
 }
 
+// Computes how each listener hears the source, and stores that for collectParameters().
 void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     HeardSource heard[ZIRK_MAX_LISTENERS] = {};
@@ -271,6 +272,7 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
     std::copy(std::begin(heard), std::end(heard), mHeardSources);
 }
 
+// Returns all parameters as the host has set them last.
 PanParameters DSPPanner::collectParameters()
 {
     PanParameters current = {
@@ -347,6 +349,7 @@ ZIRK_SPEAKERMODE DSPPanner::outputMode() const
     return mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
 }
 
+// Called by the mixer, and at creation. Ramps to the matrix for these parameters.
 ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 {
     const bool hasNewSpeakers = !mSurroundLayout || parameters.speakerMode != mParam.speakerMode ||
@@ -360,6 +363,7 @@ ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
     return ZIRK_OK;
 }
 
+// Updates the layouts of the output: all its speakers, the enabled ones, and those at height.
 ZIRK_RESULT DSPPanner::updateLayouts()
 {
     const ZIRK_SPEAKERMODE surroundMode =
@@ -387,6 +391,7 @@ static ZIRK_SPEAKERMODE findSpeakerMode(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZI
     return mode == ZIRK_SPEAKERMODE_RAW ? systemMode : mode;
 }
 
+// The gain of the source at its distance from one listener.
 float DSPPanner::distanceGain(const HeardSource &heard) const
 {
     float gain = 1;
@@ -395,11 +400,13 @@ float DSPPanner::distanceGain(const HeardSource &heard) const
     return gain;
 }
 
+// How wide one listener hears the source, in degrees.
 float DSPPanner::extentOf(const HeardSource &heard) const
 {
     return extentAt(heard.horizontalDistance, mParam.extentMode, mParam.range.min, mParam.soundSize, mParam.minExtent);
 }
 
+// Adds to `matrix` the gains that place the input on the speakers of `target`, except for its height channels.
 void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const
 {
     constexpr int kStride = Matrix::kStride;

@@ -36,6 +36,7 @@ ZIRK_RESULT DSPReturn::allocateFor(int index, int newValue)
     return mSystem->post(UnitEventCmd{this});
 }
 
+// Allocates a carry buffer with the channels of a speaker mode.
 ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const
 {
     // The default mode can be the raw speaker mode, whose channel count is set in the system.

@@ -30,6 +30,7 @@ CarryBuffer *DSPSend::returnBuffer() const
     return mReturn ? &mReturn->buffer() : nullptr;
 }
 
+// Sends to another return from now on. What was sent to the old one fades out there.
 void DSPSend::connect(DSPReturn *newReturn)
 {
     if (newReturn == mReturn)

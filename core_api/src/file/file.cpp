@@ -130,12 +130,14 @@ ZIRK_RESULT File::close()
     return result;
 }
 
+// Aborts a read that is under way, and refuses further ones until resumeReads().
 ZIRK_RESULT File::cancel()
 {
     mReadsPaused = mCancelled = true;
     return reallyCancel(&mRequest);
 }
 
+// Like cancel(), but for ever: the file is about to be closed.
 ZIRK_RESULT File::abortReads()
 {
     refuseReads();
@@ -154,6 +156,7 @@ ZIRK_RESULT File::allocateBuffer()
     return ZIRK_OK;
 }
 
+// Makes the file read through memory of the caller, until allocateBuffer() replaces that memory.
 void File::useTemporaryBuffer(void *buffer)
 {
     mBufferMemory.reset();
@@ -356,6 +359,7 @@ bool File::isStarving(uint32_t bytes)
     return true;
 }
 
+// Waits at most a few milliseconds for the next `bytes` bytes. Returns whether they are in the buffer.
 bool File::waitBriefly(uint32_t bytes)
 {
     for (const uint32_t start = nowMs(); !has(STARVING);)
@@ -538,6 +542,7 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
     return mBlockSize ? ZIRK_OK : seekSource(target);
 }
 
+// Moves the reader to a position in the window, even if the source can't seek.
 ZIRK_RESULT File::goTo(uint64_t position)
 {
     ZIRK_REQUIRE(position <= kLastPosition, ZIRK_ERR_BAD_POSITION);
@@ -556,6 +561,7 @@ ZIRK_RESULT File::goTo(uint64_t position)
     return ZIRK_OK;
 }
 
+// Gets the reader's position in the window.
 ZIRK_RESULT File::tell(uint32_t *position)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
@@ -639,6 +645,7 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
 }
 
+// How much of the buffer is filled ahead of the reader, in percent.
 int File::percentBuffered() const
 {
     const int64_t bytesAhead = int64_t(mFilePosition) - mCurrentPosition;

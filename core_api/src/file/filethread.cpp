@@ -13,6 +13,7 @@ constexpr uint32_t kStalledMs = 20; // see isStalled()
 // Serves all files except network streams. Guarded by gGlobal.mAsyncCrit.
 static FileThread *gSharedFileThread = nullptr;
 
+// From now on, a file thread fills the buffer of this file.
 ZIRK_RESULT FileThread::addFile(File *file)
 {
     FileThread *thread = nullptr;
@@ -36,6 +37,7 @@ void FileThread::removeFile(File *file)
         stopAndDelete(thread);
 }
 
+// Returns the thread for a file: a new one for a network stream, otherwise the shared one.
 ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
 {
     if (file->mKind == FILE_KIND_NET)
@@ -77,12 +79,14 @@ ZIRK_RESULT FileThread::stopAndDelete(FileThread *thread)
     return ZIRK_OK;
 }
 
+// Whether the fill that the thread is doing now already takes too long.
 bool FileThread::isStalled() const
 {
     const uint32_t startMs = mFillStartMs;
     return startMs && nowMs() - startMs > kStalledMs;
 }
 
+// Wakes a helper that is idle, or creates one, if this thread is busy.
 ZIRK_RESULT FileThread::wakeHelper()
 {
     if (mServesOneStream || !mFillStartMs)

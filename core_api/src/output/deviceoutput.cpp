@@ -53,6 +53,7 @@ ZIRK_RESULT DeviceOutput::close(ZIRK_OUTPUT_STATE *state)
     return ZIRK_OK;
 }
 
+// Called when the system reports that devices were added or removed. The list is read again when it is needed.
 ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
 {
     if (auto *output = from<DeviceOutput>(state))
@@ -60,6 +61,7 @@ ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
     return ZIRK_OK;
 }
 
+// Copies the lists of devices that another output has found.
 void DeviceOutput::copyDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source)
 {
     auto *output = from<DeviceOutput>(state);
@@ -194,6 +196,7 @@ ZIRK_RESULT DeviceOutput::recordGetPosition(ZIRK_OUTPUT_STATE *, RecordInfo *rec
     return streamOf(recordInfo)->result;
 }
 
+// Returns the memory with captured samples: one part, or two if the samples continue at the start of the ring buffer.
 ZIRK_RESULT DeviceOutput::recordLock(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo, uint32_t offset, uint32_t length,
                                      void **ptr1, void **ptr2, uint32_t *len1, uint32_t *len2)
 {
@@ -208,6 +211,7 @@ ZIRK_RESULT DeviceOutput::recordLock(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo
     return ZIRK_OK;
 }
 
+// Frees the part of the ring buffer that was read.
 ZIRK_RESULT DeviceOutput::recordUnlock(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo, void *, void *, uint32_t len1,
                                        uint32_t len2)
 {

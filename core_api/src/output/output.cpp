@@ -86,6 +86,7 @@ int Output::findDriver(const ZIRK_GUID &guid, int number, int count)
     return 0;
 }
 
+// Opens the device, and stores the format that it really has.
 ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks)
 {
     int rate = mSystem->mDSPSampleRate;
@@ -105,6 +106,7 @@ ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int
     return ZIRK_OK;
 }
 
+// Opens the ports, prepares the 3D objects, and starts the device and the threads.
 ZIRK_RESULT Output::start()
 {
     if (mDescription.openport)
@@ -300,6 +302,7 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
+// Creates a unit that converts the frames from `callback` to another sample rate.
 ZIRK_RESULT Output::createResampler(SystemCore *system, uint32_t blockLength, int channels, int sourceRate,
                                     int outputRate, ReadCallback callback, void *userData, DSPResampler **resampler)
 {

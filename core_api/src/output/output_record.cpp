@@ -24,6 +24,7 @@ ZIRK_RESULT Output::openRecording(RecordInfo *recordinfo)
     return mDescription.record_start(&mState, recordinfo);
 }
 
+// Prepares the conversion of a recording that the device has just started. Stops the recording if that fails.
 ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
 {
     const ZIRK_RESULT result = createRecordingConversion(recordinfo);
@@ -71,6 +72,7 @@ ZIRK_RESULT Output::recordStop(RecordInfo *recordinfo)
     return releaseResampler(recordinfo->resampler);
 }
 
+// Writes the frames that the device has captured since the last call to the sound.
 ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
 {
     ZIRK_ASSERT(mDescription.record_getposition, ZIRK_ERR_NOT_BUILT);
@@ -182,6 +184,7 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
     return ZIRK_OK;
 }
 
+// Called by the resampler of a recording when it needs more frames of the device.
 ZIRK_RESULT Output::recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
 {
     auto *output = static_cast<Output *>(static_cast<void *>(DSPI::from(state)->mUserData));

@@ -84,12 +84,14 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
     return bytes;
 }
 
+// Makes the space of the frames that were read available to the writer.
 void OutputRingBuffer::advanceRead(uint32_t frames)
 {
     mReadPos = uint32_t((uint64_t(mReadPos) + frames) % mRingFrames);
     mFramesRead.fetch_add(frames, std::memory_order_release);
 }
 
+// Returns the memory for the next block. After writing the block, call writeAdvance().
 void *OutputRingBuffer::writePtr()
 {
     ZIRK_ASSERT(mBuffer, nullptr);
@@ -109,6 +111,7 @@ bool OutputRingBuffer::isFilled() const
     return bufferedFrames() > (blockCount() - 1) * mBlockSize;
 }
 
+// Moves the reader to the position that it has in `other`.
 void OutputRingBuffer::syncReadPosition(const OutputRingBuffer &other)
 {
     mReadPos = other.mReadPos;

@@ -6,6 +6,7 @@
 
 #include <utility>
 
+// Starts a search in the thread. Later, isDone() tells that takeResult() can be called.
 ZIRK_RESULT OutputSearch::startSearch(const OutputDescription &description, SystemCore *system, Aim aim,
                                       const ZIRK_GUID &driverGuid, int driver)
 {
@@ -51,6 +52,7 @@ OutputSearch::Result OutputSearch::takeResult()
     return result;
 }
 
+// Discards the result of the search. If the thread is still searching, it discards the result itself at the end.
 void OutputSearch::cancel()
 {
     State previousState = BUSY;

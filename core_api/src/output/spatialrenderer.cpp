@@ -45,6 +45,7 @@ void SpatialRenderer::computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *
     mHeightSpeakerRing.panToDirection(true, 1, gains, azimuthDegrees, 0, info.gain * upwardPart);
 }
 
+// Adds a block of an object to the mix, with ramps from its previous gains.
 void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info)
 {
     float gains[ZIRK_SPEAKER_MAX] = {};
@@ -66,6 +67,7 @@ void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &
     }
 }
 
+// Returns the mix of the bed and all objects, and begins the next block.
 float *SpatialRenderer::finishBlock(const float *bed)
 {
     // Adds the bed to the objects.

@@ -74,6 +74,7 @@ ProfileModule *Profile::findModule(uint8_t type) const
     return nullptr;
 }
 
+// Returns the module that handles packets of this type in the thread of the connection; null if there is none.
 ProfileModule *Profile::findAsyncReadModule(uint8_t type) const
 {
     ProfileModule *const module = findModule(type);

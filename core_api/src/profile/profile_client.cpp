@@ -64,6 +64,7 @@ bool PacketQueue::hasRoom(uint32_t size) const
     return fits(size);
 }
 
+// Adds a packet. With `wait`, first waits until there is room for it.
 void PacketQueue::push(OwnedPacket packet, bool wait)
 {
     for (;;)
@@ -84,6 +85,7 @@ void PacketQueue::push(OwnedPacket packet, bool wait)
     wakeThreads();
 }
 
+// Removes the first packet. With `wait`, waits for one if the queue is empty.
 OwnedPacket PacketQueue::pop(bool wait)
 {
     OwnedPacket packet;
@@ -193,6 +195,7 @@ ZIRK_RESULT ProfileClient::requestDataType(ProfileDataType type, uint32_t interv
     return ZIRK_OK;
 }
 
+// Whether the peer wants packets of this type.
 bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
 {
     const std::span<const Request> knownRequests = requests();
@@ -200,6 +203,7 @@ bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
                                  [&](const Request &request) { return request.type.includes(type); });
 }
 
+// Whether the peer wants a packet of this type now: it has set a shortest time between two of them.
 bool ProfileClient::isReadyToSend(ProfileDataType type) const
 {
     const std::span<const Request> knownRequests = requests();
