@@ -180,9 +180,10 @@ private:
     void setFFT(FFT *fft)
     {
         mFFT = fft;
-        mSize = fft->size();
-        for (int i = 0; i < mSize; ++i)
-            mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / mSize)) / std::sqrt(double(mSize)));
+        mWindowLength = fft->size();
+        for (int i = 0; i < mWindowLength; ++i)
+            mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / mWindowLength)) /
+                               std::sqrt(double(mWindowLength)));
         onReset();
     }
 
@@ -200,7 +201,7 @@ private:
                 for (int c = 0; c < mActiveChannels; ++c)
                     std::fill_n(mChannel[c].phaseOffset, kBins, 0.0f);
             }
-            mTailFrames = tailFrames(mSize);
+            mTailFrames = tailFrames(mWindowLength);
         }
         else if (mTailFrames > 0)
             mTailFrames -= std::min(mTailFrames, frames);
@@ -210,14 +211,14 @@ private:
             return;
         }
 
-        const int step = mSize / kOverlap;
+        const int step = mWindowLength / kOverlap;
         while (frames > 0)
         {
             const uint32_t chunk = std::min(frames, uint32_t(step - mNewSamples));
             for (int c = 0; c < mActiveChannels; ++c)
                 for (uint32_t i = 0; i < chunk; ++i)
                 {
-                    mChannel[c].in[mSize - step + mNewSamples + i] = in[i * mActiveChannels + c];
+                    mChannel[c].in[mWindowLength - step + mNewSamples + i] = in[i * mActiveChannels + c];
                     out[i * mActiveChannels + c] = mChannel[c].output[mNewSamples + i];
                 }
             in += chunk * mActiveChannels;
@@ -245,9 +246,9 @@ private:
     // Calculates the spectrum of the current window, and how far each bin must move.
     void analyse(Channel &channel)
     {
-        const int lastBin = mSize / 2;
+        const int lastBin = mWindowLength / 2;
         float *const samples = mWork.samples, *const re = channel.re, *const im = channel.im;
-        for (int i = 0; i < mSize; ++i)
+        for (int i = 0; i < mWindowLength; ++i)
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
         re[lastBin] = std::exchange(im[0], 0.0f);
@@ -274,11 +275,11 @@ private:
     // Gives all bins of a tone the shift and the phase offset of the bin at the tone's peak.
     void alignBinsToPeaks(Channel &channel)
     {
-        const int lastBin = mSize / 2;
+        const int lastBin = mWindowLength / 2;
         for (int firstBin = 0; firstBin <= lastBin;)
         {
             const Tone tone(channel.power, firstBin, lastBin);
-            const float phaseOffset = advancePhase(channel, tone.peak), binShift = channel.binShift[tone.peak];
+            const float phaseOffset = nextPhaseOffset(channel, tone.peak), binShift = channel.binShift[tone.peak];
             std::fill(channel.binShift + firstBin, channel.binShift + tone.end, binShift);
             std::fill(channel.phaseOffset + firstBin, channel.phaseOffset + tone.end, phaseOffset);
             firstBin = tone.end;
@@ -292,7 +293,7 @@ private:
     }
     // Returns the phase offset of a tone in this window. At pitch 1, the offset falls to 0 gradually, because a jump
     // would cancel a part of the sound.
-    float advancePhase(const Channel &channel, int peak) const
+    float nextPhaseOffset(const Channel &channel, int peak) const
     {
         const float oldOffset = channel.phaseOffset[peak] * (mPitch == 1 ? 0.8f : 1.0f);
         return wrapTurns(oldOffset + channel.binShift[peak] * (1.0f / kOverlap));
@@ -309,7 +310,7 @@ private:
         // A tone has just started if its power has grown by this factor since the last window.
         constexpr float kOnsetRatio = 4;
         constexpr float kPhaseCorrection = 0.05f; // part of the phase difference that is removed per window
-        const int lastBin = mSize / 2;
+        const int lastBin = mWindowLength / 2;
         auto &[samples, newRe, newIm] = mWork;
         const float *const re = channel.re, *const im = channel.im;
         std::fill_n(newRe, lastBin + 1, 0.0f);
@@ -343,16 +344,16 @@ private:
         newIm[0] = newRe[lastBin] * 2;
         mFFT->halfInverse({newRe, newIm}, samples);
 
-        for (int i = 0; i < mSize; ++i)
+        for (int i = 0; i < mWindowLength; ++i)
             channel.overlapSum[i] += samples[i] * mWindow[i];
         std::copy_n(channel.overlapSum, step, channel.output);
-        std::copy(channel.overlapSum + step, channel.overlapSum + mSize, channel.overlapSum);
-        std::fill_n(channel.overlapSum + mSize - step, step, 0.0f);
-        std::copy(channel.in + step, channel.in + mSize, channel.in);
+        std::copy(channel.overlapSum + step, channel.overlapSum + mWindowLength, channel.overlapSum);
+        std::fill_n(channel.overlapSum + mWindowLength - step, step, 0.0f);
+        std::copy(channel.in + step, channel.in + mWindowLength, channel.in);
     }
 
     float mPitch = 1;
-    int mSize = 0;                        // length of the window, in samples
+    int mWindowLength = 0;                // length of the window, in samples
     FFT *mFFT = nullptr;                  // owned by the system
     std::atomic<FFT *> mNewFFT = nullptr; // the FFT that the host has chosen; the next block starts to use it
     float mWindow[kMaxSize];              // the window function, applied before and after the transforms
