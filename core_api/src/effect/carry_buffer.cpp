@@ -1,6 +1,6 @@
-// A turn is a mixer block in which the buffer is used (carry_buffer.h). What is written in one turn is read in the
-// next. mLastFrames.mTick is the turn in which the writer has last written; 0 if its sound has ended, and needs no
-// fade-out.
+// A CarryWriter writes the sound of one unit into a carry buffer, from which another unit reads it one block later. A
+// turn is a mixer block in which the buffer is used (carry_buffer.h). What is written in one turn is read in the next.
+// mLastFrames.mTick is the turn in which the writer has last written; 0 if its sound has ended, and needs no fade-out.
 #include "effect/carry_buffer.h"
 
 #include "core/systemcore.h"

@@ -1,5 +1,8 @@
 // Multiband equaliser: up to five filters in series, A to E. When the parameters of a filter change, even its type, the
 // filter ramps to the new response. The ramp takes one block of the mixer, but at least 256 frames.
+//
+// Four neighbouring channels are filtered at the same time, each in its own lane of a vector. The filters of a band are
+// a chain of up to four equal ones, because steep types need several in series.
 #include "effect/effect.h"
 #include "effect/lane_filter.h"
 #include "effect/units.h"

@@ -180,13 +180,14 @@ private:
     void setFFT(FFT *fft)
     {
         mFFT = fft;
-        mWindowLength = fft->size();
-        for (int i = 0; i < mWindowLength; ++i)
-            mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / mWindowLength)) /
-                               std::sqrt(double(mWindowLength)));
+        mSize = fft->size();
+        for (int i = 0; i < mSize; ++i)
+            mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / mSize)) / std::sqrt(double(mSize)));
         onReset();
     }
 
+    // Processes a block: adds its samples to the current window, and plays the output that is already finished. Each
+    // time a step of new samples is complete, transforms a window.
     void shiftPitch(const float *in, float *out, uint32_t frames)
     {
         constexpr float kSilence = 0.001f; // a block is silent if the sum of its amplitudes is lower
@@ -201,7 +202,7 @@ private:
                 for (int c = 0; c < mActiveChannels; ++c)
                     std::fill_n(mChannel[c].phaseOffset, kBins, 0.0f);
             }
-            mTailFrames = tailFrames(mWindowLength);
+            mTailFrames = tailFrames(mSize);
         }
         else if (mTailFrames > 0)
             mTailFrames -= std::min(mTailFrames, frames);
@@ -211,14 +212,14 @@ private:
             return;
         }
 
-        const int step = mWindowLength / kOverlap;
+        const int step = mSize / kOverlap;
         while (frames > 0)
         {
             const uint32_t chunk = std::min(frames, uint32_t(step - mNewSamples));
             for (int c = 0; c < mActiveChannels; ++c)
                 for (uint32_t i = 0; i < chunk; ++i)
                 {
-                    mChannel[c].in[mWindowLength - step + mNewSamples + i] = in[i * mActiveChannels + c];
+                    mChannel[c].in[mSize - step + mNewSamples + i] = in[i * mActiveChannels + c];
                     out[i * mActiveChannels + c] = mChannel[c].output[mNewSamples + i];
                 }
             in += chunk * mActiveChannels;
@@ -246,9 +247,9 @@ private:
     // Calculates the spectrum of the current window, and how far each bin must move.
     void analyse(Channel &channel)
     {
-        const int lastBin = mWindowLength / 2;
+        const int lastBin = mSize / 2;
         float *const samples = mWork.samples, *const re = channel.re, *const im = channel.im;
-        for (int i = 0; i < mWindowLength; ++i)
+        for (int i = 0; i < mSize; ++i)
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
         re[lastBin] = std::exchange(im[0], 0.0f);
@@ -275,7 +276,7 @@ private:
     // Gives all bins of a tone the shift and the phase offset of the bin at the tone's peak.
     void alignBinsToPeaks(Channel &channel)
     {
-        const int lastBin = mWindowLength / 2;
+        const int lastBin = mSize / 2;
         for (int firstBin = 0; firstBin <= lastBin;)
         {
             const Tone tone(channel.power, firstBin, lastBin);
@@ -310,7 +311,7 @@ private:
         // A tone has just started if its power has grown by this factor since the last window.
         constexpr float kOnsetRatio = 4;
         constexpr float kPhaseCorrection = 0.05f; // part of the phase difference that is removed per window
-        const int lastBin = mWindowLength / 2;
+        const int lastBin = mSize / 2;
         auto &[samples, newRe, newIm] = mWork;
         const float *const re = channel.re, *const im = channel.im;
         std::fill_n(newRe, lastBin + 1, 0.0f);
@@ -344,16 +345,16 @@ private:
         newIm[0] = newRe[lastBin] * 2;
         mFFT->halfInverse({newRe, newIm}, samples);
 
-        for (int i = 0; i < mWindowLength; ++i)
+        for (int i = 0; i < mSize; ++i)
             channel.overlapSum[i] += samples[i] * mWindow[i];
         std::copy_n(channel.overlapSum, step, channel.output);
-        std::copy(channel.overlapSum + step, channel.overlapSum + mWindowLength, channel.overlapSum);
-        std::fill_n(channel.overlapSum + mWindowLength - step, step, 0.0f);
-        std::copy(channel.in + step, channel.in + mWindowLength, channel.in);
+        std::copy(channel.overlapSum + step, channel.overlapSum + mSize, channel.overlapSum);
+        std::fill_n(channel.overlapSum + mSize - step, step, 0.0f);
+        std::copy(channel.in + step, channel.in + mSize, channel.in);
     }
 
     float mPitch = 1;
-    int mWindowLength = 0;                // length of the window, in samples
+    int mSize = 0;                        // length of the window, in samples
     FFT *mFFT = nullptr;                  // owned by the system
     std::atomic<FFT *> mNewFFT = nullptr; // the FFT that the host has chosen; the next block starts to use it
     float mWindow[kMaxSize];              // the window function, applied before and after the transforms

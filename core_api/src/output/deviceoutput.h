@@ -105,8 +105,8 @@ protected:
     // Writes mBlockFrames frames.
     void writeBlock(const float *frames);
 
-    DeviceList mPlaybackDevices{false};
-    DeviceList mRecordingDevices{true};
+    DeviceList mPlaybackDevices{/*forRecording*/ false};
+    DeviceList mRecordingDevices{/*forRecording*/ true};
     AudioStream *mStream = nullptr; // the device that plays; null until open() succeeds
     uint32_t mBlockFrames = 0;      // length of the blocks that are written to the device
     uint32_t mMaxQueuedFrames = 0;  // the most frames that may be queued for the device
