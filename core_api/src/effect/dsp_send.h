@@ -17,8 +17,8 @@ inline constexpr auto kSendParameters = parameterTable<ZIRK_DSP_SEND_NUM_PARAMET
 class DSPSend final : public Effect<DSPSend, kSendParameters>, public ListNode<DSPSend>
 {
 public:
-    // The last value is the events that the mixer sends to onEvent(): COMMAND when the host has chosen another return,
-    // MIXER_RELEASE after the release of the send.
+    // The last value lists the events that the mixer sends to onEvent(): DSP_EVENT_COMMAND when the host has chosen
+    // another return, and DSP_EVENT_MIXER_RELEASE after the host has released the send.
     static constexpr EffectInfo kInfo = {"ZIRK Send", ZIRK_DSP_TYPE_SEND, 0x00020000, 1,
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
 

@@ -89,7 +89,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
         if (!mBuffer)
             ZIRK_TRY(allocateBuffer());
     }
-    // The observer: callbacks with which the host follows all operations on files. It doesn't read the files itself.
+    // The observer: callbacks with which the host follows all operations on files. They don't replace these operations.
     mObserver = mSystem ? mSystem->hostFileSystem().observer : FileCallbacks();
     if (mObserver.open)
         mObserver.open(name, &mFileSize, &mHandle, &mUserData);

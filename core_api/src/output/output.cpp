@@ -1,7 +1,7 @@
-// The way of the sound from the DSP graph to the device. The functions of this way call each other in this order:
+// How the device gets the sound of the DSP graph. Each of these functions gets its frames from the next one:
 //
-//     mix         the device asks for frames in its own format
-//     mixOutput   gets frames as floats: from the ring buffer if there is one, otherwise from mixSystem()
+//     mix         called for the device, which needs frames at its own rate and in its own format
+//     mixOutput   returns floats at the mixer's rate: from the ring buffer if there is one, otherwise from mixSystem()
 //     mixSystem   mixes one block, and calls the host before and after
 //     mixGraph    runs the units of the graph
 //
