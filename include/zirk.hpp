@@ -890,7 +890,7 @@ public:
     /* Connects the output of `input` to this unit. Sound that is playing fades in over 64 samples, and fades out when
        you disconnect the units. Fails with ZIRK_ERR_DSP_CONNECT if this unit has no input or `input` has no output.
        A unit that feeds several others runs only once per block. If `input` is in the chain of a channel or group, it
-       keeps the pitch and the delay of that channel or group, whatever the pitch and the delay of this unit are.
+       keeps the pitch and the delay of that channel or group, even if this unit is in the chain of another one.
        Note: if units feed each other in a loop, the sound passes through the loop once per block. If this makes the
        sound louder, it grows without limit. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,

@@ -402,7 +402,7 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,
     /* Mixes one block in each System::update, not in real time, and writes it to a WAV file. */
     ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5,
-    ZIRK_OUTPUTTYPE_WASAPI = 6,   /* the output that ZIRK_OUTPUTTYPE_AUTODETECT chooses, on every system */
+    ZIRK_OUTPUTTYPE_WASAPI = 6,   /* whatever the name says: AUTODETECT chooses this output on every system */
     ZIRK_OUTPUTTYPE_WINSONIC = 17 /* surround, and objects that the device places (ZIRK_DSP_TYPE_OBJECTPAN) */
 } ZIRK_OUTPUTTYPE;
 
@@ -906,7 +906,7 @@ typedef enum ZIRK_DSPCONNECTION_TYPE ZIRK_INT32
 {
     ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,       /* into the input of the unit */
     ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1,      /* into the sidechain of the unit, not into its input */
-    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* like STANDARD, but a unit that only feeds sends does not run */
+    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* like STANDARD, but a unit whose outputs are all sends does not run */
     ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN = 3, /* a send into the sidechain */
     ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* DSP::addInputPreallocated sets it: don't pass it yourself */
     ZIRK_DSPCONNECTION_TYPE_MAX = 5

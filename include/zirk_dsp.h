@@ -379,9 +379,9 @@ typedef enum ZIRK_DSP_PAN_3D_ROLLOFF_TYPE ZIRK_INT32
 
 /* How far sumSurroundMatrix turns the channels of a surround source for a given `rotation`. */
 typedef unsigned int ZIRK_DSP_PAN_SURROUND_FLAGS;
-/* `rotation` counts in steps from speaker to speaker. A step is 360 degrees divided by the number of speakers around
-   the listener: 72 degrees in 5.1. It moves each channel to the next speaker, even if the speakers are not evenly
-   spaced. */
+/* `rotation` is in degrees, but the channels move from speaker to speaker. In 5.1, there are 5 speakers around the
+   listener. So a rotation of 72 degrees (360 / 5) moves each channel to the position of the next speaker, even if the
+   speakers are not evenly spaced. */
 #define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000
 #define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* each channel turns by exactly `rotation` degrees */
 

@@ -784,7 +784,8 @@ public:
     /* Stops the replay and frees it. */
     ZIRK_RESULT release();
 
-    /* Sets a callback that runs before the commands of each frame. Null removes it. */
+    /* Sets a callback that runs in every update while the replay waits for the next frame, and a last time right before
+       the commands of that frame. Null removes the callback. */
     ZIRK_RESULT setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback);
     /* Sets a callback that loads the banks, instead of the replay itself. Null removes it. You need this callback if
        the captured game loaded banks from memory or through callbacks of its own. Without the callback, nothing from

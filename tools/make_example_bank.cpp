@@ -217,6 +217,7 @@ void addJourney(EventBank &bank, uint32_t bus)
         addNote(kWildStart + i * kBeat, wildPitches[i], -3);
         addNote(kWildStart + i * kBeat + kBeat / 2, wildPitches[i] + 12, -9);
     }
+    // A parameter layout lists what the parameter changes in one event. parameterOf() returns the parameter itself.
     const uint32_t dangerLayout = bank.parameter({.name = "Danger"});
     const uint32_t calmMarker = bank.next(), wildMarker = bank.next();
     journey.parameters = {dangerLayout};
@@ -240,6 +241,7 @@ void addJourney(EventBank &bank, uint32_t bus)
                            {bank.next(), calmMarker, kCalmEnd, kCalmEnd},
                            {bank.next(), wildMarker, kWildEnd, kWildEnd}};
     constexpr uint32_t kBirdEvent = 700; // see addBird()
+    // `isEntry`: the bird is not on the timeline, but is an entry of the scatterer's playlist.
     const uint32_t birdCall = bank.nested(kBirdEvent, journey, {.isEntry = true});
     journey.instruments = {bank.scatterer({birdCall}, {.minimumInterval = 0.3f, .maximumInterval = 1.5f}, journey)};
     bank.add(journey);
@@ -250,7 +252,7 @@ void addJourney(EventBank &bank, uint32_t bus)
 void addStep(EventBank &bank, uint32_t bus)
 {
     EventItem step{.number = 300, .inputBus = bus};
-    std::vector<uint32_t> stepInstruments;
+    std::vector<uint32_t> stepInstruments; // the entries of a playlist, which multi() creates
     for (int seed = 1; seed <= 4; ++seed)
         stepInstruments.push_back(bank.instrument(bank.waveform(makeStepSound(seed)), step, {.isEntry = true}));
     constexpr uint32_t kShuffled = 2;
@@ -275,9 +277,9 @@ int main(int argc, char **argv)
     const uint32_t hallBus =
         bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {parameterBytes(2500.0f)}, {.wetLevel = 0})}});
     const uint32_t musicBus = bank.groupBus("bus:/Music", {.effects = {bank.send(hallBus, -9)}, .vcas = {allVca}});
-    const uint32_t worldBus = bank.groupBus(
-        "bus:/World",
-        {.vcas = {allVca}, .properties = {{.index = 0, .type = 1}}}); // so that addCalm() can change the volume
+    // The snapshot in addCalm() changes the volume of this bus, so the volume (property 0) is listed here. Type 1 means
+    // that it is a level in decibels.
+    const uint32_t worldBus = bank.groupBus("bus:/World", {.vcas = {allVca}, .properties = {{.index = 0, .type = 1}}});
     constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
     bank.inputBus(kMusicInput, musicBus);
     bank.inputBus(kWorldInput, worldBus);

@@ -1,4 +1,8 @@
 // How parameters, modulators, snapshots, buses and VCAs change the sound.
+//
+// Some numbers in the test banks: property 0 (`.index = 0`) is the volume of a bus, track or instrument, and property 2
+// of a parameter is its value. A property with `.type = 1` is a level in decibels. An event with `.flags = 3` can be
+// started by the host (1), and continues after the end of its timeline until it is stopped (2).
 #include "playback/modulator.h"
 #include "support/event_runtime.h"
 
@@ -235,8 +239,8 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
 
 // Even at a volume of 0, the signal of the speech bus reaches two side chains. The first side chain leads to a
 // compressor of the music. This side chain is bypassed, so it must have no effect. The second one is on a return bus to
-// which the speech is sent, and ducks the music.
-TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
+// which the speech is sent, and ducks the music. While the speech bus or the return bus is muted, nothing is ducked.
+TEST(Values, SpeechAtVolume0DucksMusicUnlessABusIsMuted)
 {
     EventBank bank;
     constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
@@ -452,6 +456,7 @@ TEST(Values, AMutedBusAlsoSilencesTheSendsOfItsEvents)
     }
 }
 
+// The top of this file explains `.type = 1` and `.flags = 3`, here and in the following tests.
 TEST(Values, ASnapshotSetsTheVolumeOfABusWhileItPlays)
 {
     Drone drone;
@@ -742,6 +747,7 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
     Drone drone;
     constexpr uint32_t kParameterNumber = 500;
     const uint32_t seekModulator = drone.bank.seek(kParameterNumber, 10, 40); // up and down, in units per second
+    // Property 2 is the value of the parameter.
     drone.event.parameters = {drone.bank.parameter({.name = "Power",
                                                     .maximum = 10,
                                                     .properties = {{.index = 2, .modulators = {seekModulator}}},
@@ -774,11 +780,12 @@ TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
     EventItem inner{.number = 200}, outer{.number = 100};
     const uint32_t curve = bank.curve(inner.masterTrack(), 0, {{0, -20}, {10, 0}});
     const std::vector<uint32_t> seekModulators = {bank.seek(kParameterNumber, 2, 2)};
+    // Property 2 is the value of the parameter.
     outer.parameters = {bank.parameter({.name = "Power",
                                         .maximum = 10,
                                         .properties = {{.index = 2, .modulators = seekModulators}},
                                         .number = kParameterNumber})};
-    inner.parameters = {bank.use(kParameterNumber, {curve}, {})};
+    inner.parameters = {bank.use(kParameterNumber, {curve}, {})}; // the outer event's parameter moves the inner curve
     inner.trackProperties = {{.index = 0, .curves = {curve}}};
     inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), inner, {.loopCount = -1}), 0, 48000}};
     bank.add(inner);
@@ -854,7 +861,7 @@ TEST(Values, ParametersCanMoveVerySlowly)
     {
         Drone drone;
         ParameterItem item = {.name = "Slow", .maximum = 100, .value = kStart, .number = kParameterNumber};
-        if (usesSeekModulator)
+        if (usesSeekModulator) // it changes property 2, the value of the parameter
             item.properties = {{.index = 2, .modulators = {drone.bank.seek(kParameterNumber, kSpeed, kSpeed)}}};
         else
             item.velocity = kSpeed;

@@ -20,7 +20,7 @@ TEST(DlsBank, EachWaveIsASubsoundInItsOwnFormat)
     ASSERT_EQ(codec->numsubsounds, 5);
     for (int i = 0; i < 5; ++i)
     {
-        const DlsWaveFile &wave = bank.waves[i];
+        const DlsWave &wave = bank.waves[i];
         const bool isPlayable = wave.bits >= 8;
         ASSERT_EQ(codec->getWaveFormat(i, &codec.format), ZIRK_OK);
         ASSERT_EQ(codec->setPosition(i, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);

@@ -24,14 +24,14 @@ constexpr int kStepFrames = 512;           // the player handles events once per
 constexpr int kTickFrames = kRate / 960;   // at 480 ticks per quarter note of half a second
 constexpr float kCentreGain = 0.70710678f; // gain of a mono sound in each stereo speaker
 
-DlsWaveFile constantWave(float level = 0.5f)
+DlsWave constantWave(float level = 0.5f)
 {
     return {.samples = constant(level, 100), .rate = kRate, .sample = {.loopLength = 100}};
 }
 
 // Returns a bank with one instrument, which plays `wave`. Channels play this instrument unless the song chooses another
 // one.
-DlsFile bankWithWave(const DlsWaveFile &wave)
+DlsFile bankWithWave(const DlsWave &wave)
 {
     DlsFile bank;
     bank.waves = {wave};
@@ -517,7 +517,7 @@ TEST(Midi, SongsShareABankUntilTheLastOneIsReleased)
 
 TEST(Midi, NaNSamplesAreSilent)
 {
-    DlsWaveFile wave = constantWave();
+    DlsWave wave = constantWave();
     wave.tag = 3; // IEEE floats
     wave.bits = 32;
     // DlsFile writes this value as 0x7FC00000, which is a NaN.

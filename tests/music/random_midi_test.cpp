@@ -157,7 +157,7 @@ struct ModelPlayer
 TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
 {
     DlsFile bank;
-    const DlsSample loopedSample = {.unityNote = 69, .loopLength = 10 * kPeriodFrames};
+    const DlsPlaySettings loopedSample = {.unityNote = 69, .loopLength = 10 * kPeriodFrames};
     bank.waves = {{.samples = sine(1, kPeriodFrames, 10 * kPeriodFrames), .rate = 48000, .sample = loopedSample}};
     bank.instruments[0].articulation = {{0, 0, 0x209, 0}}; // a release of one second
     const std::string path = testing::TempDir() + "random.dls";

@@ -20,8 +20,8 @@ struct DlsConnection
     int transform = 0;
 };
 
-// The pitch, level and loop with which a wave plays: the chunk "wsmp".
-struct DlsSample
+// The pitch, level and loop with which a wave plays, without its sound: the chunk "wsmp".
+struct DlsPlaySettings
 {
     int unityNote = 60;      // the MIDI note that plays the wave at its own pitch
     int fineTune = 0;        // in cents
@@ -31,34 +31,34 @@ struct DlsSample
 };
 
 // A wave, which the regions of several instruments can play.
-struct DlsWaveFile
+struct DlsWave
 {
-    Samples samples;
+    Samples samples; // the sound
     int rate = 44100;
     int bits = 16;
     int channels = 1;
-    bool hasSample = true; // whether the wave has a chunk "wsmp"
-    DlsSample sample = {};
+    bool hasSample = true;       // whether `sample` is stored, as the chunk "wsmp"
+    DlsPlaySettings sample = {}; // pitch, level and loop
     std::string name = "";
     int tag = 1; // format tag; 1: PCM
 };
 
 // A range of keys of an instrument, and the wave that these keys play.
-struct DlsRegionFile
+struct DlsRegion
 {
     int wave = 0; // index in DlsFile::waves
     int keyLow = 0, keyHigh = 127;
-    int keyGroup = 0;       // a new note stops the other notes of its group; 0: no group
-    bool hasSample = false; // whether the region uses its own `sample` instead of the wave's
-    DlsSample sample = {};
+    int keyGroup = 0;            // a new note stops the other notes of its group; 0: no group
+    bool hasSample = false;      // whether the region uses its own `sample` instead of the wave's
+    DlsPlaySettings sample = {}; // pitch, level and loop
     std::vector<DlsConnection> articulation = {};
 };
 
-struct DlsInstrumentFile
+struct DlsInstrument
 {
     uint32_t bank = 0; // the values of the two MIDI bank controllers, high << 8 | low; 0x80000000: drums
     uint32_t program = 0;
-    std::vector<DlsRegionFile> regions = {{}};
+    std::vector<DlsRegion> regions = {{}};
     std::vector<DlsConnection> articulation = {};
     std::string name = "";
 };
@@ -69,9 +69,9 @@ public:
     std::string bytes() const
     {
         std::string instrumentList, waveList, waveOffsets;
-        for (const DlsInstrumentFile &each : instruments)
+        for (const DlsInstrument &each : instruments)
             instrumentList += instrumentChunk(each);
-        for (const DlsWaveFile &each : waves)
+        for (const DlsWave &each : waves)
         {
             waveOffsets += number(uint32_t(waveList.size()));
             waveList += waveChunk(each);
@@ -81,8 +81,8 @@ public:
                                  list("wvpl", waveList));
     }
 
-    std::vector<DlsInstrumentFile> instruments = {{}};
-    std::vector<DlsWaveFile> waves = {};
+    std::vector<DlsInstrument> instruments = {{}};
+    std::vector<DlsWave> waves = {};
 
     // Returns the `size` lowest bytes of the value, the lowest one first.
     static std::string number(uint64_t value, int size = 4)
@@ -100,7 +100,7 @@ private:
     {
         return name.empty() ? "" : list("INFO", chunk("INAM", name + '\0'));
     }
-    static std::string sampleChunk(const DlsSample &each)
+    static std::string sampleChunk(const DlsPlaySettings &each)
     {
         const bool hasLoop = each.loopLength;
         return chunk("wsmp", number(20) + number(each.unityNote, 2) + number(each.fineTune, 2) +
@@ -116,7 +116,7 @@ private:
                     number(each.transform, 2) + number(each.scale);
         return connections.empty() ? "" : list("lart", chunk("art1", data));
     }
-    static std::string regionChunk(const DlsRegionFile &each)
+    static std::string regionChunk(const DlsRegion &each)
     {
         return list("rgn ", chunk("rgnh", number(each.keyLow, 2) + number(each.keyHigh, 2) + number(0, 2) +
                                               number(127, 2) + number(0, 2) + number(each.keyGroup, 2)) +
@@ -124,16 +124,16 @@ private:
                                 chunk("wlnk", number(0, 2) + number(0, 2) + number(1) + number(each.wave)) +
                                 articulationChunk(each.articulation));
     }
-    static std::string instrumentChunk(const DlsInstrumentFile &each)
+    static std::string instrumentChunk(const DlsInstrument &each)
     {
         std::string regionList;
-        for (const DlsRegionFile &region : each.regions)
+        for (const DlsRegion &region : each.regions)
             regionList += regionChunk(region);
         return list("ins ", chunk("insh", number(each.regions.size()) + number(each.bank) + number(each.program)) +
                                 list("lrgn", regionList) + articulationChunk(each.articulation) + nameChunk(each.name));
     }
     // 8-bit samples are unsigned, all others are signed.
-    static std::string waveChunk(const DlsWaveFile &each)
+    static std::string waveChunk(const DlsWave &each)
     {
         std::string data;
         for (float value : each.samples)

@@ -77,8 +77,8 @@ struct EventBank : BankBytes
             { return chunk("WAIB", id(number), before(70, mLoadingModes[waveform]), id(waveform)); },
             event, item);
     }
-    // Plays the entries of a playlist one after the other. An entry is an instrument with InstrumentItem::isEntry.
-    // `playMode`: see items.h.
+    // A multi instrument: plays the entries of a playlist one after the other. An entry is an instrument with
+    // InstrumentItem::isEntry. `playMode`: see items.h.
     uint32_t multi(const std::vector<uint32_t> &entries, const EventItem &event, uint32_t playMode = 0,
                    const InstrumentItem &item = {})
     {
@@ -173,8 +173,8 @@ struct EventBank : BankBytes
                  properties(item.properties)));
         return use(number, controllers, instruments, range);
     }
-    // Adds a parameter layout for an existing parameter, which then also controls another event. Returns the number of
-    // the layout.
+    // Lets an existing parameter also control another event: adds a parameter layout, which lists what the parameter
+    // changes in that event. Returns the number of the layout, for EventItem::parameters of that event.
     uint32_t use(uint32_t parameter, const std::vector<uint32_t> &controllers, const std::vector<uint32_t> &instruments,
                  const RangeItem &range = {})
     {
@@ -189,6 +189,7 @@ struct EventBank : BankBytes
                  chunk("CTRO", array(ids(controllers)))));
         return layout;
     }
+    // Returns the number of the parameter to which a layout belongs. `layout` is a result of parameter() or use().
     uint32_t parameterOf(uint32_t layout) const { return mParametersByLayout.at(layout); }
     // Returns a condition that is true while the parameter is between `minimum` and `maximum`.
     static std::string within(uint32_t parameter, float minimum, float maximum)

@@ -81,20 +81,22 @@ void UserFile::onRequestDone(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
     static_cast<UserFile *>(static_cast<Request *>(request)->file)->completeRequest(result);
 }
 
-// Sets the result of the request. Further calls for the same request have no effect.
+// Sets the result of the request, if it has none yet. The result comes from the host, from a cancel, or from a request
+// that the host has refused. Further calls for the same request have no effect.
 void UserFile::completeRequest(ZIRK_RESULT result)
 {
     ZIRK_RESULT noResultYet = ZIRK_ERR_NOT_YET_READY;
-    if (mHostResult.compare_exchange_strong(noResultYet, result))
+    if (mFirstResult.compare_exchange_strong(noResultYet, result))
         releaseRequest();
 }
 
-// Called by each user of the request when it no longer needs the record: see mRequestUsers.
+// Called by each user of the request when it no longer needs the record: see mRequestUsers. The last user publishes the
+// result in mRequestResult, for which the reader waits.
 void UserFile::releaseRequest()
 {
     if (--mRequestUsers)
         return;
-    mRequestResult.store(mHostResult, std::memory_order_release);
+    mRequestResult.store(mFirstResult, std::memory_order_release);
     mRequestResult.notify_all();
 }
 
@@ -121,7 +123,7 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     ZIRK_REQUIRE(mCallbacks.asyncread, logMissing(__func__));
 
     request->done = onRequestDone;
-    mRequestResult = mHostResult = ZIRK_ERR_NOT_YET_READY;
+    mRequestResult = mFirstResult = ZIRK_ERR_NOT_YET_READY;
     mRequestUsers = 2; // the host and this thread
     const ZIRK_RESULT startResult = callHost(mCallbacks.asyncread, request);
     if (startResult != ZIRK_OK)

@@ -31,9 +31,9 @@ private:
     // request to the host, and a thread that cancels the request. The reader waits until the number is 0, because the
     // next read reuses the record.
     std::atomic<int> mRequestUsers = 0;
-    // The result of mRequest: set when the host completes the request, or when a thread cancels it. Copied to
-    // mRequestResult when mRequestUsers becomes 0.
-    std::atomic<ZIRK_RESULT> mHostResult = ZIRK_OK;
+    // The first result that mRequest gets: from the host, or from a thread that cancels the request. Later results are
+    // ignored. When mRequestUsers becomes 0, this result is copied to mRequestResult, for which the reader waits.
+    std::atomic<ZIRK_RESULT> mFirstResult = ZIRK_OK;
     void *mUserHandle = nullptr; // the host's handle of this file, from its callback `open`
     void *mFileUserData;         // the host's user data for mCallbacks
 };

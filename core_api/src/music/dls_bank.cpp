@@ -104,8 +104,8 @@ ZIRK_RESULT DLSBank::open(bool ignoreHostFileCallbacks)
     mCodec = static_cast<CodecDLS *>(codec);
     mCodec->mFile = ownedFile.release();
     ZIRK_REQUIRE_OK(mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr));
-    // prepareDecoding() needs the format of the first wave. It also returns the highest values of all waves there,
-    // which are not used here.
+    // prepareDecoding() needs the format of the first wave. It then raises the values in `widestFormat`, such as the
+    // number of channels, to the highest ones of all waves. This function doesn't need these highest values.
     ZIRK_CODEC_WAVEFORMAT widestFormat = waves().first().getFormat();
     ZIRK_TRY(prepareDecoding(*mCodec, &widestFormat));
     mSamples = makeArray<std::atomic<MusicSample *>>(uint64_t(waves().count()));

@@ -1,7 +1,8 @@
 // Three ideas are needed to read this file:
 // - An opening thread opens sounds, one after another. A second thread beside it does all other tasks for streams, such
 //   as seeks, so that these need not wait until a long sound is open.
-// - The open state of a sound is also its task: ZIRK_OPENSTATE_LOADING means that it must be opened.
+// - The open state of a sound is also its task. ZIRK_OPENSTATE_LOADING means that the sound must be opened,
+//   ZIRK_OPENSTATE_READY that the buffer of a stream must be refilled.
 // - A sound's busy count is at least 1 from the moment when its task is queued until the task is done or removed. The
 //   sound is not freed before.
 #include "sound/asyncthread.h"

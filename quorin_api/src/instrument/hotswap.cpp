@@ -113,7 +113,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::replaceSound(const WaveformInstrument
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     cutChannel();
     mChannel = nullptr;
-    mSeekClock = 0;
+    mSeekRequestClock = 0;
     mInfo = {};
     mEnd.invalidate();
     mSuccessorStart = 0;

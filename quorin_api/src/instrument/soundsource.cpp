@@ -1,11 +1,15 @@
 // Plays one sound on one channel: a waveform, a sound that the host provides, or an effect that generates sound. The
-// sound's parent is the track or playlist that it plays into. All clocks are those of the parent's channel group,
-// unless stated otherwise. The successor is the instrument that begins where the sound ends.
+// sound's parent is the track or playlist that it plays into. Times are on the clock of the parent's channel group,
+// unless stated otherwise. This clock counts samples, and durations are numbers of such samples, called clocks. The
+// successor is the instrument that begins where the sound ends.
 //
 // setDelaysIfReady tells the channel in advance when to start and to stop (see ChannelControl::setDelay).
-// scheduleDelay() returns the smallest number of clocks between the present and such a change. A sound that isn't
-// loaded in time starts late. At a stop, a sound is either cut off, or it plays to its own end. SoundEnd calculates
-// when the sound ends in each case.
+// scheduleDelay() returns how many clocks before such a change the channel must be told. For Change::Cut, this is only
+// the time that the mixer needs to react. For Change::Start and Change::Seek, it may include time to load a stream, or
+// the host may have set it. A sound that isn't loaded in time starts late.
+//
+// At a stop, a sound is either cut off, or it plays to its own end. SoundEnd calculates when the sound ends in each
+// case.
 #include "instrument/soundsource.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -56,7 +60,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
         ZIRK_TRY(mParent.group->getDSPClock(&mParentClock, nullptr));
     else
         mParentClock = mParent.track->clock();
-    mHasWaitedToStart |= mParentClock > previousClock;
+    mHasClockMovedSinceRequest |= mParentClock > previousClock;
     return ZIRK_OK;
 }
 
@@ -114,7 +118,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
             mSourceState = SourceState::Missed;
         return ZIRK_OK;
     }
-    if (!mSeekClock)
+    if (!mSeekRequestClock)
     {
         if (!mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK)
         {
@@ -126,7 +130,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         if (seekResult == ZIRK_ERR_NOT_YET_READY)
             return ZIRK_OK;
         ZIRK_TRY(seekResult);
-        mSeekClock = std::max<ClockTime>(mParentClock, 1); // 0 would mean that the channel hasn't been told to seek
+        // 0 would mean that the channel hasn't been told to seek.
+        mSeekRequestClock = std::max<ClockTime>(mParentClock, 1);
         waitIfOffline();
         if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&isReady) == ZIRK_OK && !isReady)
             return ZIRK_OK; // the stream still seeks in the background: a later update starts the channel
@@ -162,9 +167,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
 }
 
 // Returns by how many clocks the position `sample` lies after the end of the sound, or 0 if the position lies in the
-// sound. If a sound would start after its own end, it isn't heard, and its successor skips this number of clocks. The
-// result is never larger than the time that this sound has missed. The instrument's own start offsets are not missed
-// time.
+// sound. If a sound would start after its own end, it isn't heard, and its successor skips this number of clocks.
+//
+// The successor must not skip more than the time that this sound has missed. This time has two parts: the offset that
+// the timeline or playlist has requested (requestedStart().offset), and how late the sound starts. The offsets that the
+// instrument itself adds at each start (`startOffset` and others) are not missed time.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
     const uint64_t length = SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
@@ -240,11 +247,12 @@ bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), jumpsToNextSound);
 }
 
-// Returns how many clocks the mixer may still play before the commands of this pass reach it. Returns 0 if the start
-// was requested in this pass: such a sound is late only if the clock of its start has already passed.
+// Returns how many clocks the mixer may still play before the commands of this pass reach it. For a sound whose start
+// was requested in this pass, returns 0, so that isLate() only compares the start with the present clock.
 ClockTime SoundSourceInstrumentInstance::clocksUntilMixerReacts() const
 {
-    return mHasWaitedToStart && !mCore.mEngine->mMixesInUpdate ? mEvent.scheduleDelay(Change::Cut) : 0;
+    // Nothing is cut here. But the delay of a cut is the time that the mixer needs to react, without time for loading.
+    return mHasClockMovedSinceRequest && !mCore.mEngine->mMixesInUpdate ? mEvent.scheduleDelay(Change::Cut) : 0;
 }
 
 // Whether the mixer may pass the sound's start before the commands of this pass reach it.
@@ -273,7 +281,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
         return true;
     }
     mStartSettings.staysInSync = true; // also for later attempts, because the other sounds may be over by then
-    const ClockTime seekClock = std::exchange(mSeekClock, 0),
+    const ClockTime seekClock = std::exchange(mSeekRequestClock, 0),
                     seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), clocksUntilMixerReacts());
     // The new start must leave enough time for two things. The channel must seek again, which may take as long as the
@@ -311,12 +319,13 @@ void SoundSourceInstrumentInstance::retryLoopLater()
     mRetryClock = now + mRetryInterval + 1;
     mSourceState = SourceState::Waiting;
     mChannel = nullptr;
-    mSeekClock = 0;
+    mSeekRequestClock = 0;
     mEnd.invalidate();
 }
 
-// Whether there is a channel for a loop that has lost its own. The loop may take a free channel immediately. It may
-// steal the channel of another sound only from mRetryClock on, and not if that sound has a higher priority.
+// Whether there is a channel for a loop that has lost its own. The loop may take a free channel immediately if its
+// sample data are still loaded, otherwise only from mRetryClock on. The loop may steal the channel of another sound
+// only from mRetryClock on, and not if that sound has a higher priority.
 bool SoundSourceInstrumentInstance::canGetChannel() const
 {
     const SystemCore &engine = *mCore.mEngine;
@@ -491,6 +500,8 @@ bool SoundSourceInstrumentInstance::isCutAtStop() const
     return mModel.mFlags & InstrumentModel::CutAtStop || !mResource->isFinite();
 }
 
+// Calculates when the sound ends by itself. The exact start may lie between two clocks: `samplesAfterStart` is the time
+// from mStart to the exact start.
 void SoundSourceInstrumentInstance::calculateEnd()
 {
     if (!mEnd.isCalculated())
@@ -540,6 +551,12 @@ bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
     return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
+// Called when this sound is cut off, and its successor continues the same sound. There are three cases:
+// - The successor begins in the middle of the sound. This sound then plays a little longer, and fades out while the
+//   successor fades in.
+// - This sound is a loop that is cut off exactly at its end, and the successor repeats the loop at the same level. Then
+//   neither of them fades.
+// - Otherwise, the successor plays the sound from its beginning, and this sound fades out before the cut, as usual.
 ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *successor,
                                                                   Ticks successorOffset)
 {
@@ -620,8 +637,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
 }
 
 // The sound may end between two samples of the mixer. The second of these samples then belongs to the successor, so the
-// channel stops before this sample. A sound that is longer continues to play: some playlists start their entries at
-// random times, so that they overlap.
+// channel stops before this sample. But a sound that ends later than its successor begins continues to play: some
+// playlists start their entries at random times, so that the entries overlap.
 ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (!getEndTime().isNoLaterThan(clock))
@@ -630,8 +647,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
-// Stops the channel immediately. The mixer fades out a continuation of the last samples that it has played (see
-// dspi_declick.cpp). So the sample data may be freed as soon as this function returns.
+// Stops the channel immediately. To prevent a click, the mixer calculates how the waveform would continue after the
+// last samples, and fades this out (see dspi_declick.cpp). The mixer doesn't need the sample data for this, so they may
+// be freed as soon as this function returns.
 void SoundSourceInstrumentInstance::cutChannel()
 {
     SystemLockScope scope;

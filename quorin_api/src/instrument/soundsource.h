@@ -98,8 +98,9 @@ private:
     // How the sound begins: loop count and offsets, including the offsets that the instrument adds. If the sound starts
     // late, the offset grows. When an endless loop is stopped, the loop count becomes 0.
     InstrumentStart mStartSettings;
-    bool mHasWaitedToStart = false; // the clock has moved since the start was requested, for example during loading
-    ClockTime mSeekClock = 0;       // when the channel was told to seek to its start offset; 0: not yet
+    // The clock has moved since the start was requested, for example during loading.
+    bool mHasClockMovedSinceRequest = false;
+    ClockTime mSeekRequestClock = 0; // when the channel was told to seek to its start offset; 0: not yet
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end of the sound
     ClockTime mSuccessorStart = 0; // clock at which the successor starts, without a gap; 0: there is none

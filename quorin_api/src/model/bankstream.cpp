@@ -75,7 +75,7 @@ void BankStream::serializeValue(String &text)
     serializeCompact(length);
     if (isReading())
     {
-        require(mayHaveMoreBytes(length), ZIRK_ERR_CHUNK_END);
+        require(mayHaveBytesLeft(length), ZIRK_ERR_CHUNK_END);
         require(text.resize(mResult == ZIRK_OK ? int(length) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     serializeBytes(text.data(), uint32_t(text.length()));
@@ -84,7 +84,8 @@ void BankStream::serializeValue(String &text)
 // Skips an array that is no longer used.
 void BankStream::skipObsoleteArray()
 {
-    // Twice the number of elements, plus 1 if only the first element has its size in front.
+    // Twice the number of elements. Plus 1 if all elements have the same size: the file then stores this size only
+    // once, in front of the first element.
     uint32_t codedCount = 0;
     serializeCompact(codedCount);
     for (uint32_t elementSize = 0; codedCount > 1 && mResult == ZIRK_OK; codedCount -= 2)
@@ -94,7 +95,7 @@ void BankStream::skipObsoleteArray()
     }
 }
 
-// Reads or writes the number of items in a list, which has a chunk of its own.
+// Reads or writes the number of items in a list. This number has a chunk of its own.
 void BankStream::serializeCount(uint32_t &count)
 {
     if (isReading())

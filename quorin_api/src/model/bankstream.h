@@ -110,7 +110,7 @@ public:
     // Returns whether the file may contain `size` more bytes. Call this before you allocate memory for a size that was
     // read from the file, because a damaged file may contain any number. If the length of the file is unknown, sizes up
     // to kMaxFromUnknownLength are accepted.
-    bool mayHaveMoreBytes(uint64_t size) const
+    bool mayHaveBytesLeft(uint64_t size) const
     {
         constexpr uint64_t kMaxFromUnknownLength = 16 << 20;
         return size <= bytesLeft() && (mFileSize != kUnknownLength || size <= kMaxFromUnknownLength);
@@ -138,7 +138,7 @@ public:
     {
         if (!isReading())
             return;
-        require(mayHaveMoreBytes(count * minimumElementSize), ZIRK_ERR_CHUNK_END);
+        require(mayHaveBytesLeft(count * minimumElementSize), ZIRK_ERR_CHUNK_END);
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     // Reads or writes raw bytes. All other functions use this one.

@@ -86,7 +86,7 @@ void EffectParameterValue::serialize(BankStream &s)
         s.serializeCompact(size);
         if (s.isReading() && size)
         {
-            s.require(s.mayHaveMoreBytes(size), ZIRK_ERR_CHUNK_END);
+            s.require(s.mayHaveBytesLeft(size), ZIRK_ERR_CHUNK_END);
             if (s.mResult == ZIRK_OK)
                 s.require(mData.allocate(size) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
         }

@@ -58,7 +58,7 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     s.serializeCount(remainingCount);
     // Reserves memory for `remainingCount` models, unless the file is too short to contain so many.
     constexpr uint64_t kMinimumModelSize = 24; // bytes in the file
-    s.require(s.mayHaveMoreBytes(remainingCount * kMinimumModelSize), ZIRK_ERR_FILE_MISSING);
+    s.require(s.mayHaveBytesLeft(remainingCount * kMinimumModelSize), ZIRK_ERR_FILE_MISSING);
     if (s.mResult == ZIRK_OK)
         s.require(models.reserve(int(remainingCount)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     while (remainingCount-- && s.mResult == ZIRK_OK)

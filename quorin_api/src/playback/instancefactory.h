@@ -1,6 +1,7 @@
 // Creates the parts of objects that play: their properties with modulators, and parameters with curves. Each event has
 // its own factory, and the runtime has one for objects that belong to no event, such as the buses of the mixer. The
-// factory also contains the AutomationDistributors, which connect curves with the properties that they change.
+// factory also contains the AutomationDistributors, which connect curves with the properties that they change. A
+// controller is a curve together with its input: the value of a parameter, or the position on a timeline.
 #pragma once
 #include "playback/automation.h"
 #include "playback/parameter.h"
@@ -24,14 +25,16 @@ public:
     ZIRK_RESULT createParameterInstance(const ParameterModel &model, Owned<ParameterInstance> *parameter);
     ZIRK_RESULT createParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
                                               Owned<ParameterLayoutInstance> *layout);
-    // `controller` stays null, without an error, if the curve changes a parameter of a plugin that is missing.
+    // Creates a controller, which changes a property along a curve. `controller` stays null, without an error, if the
+    // property is a parameter of a plugin that is missing.
     ZIRK_RESULT createControllerInstance(const Ref<ControllerModel> &id, Owned<ControllerInstance> *controller);
 
     // Finds or creates the distributor for the property that a controller changes. `distributor` becomes null, without
     // an error, if the property is a parameter of a plugin that is missing.
     ZIRK_RESULT getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor);
 
-    // Calculates the value that the present curves would give to a property of an object that doesn't play yet.
+    // For an object that doesn't play yet: calculates the value that a property would get from its curves if the object
+    // started now. Modulators are ignored.
     ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t propertyIndex, float *value);
 
 private:
