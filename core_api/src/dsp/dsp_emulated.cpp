@@ -152,7 +152,7 @@ void SleepingVoices::advance(uint32_t tick)
         const DSPClock &parent = *voice.mSleepParent;
         if (parent.mTick != tick) // the group does not run in this block
             continue;
-        const uint32_t increment = parent.incrementBelow(voice.mSleepPitch);
+        const uint32_t increment = parent.clockIncrementOfInput(voice.mSleepPitch);
         voice.mSleepClock = voice.mSleepClock + uint64_t(parent.mBlockLength) * increment;
         voice.advance(parent.mBlockLength, increment);
         voice.mJob.mEnded = parent.mEnded;

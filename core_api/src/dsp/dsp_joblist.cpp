@@ -87,7 +87,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         unit.mClockIncrement = 0;
     if (heardFrames)
     {
-        unit.mClockIncrement = parent.incrementBelow(unit.mPitch);
+        unit.mClockIncrement = parent.clockIncrementOfInput(unit.mPitch);
         if (!unit.mClockIncrement && unit.mPitch)
             // The pitch is so low that the clock increment is rounded to 0, which stops the clocks of the units below.
             // If a unit above gets a higher pitch, the units below must run again. So the list is built again for each

@@ -199,7 +199,7 @@ struct DSPClock
         mTick = tick;
     }
     // Returns the clock increment for a unit that feeds this one and has the pitch `pitch` (see mPitch).
-    uint32_t incrementBelow(uint32_t pitch) const
+    uint32_t clockIncrementOfInput(uint32_t pitch) const
     {
         return uint32_t(std::min<uint64_t>(uint64_t(pitch) * mClockIncrement >> 20, UINT32_MAX));
     }
@@ -716,7 +716,7 @@ private:
     void startMidSound(); // crossfades from the unit's input to its output
     // Does the unit start while a sound is playing, with another number of channels than that sound had at this place
     // of the chain?
-    bool startsInOtherChannels(int channels) const
+    bool startsWithOtherChannelCount(int channels) const
     {
         return mStartsMidSound && mLastOutput.mNumChannels && channels && mLastOutput.mNumChannels != channels;
     }

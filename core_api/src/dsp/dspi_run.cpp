@@ -619,7 +619,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         return rampFromMix(mOutputBuffer, channels, *channelsBefore, length);
     }
     if (isOutputCountKnown)
-        mMustCrossfadeOutput |= startsInOtherChannels(format.channels);
+        mMustCrossfadeOutput |= startsWithOtherChannelCount(format.channels);
     return ZIRK_OK;
 }
 
@@ -659,7 +659,7 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
 // the unit has reported silence. `isUnchanged` is set if the output equals the input.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isUnchanged)
 {
-    mMustCrossfadeOutput |= startsInOtherChannels(mOutputBuffer.mNumChannels);
+    mMustCrossfadeOutput |= startsWithOtherChannelCount(mOutputBuffer.mNumChannels);
     mStartsMidSound = false; // this is the unit's first block since it started
     const auto [start, end, rampFrames] = advanceLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool hasDefaultLevels = start == WetDry{} && end == WetDry{}; // these don't change the signal

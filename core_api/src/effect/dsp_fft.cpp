@@ -131,7 +131,7 @@ public:
     }
     ZIRK_RESULT allocateFor(int index, int newValue)
     {
-        if (!mHasDefaults || (index != ZIRK_DSP_FFT_SIZE && index != ZIRK_DSP_FFT_TYPE))
+        if (!mAreDefaultsSet || (index != ZIRK_DSP_FFT_SIZE && index != ZIRK_DSP_FFT_TYPE))
             return ZIRK_OK;
         return makeAnalysis(index == ZIRK_DSP_FFT_SIZE ? newValue : value<int>(ZIRK_DSP_FFT_SIZE),
                             index == ZIRK_DSP_FFT_TYPE ? newValue : value<int>(ZIRK_DSP_FFT_TYPE));
@@ -140,7 +140,7 @@ public:
     {
         for (Spectrum &spectrumCopy : mSpectrum.copies())
             ZIRK_TRY(spectrumCopy.allocateMagnitudes(usualChannels()));
-        mHasDefaults = true;
+        mAreDefaultsSet = true;
         return makeAnalysis(value<int>(ZIRK_DSP_FFT_SIZE), value<int>(ZIRK_DSP_FFT_TYPE));
     }
 
@@ -183,7 +183,7 @@ public:
         if (inputsIdle && mAnalysis && std::exchange(mHasPaused, false))
             clearHistory(mChannels);
         if (!inputsIdle)
-            mSilenceToMeasure = tailFrames(frames);
+            mSilenceToMeasure = framesUntilForgotten(frames);
         else if (mSilenceToMeasure > 0 && mAnalysis)
         {
             ZIRK_TRY(analyse(nullptr, frames, mChannels));
@@ -206,9 +206,9 @@ public:
 private:
     // Returns for how many frames after its end a sound still affects the results: until the sound has left the window,
     // and the empty window has been measured.
-    uint32_t tailFrames(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
+    uint32_t framesUntilForgotten(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
     // Whether the mixer has not run the unit for so long that the last results are out of date.
-    bool isStale() const { return mRunTracker.hasNotRunFor(*this, tailFrames(mSystem->mDSPBlockSize)); }
+    bool isStale() const { return mRunTracker.hasNotRunFor(*this, framesUntilForgotten(mSystem->mDSPBlockSize)); }
 
     // Handles the first blocks after a pause, when the window still contains the sound from before the pause. If the
     // input is not silent, that sound continues, and so does the measurement. If the input is silent, the sound has
@@ -379,7 +379,7 @@ private:
 
     // Passes an Analysis with new settings from a host thread to the mixer, and the old one back, to be freed.
     Handover<Analysis> mNewAnalysis;
-    bool mHasDefaults = false; // all parameters have got their defaults
+    bool mAreDefaultsSet = false; // all parameters have got their defaults
 
     Owned<Analysis> mAnalysis;
     int mChannels = 0;                // the number of channels that are measured

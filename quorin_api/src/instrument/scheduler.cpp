@@ -100,12 +100,12 @@ ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime 
     return grid || mHasQuantizationOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
-// Finds how much faster this event's clock runs than the clock of the root event. `clocksUntilStart`: 0, or if this
-// event has not begun yet, the time until it begins, in clocks of this event.
-ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilStart) const
+// Finds how much faster this event's clock runs than the clock of the root event. `clocksUntilEventStart`: 0, or if
+// this event has not begun yet, the time until it begins, in clocks of this event.
+ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const
 {
     *relativeSpeed = 1;
-    *clocksUntilStart = 0;
+    *clocksUntilEventStart = 0;
     ZIRK::ChannelGroup *group = mEvent.masterTrack()->channelGroup();
     ZIRK::ChannelGroup *const rootGroup = mEvent.rootEvent().masterTrack()->channelGroup();
     while (group && group != rootGroup)
@@ -116,7 +116,7 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *cl
         ZIRK_TRY(group->getDelay(&groupStart, nullptr));
         ZIRK_TRY(group->getPitch(&groupPitch));
         if (groupStart > parentClock)
-            *clocksUntilStart += *relativeSpeed * float(groupStart - parentClock);
+            *clocksUntilEventStart += *relativeSpeed * float(groupStart - parentClock);
         *relativeSpeed *= groupPitch;
         ZIRK_TRY(group->getParentGroup(&group));
     }
@@ -127,14 +127,14 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *cl
 // longer begin at that time. It then becomes the earliest clock at which a sound can begin.
 ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
 {
-    float relativeSpeed, clocksUntilStart;
-    ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &clocksUntilStart));
+    float relativeSpeed, clocksUntilEventStart;
+    ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &clocksUntilEventStart));
 
     // The earliest clock at which a sound can still begin on the exact sample. Can be below 0 in a nested event that
     // has not begun yet, because its clock doesn't run until then. If the start of the nested event is not known yet,
-    // `clocksUntilStart` is huge, and the assertion below refuses the instrument.
+    // `clocksUntilEventStart` is huge, and the assertion below refuses the instrument.
     const ClockTime now = mEvent.clock();
-    const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(clocksUntilStart) + 0.5);
+    const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(clocksUntilEventStart) + 0.5);
     double clocksAfterEarliest = std::max(double(*clock) - earliest, 0.0);
     constexpr double kTooLate = 48000.0 * 60 * 10; // ten minutes, in clocks
     ZIRK_ASSERT_TEXT(clocksAfterEarliest < kTooLate, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
@@ -155,7 +155,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
                  "Scheduling time in the past.  Time values = (%llu,%llu,%llu,%f,%f,%llu).  Instrument = %s.\n",
                  (unsigned long long)(mStartPosition), (unsigned long long)(mEndPosition), (unsigned long long)(*clock),
-                 double(relativeSpeed), double(clocksUntilStart), (unsigned long long)(now),
+                 double(relativeSpeed), double(clocksUntilEventStart), (unsigned long long)(now),
                  IDText(trigger.model->mID).text);
     }
     return ZIRK_OK;

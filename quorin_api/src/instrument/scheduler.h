@@ -41,7 +41,7 @@ private:
     ClockTime chooseStartClock(const InstrumentModel &model) const; // includes the model's random start delay
     // Moves the start clock to the next grid point, if the instrument has a grid.
     ZIRK_RESULT applyQuantization(const TriggerState &trigger, ClockTime *clock) const;
-    ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilStart) const;
+    ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;
 

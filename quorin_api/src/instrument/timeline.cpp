@@ -112,7 +112,7 @@ void TimelineInstance::reset()
 {
     for (ControllerInstance *controller : mControllers)
         controller->clearInput();
-    mCursor = mTransitionCursor = 0;
+    mCursor = mPositionInTransition = 0;
     mTempoMarkerIndex = -1;
     mUnusedKeyOffs = 0;
     mTransitionPlan = {};
@@ -205,7 +205,7 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
         mSections.removeAt(0);
     if (mPendingSeek.clock <= clock)
         mPendingSeek = {};
-    mCursor = cursorAt(mCurrentRecord, clock, &mTransitionCursor);
+    mCursor = cursorAt(mCurrentRecord, clock, &mPositionInTransition);
     publishPosition();
     // In the callback, the host may ask for the position, seek or stop the event. So the cursor was moved first, and
     // each record is removed before its callback.
@@ -250,7 +250,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
     // the event's clock reaches the clock of the seek.
     const TimelinePoint point = mPendingSeek.clock && mEvent.isPaused()
                                     ? TimelinePoint{.position = mCursor}
-                                    : pointFor(mCurrentRecord, mCursor, mTransitionCursor);
+                                    : pointFor(mCurrentRecord, mCursor, mPositionInTransition);
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->setTimelineInput(point));
     return ZIRK_OK;

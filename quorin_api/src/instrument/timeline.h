@@ -193,7 +193,7 @@ private:
         bool includesStart = false;     // also finds a jump at the very start of the window
         // If the random roll for a region has failed (see Roll), the region isn't tried again until the cursor has left
         // the region.
-        bool remembersRolls = true;
+        bool remembersFailedRegions = true;
     };
     // Finds the first region that fires in the window. Ignores halts.
     JumpOrHalt getNextTransition(const TickWindow &window, const JumpSearch &search);
@@ -348,7 +348,7 @@ private:
     ClockTime mLastUpdateClock = 0; // the event's clock in the last update
     Ticks mLastSchedulePoint = 0;   // instruments are scheduled up to here
     Ticks mCursor = 0;
-    Ticks mTransitionCursor = 0;       // position on the transition's own timeline
+    Ticks mPositionInTransition = 0;   // position on the transition's own timeline
     Relaxed<Ticks> mPublishedPosition; // what currentPosition returns: the cursor, or the target of a seek
 
     CursorRecord mCurrentRecord;          // the record that the cursor follows now

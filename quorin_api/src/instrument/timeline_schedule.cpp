@@ -249,7 +249,7 @@ TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindo
     for (const TransitionRegion &region : mModel.mTransitionRegions)
     {
         bool hasFailedBefore = false;
-        if (auto failed = mRegionsWithFailedRoll.find(region.mID); search.remembersRolls && failed.isValid())
+        if (auto failed = mRegionsWithFailedRoll.find(region.mID); search.remembersFailedRegions && failed.isValid())
         {
             hasFailedBefore = true;
             failed.removeAndAdvance();
@@ -265,7 +265,7 @@ TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindo
         Roll roll = Roll::NotInThisWindow;
         for (int i = 0; i < windowCount && roll == Roll::NotInThisWindow; ++i)
             roll = rollProbability(region, firingWindows[i], hasFailedBefore, &position);
-        if (roll == Roll::Failed && search.remembersRolls)
+        if (roll == Roll::Failed && search.remembersFailedRegions)
             mRegionsWithFailedRoll.insert(region.mID, true);
         if (roll != Roll::Fires)
             continue;

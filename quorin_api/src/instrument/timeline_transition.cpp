@@ -94,9 +94,9 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
         return next;
     }
     const Ticks destinationPosition = destination.position();
-    const JumpOrHalt jump =
-        getNextTransition({destinationPosition, addTicks(destinationPosition, next.length)},
-                          {.inTransition = true, .isPartlyScheduled = destination.offset > 0, .remembersRolls = false});
+    const JumpOrHalt jump = getNextTransition(
+        {destinationPosition, addTicks(destinationPosition, next.length)},
+        {.inTransition = true, .isPartlyScheduled = destination.offset > 0, .remembersFailedRegions = false});
     if (mayJump && jump.isFound() && jump.position - destinationPosition <= next.length)
     {
         if (jump.position - destinationPosition < next.length)
@@ -258,7 +258,7 @@ ZIRK_RESULT TimelineInstance::refreshAllFades()
             ZIRK_TRY(refreshFades(mRecords[i], 0, endClock));
         endClock = mRecords[i].clock;
     }
-    return mCurrentRecord.region ? refreshFades(mCurrentRecord, mTransitionCursor, endClock) : ZIRK_OK;
+    return mCurrentRecord.region ? refreshFades(mCurrentRecord, mPositionInTransition, endClock) : ZIRK_OK;
 }
 
 ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks position, ClockTime endClock)
