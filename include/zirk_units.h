@@ -118,8 +118,8 @@ enum
 enum
 {
     ZIRK_DSP_PITCHSHIFT_PITCH, /* 0.5 (an octave lower) to 2 (an octave higher), 1 by default */
-    /* The window in samples: 256 to 4096, a power of two, 1024 by default. Longer windows smear the sound less. The
-       sound is delayed by the length of the window. Changes click. */
+    /* The window in samples: 256 to 4096, a power of two, 1024 by default. With longer windows, tones warble
+       less, but attacks are blurred more. The sound is delayed by the length of the window. Changes click. */
     ZIRK_DSP_PITCHSHIFT_FFT_SIZE,
     ZIRK_DSP_PITCHSHIFT_OVERLAP, /* no effect: always 4 */
     /* The largest number of channels that is shifted: 1 to 16, or 0 (default) for as many as the mixer has. Sounds with
@@ -254,7 +254,8 @@ enum
 
 /* ZIRK_DSP_TYPE_PAN: places the sound among the speakers. By default the sound is spread over all speakers. To hear it
    from one direction, reduce ZIRK_DSP_PAN_SURR_EXTENT. For stereo sound, also set ZIRK_DSP_PAN_STEREO_SURROUND_MODE to
-   0. If the mixer is stereo, also do so for a pan unit in the chain of a group: mono sounds reach the group as stereo.
+   0. If the mixer is stereo, also set this mode to 0 for a pan unit in the chain of a group: mono sounds reach the
+   group as stereo.
    Note: if you add or remove the unit while mono sound plays, filters and echoes after it click. */
 enum
 {

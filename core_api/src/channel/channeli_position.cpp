@@ -2,6 +2,9 @@
 //
 // A position with 64 bits is a frame number with a fraction, as 32.32 fixed point: see positionOf() and frameOf() in
 // core/position.h.
+//
+// mRealChannel is the voice that plays the channel, even while this voice is virtual. For a stream, it is the voice of
+// the stream, otherwise mOwnVoice.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dsp_fader.h"

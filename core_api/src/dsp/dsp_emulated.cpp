@@ -1,3 +1,5 @@
+// DSPEmulated takes the place of the real source while a voice is virtual. It advances the play position, but makes no
+// sound.
 #include "dsp/dsp_emulated.h"
 
 #include "dsp/builtin_unit.h"
@@ -14,7 +16,8 @@ void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
     const LoopPoints loop = mLoopPoints;
     const uint64_t endOrLoopPoint =
         positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
-    // Without a sound, the voice plays a unit of the host, which has no end.
+    // Without a sound, the voice plays a unit of the host, which has no end. While a sound plays forwards, mDirection
+    // is 0.
     if (!mSound || (nextPosition < endOrLoopPoint && !mDirection)) [[likely]]
     {
         // The relaxed memory order is enough: this unit reads no frames, so a stream may overwrite them at any time.
@@ -26,6 +29,7 @@ void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
 }
 
 // Does all work in the query, and answers that the unit is silent. So the mixer allocates no buffer for the unit.
+// While no voice uses the unit, isAvailable() is true, and there is nothing to do.
 ZIRK_RESULT DSPEmulated::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
                                  ZIRK_DSP_BUFFER_ARRAY *, bool, ZIRK_DSP_PROCESS_OPERATION operation)
 {
@@ -71,12 +75,13 @@ static DSPI *firstUnitAbove(const DSPI *unit)
     return output ? output->mOutputUnit : nullptr;
 }
 
-// Is the unit silent, and will it stay silent until something is changed? `clock` is the current time on the clock of
-// the unit that `unit` feeds.
-static bool isSilentUntilChanged(const DSPI &unit, uint64_t clock)
+// Is the unit silent, and will it stay silent until something is changed? A unit whose delay has not ended at
+// `parentClock` will make sound later. Delays are measured on the clock of the parent, which is the unit that `unit`
+// feeds. With a `parentClock` of 0, the result is false for each unit that has a delay.
+static bool isSilentUntilChanged(const DSPI &unit, uint64_t parentClock)
 {
     const DSPClock &job = unit.mJob;
-    return job.is(DSP_ACTIVE) && job.is(DSP_IDLE) && job.mDelayStart <= clock && !job.mDelayEnd && !job.mEnded;
+    return job.is(DSP_ACTIVE) && job.is(DSP_IDLE) && job.mDelayStart <= parentClock && !job.mDelayEnd && !job.mEnded;
 }
 
 void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
@@ -91,7 +96,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     if (!isSilentUntilChanged(head, parent->mClockNext) || head.mNumInputs != 1)
         return;
 
-    head.wakeAndMarkGraphChanged();
+    head.wakeAndMarkGraphChanged(); // the mixer must build its job list again, now without the units of this voice
     source.mSleepHead = &head;
     source.mSleepParent = parent;
     source.mSleepClock = head.mJob.mClockNext;

@@ -1,8 +1,13 @@
 // One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
 // in its buffer, turns them into its output (runUnit), and mixes this output into the buffers of the units that it
 // feeds (mixIntoOutputs). Where a connection does not change the signal, the units at its two ends share one buffer.
-// When the graph changes between two blocks, no click is heard: see dspi_declick.cpp. The words head, bus, chain, above
-// and below are explained in dspi.h.
+// When the graph changes between two blocks, no click is heard: the sound of an input that was cut is continued
+// from its last frames (the declick frames), and fades out. See dspi_declick.cpp. The words head, bus, chain, above and
+// below are explained in dspi.h.
+//
+// Besides the mixer's graph there are other graphs: when a host plays a unit, a resampler runs this unit and all units
+// below it as a graph of its own. A unit may belong to several graphs. In each mixer block, the first graph that needs
+// the unit runs it, and the others use a copy of its output (mForOtherGraphs).
 //
 // Functions that run for each voice in each block are marked with [[gnu::hot]]. The linker puts all of them side by
 // side, so that they fit into the instruction cache together.
@@ -69,7 +74,7 @@ struct DSPI::LevelRamp
 };
 
 // Does the unit process each channel independently? Reverbs don't. For a host's unit, the engine can't know, so the
-// result is false.
+// result is false. Only built-in units have mConstruct: in this file, it tells them from units of the host.
 static bool processesChannelsSeparately(const DSPRegistration &registration)
 {
     return registration.mConstruct && registration.mType != ZIRK_DSP_TYPE_SFXREVERB &&
@@ -127,6 +132,7 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
     ZIRK_TRY(output->convert(channels, speakermode, length));
+    // After a change of the head, the list has declick frames: see setHead().
     if (jobs.mDeclickFrames.mNumChannels && jobs.mDeclickFrames.mTick + 1 == tick && !jobs.mDeclickFrames.isSilent())
         [[unlikely]]
         ZIRK_TRY(jobs.mDeclickFrames.fadeInto(*output, length));
@@ -154,10 +160,10 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
                                       DSPBufferHandle *headOutput, ZIRK_RESULT *processResult)
 {
     const auto memoryOwner = setMemoryOwner();
-    // Must the unit's last output fade out, because it does not continue in this block? There are three such cases: the
-    // unit was reset while its clock was stopped; its clock was stopped and there is a return in its chain (see
-    // hasReturnInChain); or its delay window (from the start to the end that setDelay sets) has ended when only the
-    // tail of an effect was still heard.
+    // The unit's last output must fade out if it does not continue in this block. There are three such cases:
+    // - The unit's clock was stopped until now, and the unit was reset in the meantime.
+    // - The unit's clock was stopped until now, and there is a return in its chain: see hasReturnInChain().
+    // - The time at which the unit must stop (see setDelay) has come while only the tail of an effect was heard.
     const bool mustFadeOutLastOutput = (isResuming() && (!mHasRun || hasReturnInChain())) ||
                                        (!mJob.mBlockLength && hadOnlyEffectTail(previousTick(tick)));
     ZIRK_RESULT result = ZIRK_OK;
@@ -609,7 +615,8 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     // Does the output have the same channels as the input?
     const bool keepsInputLayout =
         isOutputCountKnown && channels == format.channels && mRegistration.mType != ZIRK_DSP_TYPE_CHANNELMIX;
-    // A host's unit whose input has ended silent: a new sound may start now, and needs no ramp from the old layout.
+    // If the last input of a host's unit ended in silence, a new sound may start now. It needs no ramp from the old
+    // layout.
     const bool mayStartNewSound = !isGenerator() && !mRegistration.mConstruct &&
                                   std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
     if (keepsInputLayout && !mayStartNewSound && changesLayoutTo(channels, tick)) [[unlikely]]
@@ -660,7 +667,7 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isUnchanged)
 {
     mMustCrossfadeOutput |= startsWithOtherChannelCount(mOutputBuffer.mNumChannels);
-    mStartsMidSound = false; // this is the unit's first block since it started
+    mStartsMidSound = false; // only matters in the first block after the unit has started, which is this one
     const auto [start, end, rampFrames] = advanceLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool hasDefaultLevels = start == WetDry{} && end == WetDry{}; // these don't change the signal
     if (hasDefaultLevels || mOutputBuffer.isEmpty())
@@ -681,9 +688,10 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
 
 // --- Mixing the output into the units that it feeds.
 
-// Does the unit that the connection feeds run in this block? A send may also feed the mixer's graph from another graph
-// that runs once for each mixer block. The mixer's current block is then mMixerBlockNumber - 1, because the number is
-// incremented before the graph runs.
+// Does the unit that the connection feeds (the receiver) run in this block? Usually, the receiver is in the same graph,
+// and has the same tick. But a send may lead from another graph to a receiver in the mixer's graph. The receiver's tick
+// is then compared with the number of the mixer's current block. This is mMixerBlockNumber - 1, because the mixer
+// increments mMixerBlockNumber before it runs the graph.
 static bool isReceiverRunning(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
 {
     const uint32_t receiverTick = connection.mOutputUnit->mJob.mTick;

@@ -131,6 +131,7 @@ public:
     }
     ZIRK_RESULT allocateFor(int index, int newValue)
     {
+        // While the unit is created, each parameter gets its default. After that, onCreated() allocates the memory.
         if (!mAreDefaultsSet || (index != ZIRK_DSP_FFT_SIZE && index != ZIRK_DSP_FFT_TYPE))
             return ZIRK_OK;
         return makeAnalysis(index == ZIRK_DSP_FFT_SIZE ? newValue : value<int>(ZIRK_DSP_FFT_SIZE),
@@ -173,8 +174,8 @@ public:
         setValue(ZIRK_DSP_FFT_CENTROID, 0.0f);
     }
 
-    // The unit has no tail, so it becomes idle together with its inputs. While it is idle, this function measures
-    // silence.
+    // The unit's output has no tail, so the unit becomes idle together with its inputs. While it is idle, this function
+    // measures silence.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query

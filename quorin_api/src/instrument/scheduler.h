@@ -12,7 +12,8 @@ public:
     explicit Scheduler(EventContext &event) : mEvent(event) {}
 
     // Starts an instance of the trigger's instrument. Does nothing if the trigger probability or the instance limit
-    // doesn't let the instrument play.
+    // doesn't let the instrument play. `slot`: during a transition of the timeline, an instrument can be active twice,
+    // and the slot tells which of the two is meant.
     ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
     // Called when the musical grid has moved. Moves an instance that has not started yet to a point of the new grid.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;
@@ -41,6 +42,8 @@ private:
     ClockTime chooseStartClock(const InstrumentModel &model) const; // includes the model's random start delay
     // Moves the start clock to the next grid point, if the instrument has a grid.
     ZIRK_RESULT applyQuantization(const TriggerState &trigger, ClockTime *clock) const;
+    // Finds how much faster this event's clock runs than the clock of the root event, and in how many clocks (samples)
+    // this event begins. `clocksUntilEventStart` is 0 if it has already begun.
     ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;

@@ -191,8 +191,8 @@ private:
         bool inTransition = false;      // finds only regions that may fire while a transition plays
         bool isPartlyScheduled = false; // in a transition: a part of the lead-in or lead-out has already been scheduled
         bool includesStart = false;     // also finds a jump at the very start of the window
-        // If the random roll for a region has failed (see Roll), the region isn't tried again until the cursor has left
-        // the region.
+        // It may be decided at random whether a region fires (see Roll). If the decision was against the region, the
+        // region isn't tried again until the cursor has left it.
         bool remembersFailedRegions = true;
     };
     // Finds the first region that fires in the window. Ignores halts.

@@ -1,13 +1,14 @@
 // A transition leads from one section of the timeline, the source, to another, the destination. While the transition
-// plays, the cursor stands still, and three parts are scheduled side by side: the source, as long as the lead-in lasts;
-// the transition's own timeline; and the destination, as soon as the lead-out begins. A Lead stores how much of the
-// source or destination is scheduled.
+// plays, the timeline's cursor (the playhead) stands still, and three parts are scheduled side by side: the source, as
+// long as the lead-in lasts; the transition's own timeline; and the destination, as soon as the lead-out begins. A Lead
+// stores how much of the source or destination is scheduled.
 //
 // So an instrument can be active twice: in kSourceSlot for the source, and in kMainSlot for the two other parts.
 //
-// The CursorRecord of a transition has the clock at which the transition begins, and the position where the cursor
-// stands. The transition's own timeline plays from position 0 on, so record.jumpedTo(0) converts its positions to
-// clocks.
+// A CursorRecord stores a jump or halt of the cursor: its clock and its position. The record of a transition has the
+// clock at which the transition begins, and the position where the cursor stands still. At the same clock, the
+// transition's own timeline begins at position 0. So record.jumpedTo(0) returns the anchor that converts positions on
+// the transition's own timeline to clocks.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
@@ -57,7 +58,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
 
     const TransitionSegment segment = findNextTransitionSegment(pass);
     if (segment.leadInJump || segment.leadOutJump)
-        pass.countJump(false); // false: the jump isn't instant
+        pass.countJump(false); // false: not as an instant jump (no time passes before it), which has its own limit
     const bool hasContent = segment.length > 0 || segment.leadInJump || segment.leadOutJump;
     const ZIRK_RESULT result = hasContent ? scheduleTransitionSegment(segment) : ZIRK_OK;
     pass.ticksLeft -= segment.length;
@@ -94,6 +95,8 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
         return next;
     }
     const Ticks destinationPosition = destination.position();
+    // It may be decided at random whether a region fires. If the decision is against a region here, that isn't
+    // remembered, so the next search may try the region again.
     const JumpOrHalt jump = getNextTransition(
         {destinationPosition, addTicks(destinationPosition, next.length)},
         {.inTransition = true, .isPartlyScheduled = destination.offset > 0, .remembersFailedRegions = false});
@@ -216,9 +219,10 @@ ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 }
 
 // --- Fades. If the transition has fade curves for a track, the track's instruments that were playing when the
-// transition began fade out, and those that start during the transition fade in. isTransitionInWindow returns whether
-// an instrument was playing when a transition began between two clocks, and isStartInWindow whether an instrument has
-// started between two clocks.
+// transition began fade out, and those that start during the transition fade in.
+//
+//     isTransitionInWindow(from, to)  Was the instrument playing when a transition began between these two clocks?
+//     isStartInWindow(from, to)       Has the instrument started between these two clocks?
 
 // Finds the curve for the track on which the instrument plays. Returns null if there is none.
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)

@@ -151,6 +151,8 @@ ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float 
 
 ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime changeClock)
 {
+    // The model may have no value for the property, for example because a plugin is missing. Its owner
+    // then gets no value.
     if (!mHasAuthoredValue)
         return ZIRK_OK;
     float value;
@@ -166,7 +168,8 @@ ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime changeCl
     mAutomationValue = value;
     if (mModulators.isEmpty())
         return setModulatedValue(value, changeClock);
-    if (!mModulators.first()->isStillActive(value)) // a seek modulator that is already at `value`
+    // A seek modulator moves the property's value at a limited speed, and is not active once it has reached `value`.
+    if (!mModulators.first()->isStillActive(value))
         return ZIRK_OK;
     if (!isBeingModulated()) // seek modulators begin to move towards the value now
         for (PropertyModulator *modulator : mModulators)
@@ -252,7 +255,8 @@ ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime changeClock)
 
 // --- Modulation. A ModulationAccumulator adds up the values of all modulators: mSum contains the property's value and
 // what is added to it, and mScale is the product of the envelopes that multiply this sum. If the property has a mapping
-// (see MappingModel), modulators work on its slider scale, in percent of the scale's length.
+// (see MappingModel), modulators don't change the value itself, but the position of the property's slider: an amount of
+// 100 moves the slider by its whole length.
 
 ModulationAccumulator::ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value)
     : mModel(model), mMapping(mapping)
@@ -276,7 +280,8 @@ void ModulationAccumulator::add(bool isEnvelope, float value)
     {
         if (mMapping)
             value *= mMapping->inputRange() * 0.01f;
-        if (isEnvelope && mModel.mMethod == Resolution_Multiply) // curves multiply the value, too
+        // If the property's curves multiply its value, its envelopes do so, too.
+        if (isEnvelope && mModel.mMethod == Resolution_Multiply)
             mScale *= value;
         else
             mSum += value;
