@@ -219,7 +219,7 @@ TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
         inverted.samples.push_back(-noise.samples.back());
     }
     for (const char *reason :
-         {"the file is asleep", "the medium is ejected", "the medium is ejected in the middle of a coded frame"})
+         {"the file is asleep", "the medium is ejected", "the medium is ejected in the middle of a coded FLAC frame"})
     {
         SCOPED_TRACE(reason);
         const bool isEjected = strstr(reason, "ejected"), isFlac = strstr(reason, "coded");
