@@ -243,6 +243,7 @@ void addJourney(EventBank &bank, uint32_t bus)
     constexpr uint32_t kBirdEvent = 700; // see addBird()
     // `isEntry`: the bird is not on the timeline, but is an entry of the scatterer's playlist.
     const uint32_t birdCall = bank.nested(kBirdEvent, journey, {.isEntry = true});
+    // The scatterer is not on the timeline either: it starts together with the event.
     journey.instruments = {bank.scatterer({birdCall}, {.minimumInterval = 0.3f, .maximumInterval = 1.5f}, journey)};
     bank.add(journey);
     bank.names["event:/Journey"] = journey.number;

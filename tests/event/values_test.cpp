@@ -153,6 +153,7 @@ TEST(Values, AnOscillatorMovesTheVolumeUpAndDownByHalfItsAmount)
 {
     Drone drone;
     const uint32_t kSquare = 1;
+    // An oscillator (modulator type 3) with a rate of 5 Hz and an amount of 12 dB.
     const uint32_t oscillator =
         drone.bank.modulator(drone.event.masterTrack(), 0, 3, bytes(kSquare, 0u, 5.0f, 12.0f, 0.0f, 0.0f));
     drone.event.trackProperties = {{.index = 0, .modulators = {oscillator}}};

@@ -50,6 +50,8 @@ ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreHo
     return ZIRK_OK;
 }
 
+// Called when a song no longer uses the bank. After the last song, removes the bank from the list and returns true: the
+// caller must then delete the bank.
 bool DLSBank::removeSong()
 {
     const SystemCrit listLock(mSystem, CRIT_SAMPLEBANK);

@@ -120,6 +120,7 @@ static void setOpenStates(SoundI *sound, ZIRK_OPENSTATE state)
         sound->mSubSound[0]->setOpenState(state); // all subsounds of a stream are the same object
 }
 
+// Queues a task for a sound: on this thread if the sound must be opened, otherwise on the second thread.
 ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
 {
     AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSecondThread.load();
@@ -150,6 +151,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     return worker.wakeupThread();
 }
 
+// Removes the sound's task from the queue. Returns false if no task is queued; a thread may then be doing the task.
 bool AsyncThread::remove(SoundI *sound)
 {
     CritScope scope(mQueueCrit);
