@@ -205,8 +205,8 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
 }
 
 // The stream plays noise, and a sample plays the same noise inverted. Nothing is heard while both are in sync. The
-// noise has three channels, so a frame has 6 bytes. The data that is read from the file may therefore end in the middle
-// of a frame.
+// noise has three channels of 16 bits, so a frame (one sample of each channel) has 6 bytes. The data that is read from
+// the file may therefore end in the middle of such a frame.
 TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
 {
     std::mt19937 random(1);

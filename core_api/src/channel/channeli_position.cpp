@@ -185,7 +185,7 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
     ZIRK_TRY(mRealChannel->getPosition(&position));
     const Playhead newPlayhead = {frameOf(position), mOwnVoice.isBackwards()};
     const Playhead oldPlayhead = std::exchange(mReportedPlayhead, newPlayhead);
-    if (mRealChannel->has(kVoicePositionRestored))
+    if (mRealChannel->has(kVoicePositionRestored)) // a seek has failed, so the old position is back
     {
         mRealChannel->set(kVoicePositionRestored, false);
         hasJumped = true;
@@ -272,6 +272,8 @@ ZIRK_RESULT ChannelI::updateForListeners()
     return hasPlayEnded(playNumber) ? ZIRK_OK : updateSortKeyIfChanged();
 }
 
+// Updates the channel's sort key if the audibility or the 3D settings have changed. The key tells how important the
+// channel is: if too many channels play, the least important ones become virtual.
 ZIRK_RESULT ChannelI::updateSortKeyIfChanged()
 {
     constexpr uint32_t kChangeFlags = kControlAudibilityChanged | kControl3DChanged;

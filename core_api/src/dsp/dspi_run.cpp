@@ -292,7 +292,8 @@ void DSPI::startMidSound()
     mStartsMidSound = true;
 }
 
-// Returns the levels at the end of the ramp.
+// Returns the levels at the end of the ramp. While the unit is bypassed, its own output is silent, and its input is
+// heard unchanged.
 DSPI::WetDry DSPI::targetLevels() const
 {
     return mIsBypassed ? WetDry{mWetDry.mPreWet, 0.0f, 1.0f} : mWetDry;
@@ -431,6 +432,8 @@ DSPI::Format DSPI::busFormat() const
     return {mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
 }
 
+// Returns the speaker mode of a signal that has passed through a mix matrix. With ZIRK_SPEAKERMODE_DEFAULT, the mode
+// follows from the number of channels.
 ZIRK_SPEAKERMODE DSPI::modeAfterMatrix() const
 {
     const bool isRaw = mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW && busFormat().mode == ZIRK_SPEAKERMODE_RAW;
@@ -443,6 +446,7 @@ ZIRK_SPEAKERMODE DSPI::modeAfterMatrix() const
     return next && next->mJob.is(DSP_BUS);
 }
 
+// Called when a unit answers the query of the mixer: requests an output in the format of the bus above.
 void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 {
     const Format format = busFormat();
@@ -559,7 +563,8 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return std::all_of(end - buffer.mNumChannels, end, [](float sample) { return std::fabs(sample) < kSilentGain; });
 }
 
-// Lets the unit process its input, and applies the wet and dry levels.
+// Lets the unit process its input, and applies the wet and dry levels. The window is the part of the block in which the
+// unit has an output.
 [[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processResult)
 {
     const Window window = soundWindow(length);

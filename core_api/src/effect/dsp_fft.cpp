@@ -353,6 +353,7 @@ private:
             mNewAnalysis.giveBack(oldAnalysis);
         mAnalysis.reset(newAnalysis);
     }
+    // Sets how many channels are measured. If the number changes, the measurement starts with an empty window.
     ZIRK_RESULT setChannelCount(int channels)
     {
         if (channels == mChannels)
@@ -391,7 +392,7 @@ private:
     Published<Spectrum> mSpectrum;               // the mixer writes one copy, while hosts read another one
     ZIRK_DSP_PARAMETER_FFT mSilentSpectrum = {}; // what hosts read instead when the last results are out of date
     uint32_t mSilenceToMeasure = 0;              // frames of silence to measure until the window is empty
-    RunTracker mRunTracker;
+    RunTracker mRunTracker;                      // tells for how long the mixer has not run the unit
 };
 
 constinit const BuiltInUnit kFFTUnit = effectUnit<DSPFFT>();
