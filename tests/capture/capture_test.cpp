@@ -1,6 +1,6 @@
 // What a capture (a text file with the calls of a host) contains, and when capturing fails.
 #include "capture_host.h"
-
+#include "command/command.h"
 #include "support/log_capture.h"
 
 #include <clocale>
@@ -64,13 +64,15 @@ TEST_F(Capture, WritesNumbersWithAPointInEveryLocale)
 
 TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
 {
-    const StreetBank bank;
+    StreetBank bank;
+    const uint32_t controllerNumber = bank.outputPort("bus:/Controller", ZIRK_PORT_TYPE_CONTROLLER);
     const std::string path = bank.saveToTempFile("street.bank");
     Quorin::Bank *loaded;
-    Quorin::Bus *bus;
+    Quorin::Bus *bus, *controller;
     Quorin::VCA *vca;
     ASSERT_EQ(runtime->loadBankFile(path.c_str(), 0, &loaded), ZIRK_OK);
     ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
+    ASSERT_EQ(runtime->getBus("bus:/Controller", &controller), ZIRK_OK);
     ASSERT_EQ(runtime->getVCA("vca:/City", &vca), ZIRK_OK);
     Quorin::EventInstance *car = runtime.create(StreetBank::kCar);
     const ZIRK_3D_ATTRIBUTES attributes = {{1, 2, 3}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
@@ -81,6 +83,8 @@ TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
         runtime.event(StreetBank::kCar)->loadSampleData(),
         bus->setVolume(0.5f),
         bus->setMute(true),
+        controller->setPaused(true),
+        controller->setPortIndex(5),
         vca->setVolume(0.25f),
         runtime->setNumListeners(2),
         runtime->setListenerAttributes(1, &attributes, &attenuationPosition),
@@ -113,7 +117,8 @@ TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
     const std::string bankHandle = handleText(loaded), eventHandle = handleText(runtime.event(StreetBank::kCar)),
                       carHandle = handleText(car), attributesText = "{{1,2,3},{0,0,0},{0,0,1},{0,1,0}}";
     startCapture(ZIRK_QUORIN_CAPTURE_NORMAL);
-    EXPECT_EQ(stopCapture(),
+    const Lines lines = stopCapture();
+    EXPECT_EQ(lines,
               (Lines{"Playback::frame, 0",
                      "# Printing initial instance state",
                      "System::loadBankFile, " + path + ", 0, " + bankHandle,
@@ -125,6 +130,10 @@ TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
                      "Bank::getBusListItem, " + bankHandle + ", 0, " + idText(bank.traffic) + ", " + handleText(bus),
                      "Bus::setVolume, " + handleText(bus) + ", 0.5",
                      "Bus::setMute, " + handleText(bus) + ", true",
+                     "Bank::getBusListItem, " + bankHandle + ", 1, " + idText(controllerNumber) + ", " +
+                         handleText(controller),
+                     "Bus::setPaused, " + handleText(controller) + ", true",
+                     "Bus::setPortIndex, " + handleText(controller) + ", 5",
                      "Bank::getVCAListItem, " + bankHandle + ", 0, " + idText(bank.city) + ", " + handleText(vca),
                      "VCA::setVolume, " + handleText(vca) + ", 0.25",
                      "System::flushSampleLoading",
@@ -147,6 +156,19 @@ TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
                      "EventInstance::start, " + carHandle,
                      "EventInstance::release, " + carHandle,
                      "# Finished printing initial instance state"}));
+
+    // Whoever adds a setting must also write it into such captures: each command that changes a setting is in one of
+    // the lines above. Parameters have several such commands, and the captures only contain "setParameterByName".
+    RegisteredCommand::forEach(
+        [&](const CommandType &type)
+        {
+            const std::string name = type.name;
+            const bool isSetting = name.find("::set") != std::string::npos &&
+                                   name.find("::setParameter") == std::string::npos &&
+                                   name != "ParameterInstance::setValue";
+            const auto isInLine = [&](const std::string &line) { return line.starts_with(name + ","); };
+            EXPECT_TRUE(!isSetting || std::any_of(lines.begin(), lines.end(), isInLine)) << name;
+        });
 }
 
 // Older versions can only read lines of up to 511 characters.
