@@ -401,8 +401,6 @@ ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLeve
 
 // --- The 3D update.
 
-// Computes levels, doppler factor and panning matrix from the 3D settings. If `force` is true, tests all walls again,
-// and the occlusion jumps to the result.
 ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
 {
     unsigned int mode = 0;
@@ -556,7 +554,6 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     return ZIRK_OK;
 }
 
-// Whether a group above is in 3D mode. That group pans a mono signal, so this channel or group is not panned itself.
 bool ChannelControlI::isPannedByGroup() const
 {
     const ChannelGroupI *group = mChannelGroupParent;
@@ -565,7 +562,6 @@ bool ChannelControlI::isPannedByGroup() const
     return group;
 }
 
-// Computes the matrix that pans the signal to the speakers, and sends it to the mixer.
 ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
 {
     int inputs = 0;

@@ -191,7 +191,6 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
     return newHead || newTail ? setChainEnds(newHead, newTail) : ZIRK_OK;
 }
 
-// Stores the new head and the new tail of the chain. Null means that this end of the chain has not changed.
 ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
 {
     if (tail)

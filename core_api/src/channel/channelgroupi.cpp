@@ -107,7 +107,6 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
     return child->applyPauseToChannels();
 }
 
-// Sets the clocks of this group and of all groups below to `clock`.
 void ChannelGroupI::setClock(const DSPClock &clock)
 {
     for (int i = 0; i < mNumDSPs; ++i)
@@ -321,7 +320,6 @@ ZIRK_RESULT ChannelGroupI::applyPauseToChannels() const
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
 
-// Updates kGroupPaused in this group and in all groups below.
 void ChannelGroupI::updatePausedFlag(bool parentPaused)
 {
     const bool paused = parentPaused || mFlags & kControlPaused;

@@ -174,8 +174,6 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
     to.backwards ? addPoints(to.sample + 1, from.sample + 1, true) : addPoints(from.sample, to.sample, false);
 }
 
-// Tells the host's callback which sync points the play position has passed since the last call of this function. If
-// `hasJumped` is true, the position has jumped, so no points were passed.
 ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
 {
     const SoundI *const sound = mRealChannel->mSound;
@@ -228,8 +226,6 @@ bool ChannelI::canSkipUpdates() const
     return !needsOcclusionUpdate && !(mCallback && mRealChannel->mSound->hasFlag(SOUND_HAS_SYNCPOINTS));
 }
 
-// The channel's part of System::update: applies changes, and invokes callbacks. If `force` is true, the occlusion jumps
-// to its new value.
 ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
 {
     ZIRK_TRY(updateOverallGain(false));
@@ -250,7 +246,6 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     return updateSortKeyIfChanged();
 }
 
-// If the levels of the group have changed, copies them, and sets the levels of the reverb sends.
 ZIRK_RESULT ChannelI::applyGroupLevels()
 {
     const float sendLevel = mChannelGroupParent->sendLevel();
@@ -262,7 +257,6 @@ ZIRK_RESULT ChannelI::applyGroupLevels()
     return setVolume(false, mVolume); // sets the reverb sends, whose level depends on the group
 }
 
-// A shorter update, for channels that have no changes of their own when a listener has moved.
 ZIRK_RESULT ChannelI::updateForListeners()
 {
     if (!mRealChannel || mRealChannel->mMode & ZIRK_2D)

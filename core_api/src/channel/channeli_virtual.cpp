@@ -22,8 +22,6 @@ static uint32_t makeSortKey(int priority, float audibility, float scale)
     return uint32_t(std::clamp<int64_t>(key, 0, PlayingChannels::kLastKey - 1));
 }
 
-// The gain with which the channel is heard. `soundGroupGain` is mSoundGroupGain, or 1 to ignore that the sound group
-// mutes the channel.
 float ChannelI::audibility(float soundGroupGain) const
 {
     if (mFlags & (kControlPaused | kControlMuted) || mChannelGroupParent->mFlags & kGroupPaused)

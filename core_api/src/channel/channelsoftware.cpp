@@ -102,7 +102,6 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     return connectSource();
 }
 
-// Prepares the voice to play a unit of the host (System::playDSP).
 ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
 {
     resetPlayState();
@@ -230,8 +229,6 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
     return ZIRK_OK;
 }
 
-// Called when the position is set. If the channel has not begun to play, and will begin in the middle of its sound,
-// plans a short fade-in for its first samples.
 ZIRK_RESULT ChannelSoftware::planFadeIn(uint64_t position)
 {
     const bool isStarting = mChannel->mFlags & kChannelStarting;

@@ -438,8 +438,6 @@ ZIRK_RESULT ChannelStream::updateStreamThatFits(const Stream &stream, uint64_t p
     return mRingVoice->setLoopCount(mLoopCount);
 }
 
-// If the host has changed the loop on the sound instead of the channel, copies this loop to the channel and returns
-// true.
 bool ChannelStream::adoptSoundLoop(const Stream &stream)
 {
     const Loop loop = stream.loop();
@@ -496,7 +494,6 @@ ZIRK_RESULT ChannelStream::endWithError(Stream &stream, ZIRK_RESULT result)
     return result;
 }
 
-// Whether the ring is so short that it must be refilled after each mixer block.
 bool ChannelStream::hasShortRing() const
 {
     const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // another thread may be stopping the stream

@@ -89,7 +89,6 @@ void GeometryMgr::remove(GeometryI *geometry)
     }
 }
 
-// Called when an object has changed: the next line test first updates the object's box.
 void GeometryMgr::queueUpdate(GeometryI *geometry)
 {
     if (geometry->mIndex >= 0 && !mChangedObjects.isLinked(geometry))

@@ -57,7 +57,6 @@ void Codec::releaseBuffers()
     mContext.reset();
 }
 
-// Copies the data of the current subsound, because the host is about to free its own memory with these data.
 ZIRK_RESULT Codec::copyHostMemory()
 {
     ZIRK_CODEC_WAVEFORMAT format;
@@ -123,7 +122,6 @@ ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
     return mContext ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-// Allocates the staging buffer for blocks of `samples` frames, unless the present buffer is large enough.
 ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format)
 {
     const uint64_t bytes = uint64_t(samples) * uint32_t(channels) * std::max(bytesPerSample(format), 1u);
@@ -343,7 +341,6 @@ ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *dat
     return mTags->addTag(type, name, data, length, dataType, isUnique);
 }
 
-// Moves the tags that the file has received, such as the song titles of a radio station, to the tags of this codec.
 ZIRK_RESULT Codec::getMetadataFromFile()
 {
     Metadata *receivedTags = nullptr;

@@ -317,9 +317,6 @@ ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t maxBytes)
     }
 }
 
-// How many bytes the frame takes up in the file, with the padding that sample banks add after each frame. `previous` is
-// the stored size of the last frame of the same pair of channels: with more than two channels, no frame takes up fewer
-// bytes than the one before.
 uint32_t CodecMPEG::getStoredBytes(const MPEGHeader &header, uint32_t previous) const
 {
     const uint32_t bytes = header.frameBytes();

@@ -167,7 +167,6 @@ ZIRK_RESULT CodecQPK5::closeInternal()
 // --- The cache of bank headers, shared by all sounds of a system. Each sound holds a reference to the entry of its
 // bank.
 
-// Finds the entry of a bank and adds a reference to it. Returns null if the bank is not in the cache.
 QPK5CacheEntry *CodecQPK5::cacheFetch(const ZIRK_GUID &guid)
 {
     constexpr ZIRK_GUID kNoGuid = {};
@@ -194,7 +193,6 @@ ZIRK_RESULT CodecQPK5::cacheAdd(QPK5CacheEntry *cache)
     return ZIRK_OK;
 }
 
-// Removes a reference. Returns true if this was the last one. The caller must then free the entry.
 bool CodecQPK5::cacheRemove(QPK5CacheEntry *cache)
 {
     SystemCrit lock(mSystem, CRIT_SAMPLEBANK, mSystem && mSystem->mInitialized);

@@ -353,7 +353,6 @@ void MPEGDecoder::storeReservoir(const uint8_t *data, uint32_t bytes)
     std::memmove(frameBody() - mReservoirBytes, data + bytes - mReservoirBytes, mReservoirBytes);
 }
 
-// Skips a frame, but keeps the end of its main data, because the next frames may need it.
 void MPEGDecoder::skip(const MPEGHeader &header)
 {
     if (header.layer != 3)

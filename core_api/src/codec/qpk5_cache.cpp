@@ -291,7 +291,6 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
     return format;
 }
 
-// Returns the setup data for the sound's decoder. Empty if the sound has none.
 std::span<const uint8_t> QPK5CacheEntry::getCodecData(int index) const
 {
     std::span<const uint8_t> codecData;

@@ -74,7 +74,6 @@ ZIRK_RESULT DSPBufferPool::allocAnySize(uint64_t samples, DSPBuffer **buffer)
     return ZIRK_OK;
 }
 
-// Allocates the buffer with room for the largest number of channels. All units share this buffer.
 ZIRK_RESULT DSPBufferPool::reserveWidestBuffer(uint64_t samples)
 {
     if (mWidest || !mMemory)

@@ -152,7 +152,6 @@ void StreamCrit::leave()
     ZIRK_OS_CriticalSection_Leave(mCrit);
 }
 
-// Enters the API lock.
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
     if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isReconfigureThread())
@@ -340,7 +339,6 @@ bool FileCallbackScope::isInside(const SystemCore *system)
 // The system for which this thread mixes: see markMixing().
 static constinit thread_local const SystemCore *gMixingSystem = nullptr;
 
-// Marks this thread as one that mixes for `system`, and returns the previous mark.
 const SystemCore *SystemCore::markMixing(const SystemCore *system)
 {
     return std::exchange(gMixingSystem, system);

@@ -119,7 +119,6 @@ Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int in
     return nullptr;
 }
 
-// Returns the first updated tag with this name, or with any name if `name` is null.
 Metadata::Tag *Metadata::findUpdated(const char *name)
 {
     while (mFirstUpdated < mTags.count() && !mTags[mFirstUpdated]->mUpdated)
@@ -183,7 +182,6 @@ ZIRK_RESULT Metadata::addTag(ZIRK_TAGTYPE type, const char *name, const void *da
     return append(std::move(tag));
 }
 
-// Moves all tags of `other` into this list.
 ZIRK_RESULT Metadata::add(Metadata &other)
 {
     FirstFailure result;

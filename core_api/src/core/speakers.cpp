@@ -90,7 +90,6 @@ uint32_t speakerMaskToChannelMask(uint32_t mask, ZIRK_SPEAKERMODE mode)
     return mask;
 }
 
-// Returns a number from 0 to 8 that grows clockwise like the angle of the direction, but costs less.
 float pseudoAngle(float x, float z)
 {
     if (x == 0 && z == 0)
@@ -141,7 +140,6 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
     return ZIRK_OK;
 }
 
-// Returns the output channel of a speaker, or -1 if the current mode has no such speaker.
 int SpeakerPositions::channelOf(ZIRK_SPEAKER speaker) const
 {
     if (speaker < 0 || speaker >= ZIRK_SPEAKER_MAX)

@@ -76,7 +76,6 @@ ConnectionPool::Block *ConnectionPool::findBlock(const DSPConnectionI *connectio
     return nullptr;
 }
 
-// Unless the caller already holds the lock CRIT_DSP_QUEUE, `takesLock` must be true.
 ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool takesLock)
 {
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);

@@ -167,7 +167,6 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
         snapToTarget();
 }
 
-// Ends the ramp: the level and the matrix jump to their new values.
 void DSPConnectionI::snapToTarget()
 {
     mIsBetweenMatrices = false;
@@ -345,7 +344,6 @@ void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
         snapToTarget();
 }
 
-// Restores the default gains, and sets the level to `volume`.
 void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 {
     if (ramp && !mMixMatrix.mData)
@@ -396,7 +394,6 @@ ZIRK_RESULT DSPConnectionI::release()
     return ZIRK_OK;
 }
 
-// Disconnects the two units. Level and matrix stay, so that the connection can be used again.
 void DSPConnectionI::unlink()
 {
     IntrusiveList<DSPConnectionI, InputConnections>::unlink(this);
@@ -467,7 +464,6 @@ void DSPConnectionI::unlink()
     return ZIRK_OK;
 }
 
-// Fills the kernel matrix `gains` with `matrix` times `level`. If `matrix` is empty, uses the default gains.
 [[gnu::hot]] void DSPConnectionI::fillGains(float *gains, const MixMatrix &matrix, float level, bool isRaw,
                                             int outchannels, int inchannels) const
 {

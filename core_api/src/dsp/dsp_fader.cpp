@@ -77,8 +77,6 @@ ZIRK_RESULT DSPFader::init()
     return ZIRK_OK;
 }
 
-// Chooses the clock to which the times of fade points refer: the clock of the unit that `clockSource` feeds. The mixer
-// applies the change from its command queue.
 ZIRK_RESULT DSPFader::setQueuedValue(DSPClock *clockSource)
 {
     if (mJob.is(DSP_OUTSIDE_GRAPH))
@@ -101,7 +99,6 @@ ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inC
     return mConnection->setMixMatrix(matrix, outChannels, inChannels, rowStride, ramp, queued);
 }
 
-// Starts a ramp from silence to the level that the host has set last.
 ZIRK_RESULT DSPFader::refreshMix()
 {
     return setMix(mConnection->mVolumeUser, {.isQueued = !mJob.is(DSP_OUTSIDE_GRAPH), .isFromSilence = true});
@@ -188,8 +185,6 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
     return ZIRK_OK;
 }
 
-// Adds a short ramp that reaches `volume` at `clock`. The ramp can't start before `mixedUntil`, because the sound up to
-// this clock has been mixed already.
 ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mixedUntil)
 {
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
@@ -254,7 +249,6 @@ float DSPFader::volumeAt(uint64_t clock) const
     return pointBefore ? pointBefore->mVolume : volumeBeforeFirstPoint();
 }
 
-// Returns the highest volume that the envelope has at `clock` or later.
 float DSPFader::highestVolumeFrom(uint64_t clock)
 {
     const float volumeAtClock = volumeAt(clock);
@@ -300,7 +294,6 @@ int64_t DSPFader::samplesUntil(uint64_t clock) const
     return clock >= now ? int64_t((clock - now) / increment) : -int64_t((now - clock) / increment);
 }
 
-// Returns the envelope's volume at a sample of this block.
 float DSPFader::envelopeAt(uint32_t sample) const
 {
     const auto [now, increment] = fadeClock();

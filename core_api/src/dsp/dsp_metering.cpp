@@ -78,7 +78,6 @@ ZIRK_WIDE static uint32_t measureWide(const float *samples, int channels, uint32
     return measureWithVectors<Lanes<float, 8>>(samples, channels, count, levels);
 }
 
-// Measures interleaved samples. `samples` is null for silence.
 void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames)
 {
     static const auto measureFast =
@@ -266,7 +265,6 @@ ZIRK_RESULT DSPI::getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERI
     return ZIRK_OK;
 }
 
-// Returns null if the output is not metered.
 const ZIRK_DSP_METERING_INFO *DSPI::outputLevels() const
 {
     return mMetering && mMetering->mOutput.mEnabled ? &mMetering->mOutput.mInfo : nullptr;

@@ -48,7 +48,6 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
     return ZIRK_OK;
 }
 
-// Prepares the unit to play the output of another unit instead of a sound.
 ZIRK_RESULT DSPSource::clearSound(int channels)
 {
     ZIRK_TRY(setActive(false));
@@ -138,7 +137,6 @@ void DSPSource::applyLoopCount()
 
 // --- The end of a sound, and changes of its source.
 
-// Called before each block. Marks the unit as free if the end that was set with setDelay() has been reached.
 bool DSPSource::stopIfEndReached(uint32_t length)
 {
     // In the block in which the end is reached, the unit still plays the frames before the end, and stops in the next

@@ -255,7 +255,6 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t framesWith
         }
 }
 
-// Plays one block. If `out` is null, only advances the play position.
 [[gnu::hot]] ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
 {
     ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);

@@ -39,7 +39,6 @@ ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frames, uint32_t lastTick, 
     return mDeclickFrames.add(*mSystem, frames, lastTick, sign);
 }
 
-// Fades out the sound that this unit got through the connection in the block `lastTick`.
 void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t lastTick)
 {
     // Sidechains are not declicked. While mMutedFrames is not 0, the connection outputs silence.
@@ -93,7 +92,6 @@ ZIRK_RESULT DSPI::widenInputForDeclickFrames(int channels, uint32_t length, uint
     return mLastOutput.mNumChannels && mLastOutput.mTick == previousTick(tick) && !mLastOutput.isSilent();
 }
 
-// Is the unit's sound already playing, but new in this connection?
 [[gnu::hot]] bool DSPI::entersMidSound(const DSPConnectionI &connection, uint32_t tick) const
 {
     return !connection.wasMixedIn(connection.mOutputUnit->previousTick(tick)) &&
@@ -366,8 +364,6 @@ bool DSPI::hasReturnInChain() const
     return unit;
 }
 
-// Returns how many frames at the start of this block meters and analysers must ignore, because the unit's clock was
-// stopped until now.
 uint32_t DSPI::settlingFrames(uint32_t length) const
 {
     return isResuming() ? kRampSamples + (hasReturnInChain() ? length : 0) : 0;
@@ -384,7 +380,6 @@ static bool handlesLayoutChanges(int type)
     return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
-// Does the unit's sound continue from its last block, but with `channels` channels instead of the number that it had?
 [[gnu::hot]] bool DSPI::changesLayoutTo(int channels, uint32_t tick) const
 {
     return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels &&

@@ -105,7 +105,6 @@ static bool wasClockStoppedHereOrAbove(const DSPI *unit)
     return true;
 }
 
-// Adds the connection to this unit's inputs (`change` is 1), or removes it from them (-1).
 void DSPI::addOrRemoveInput(DSPConnectionI *connection, int change)
 {
     wakeAndMarkGraphChanged();
@@ -321,7 +320,6 @@ static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, 
     return hostConnection;
 }
 
-// Cuts a connection from `input` to this unit. If `input` is null, cuts all connections of this unit.
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
 {
     if (!inGraph())
@@ -413,8 +411,6 @@ ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool withFade
 
 // --- Chains.
 
-// Inserts `count` units, from `unit` downwards, into the chain whose head is this unit, or moves them within this
-// chain. The head has index 0. `oldIndex` is -1 for units that are not in the chain yet.
 ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count)
 {
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);

@@ -101,8 +101,6 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     unit.mCPUTick = tick;
 }
 
-// Runs all units of the list for one block. `output` gets the output of the head. `ended` is set if a source has
-// reached the end of its sound.
 [[gnu::hot]] ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                                     uint32_t tick, DSPBufferHandle *output, bool *ended)
 {
@@ -154,8 +152,6 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
                                                : ZIRK_OK;
 }
 
-// Runs one unit for a block, and mixes its output into the units that it feeds. `headOutput` is null, except for the
-// head: it gets the output of the head.
 [[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                       DSPBufferHandle *headOutput, ZIRK_RESULT *processResult)
 {

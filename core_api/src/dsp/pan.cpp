@@ -168,7 +168,6 @@ ZIRK_RESULT Pan::initFromLayout(const Pan &source, uint32_t channelMask, bool he
     return createRing(ring);
 }
 
-// Like initFromLayout(), for a sound with a 3D position: each selected stereo channel becomes a mono speaker.
 ZIRK_RESULT Pan::initFromActive(const Pan &source, uint32_t channelMask)
 {
     ZIRK_TRY(initFromLayout(source, channelMask, false));
@@ -272,8 +271,6 @@ void Pan::panPair(bool normalised, const Pair &pair, float &firstGain, float &se
     secondGain += gainB * scale * level;
 }
 
-// Pans one source channel to the speakers of this layout. `normalised`: scales the gains, so that the total power is
-// that of one speaker that plays at `level`.
 void Pan::panToDirection(bool normalised, int rowStride, float *column, float direction, float extent,
                          float level) const
 {
@@ -365,7 +362,6 @@ void Pan::panArc(bool normalised, int rowStride, float *column, float direction,
         column[speaker.channel * rowStride] += gains[speaker.channel] * level;
 }
 
-// Mixes all channels of this layout to mono.
 void Pan::sumMono(float *gains, float lfeGain, float level) const
 {
     if (hasMono())
@@ -389,7 +385,6 @@ void Pan::sumMono(float *gains, float lfeGain, float level) const
         gains[mLfeChannel] += lfeGain * level;
 }
 
-// Pans a mono source, and also plays it on the low-frequency speaker.
 void Pan::sumMonoToSurround(int rowStride, float *matrix, float direction, float extent, float lfeGain,
                             float level) const
 {
@@ -398,7 +393,6 @@ void Pan::sumMonoToSurround(int rowStride, float *matrix, float direction, float
         matrix[mLfeChannel * rowStride] += lfeGain * level;
 }
 
-// Mixes all channels of this layout to stereo. The gains for the right output start at gains[rightOffset].
 void Pan::sumStereo(int rightOffset, float *gains, float position, float lfeGain, float level) const
 {
     float *const left = gains;
@@ -513,7 +507,6 @@ void Pan::sumStereoToSurround(int rowStride, float *matrix, float direction, flo
     }
 }
 
-// Pans each ring speaker of this layout, as a source, to the layout `target`.
 void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, float direction, float extent,
                   float rotation, float level) const
 {
@@ -612,7 +605,6 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int rowStride, float
         target.panToDirection(true, rowStride, matrix + sourceLfe, direction, extent, lfeGain * level);
 }
 
-// Calculates the gains that convert one layout to another without panning.
 void Pan::getDefaultMatrix(const Pan &source, const Pan &target, int rowStride, float *matrix, float gain)
 {
     if (&source == &target)

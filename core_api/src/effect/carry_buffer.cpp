@@ -14,7 +14,6 @@ ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
     return mLevelConnection ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-// Called before each block of the unit, with 0 frames if the block is silent. Returns whether mix() must be called.
 bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames)
 {
     // A bypassed unit still runs during its fade into the bypass. Its sound in the buffer must fade out, too.
@@ -42,7 +41,6 @@ bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, flo
     return buffer && (level != 0 || !mLevelConnection->isSilent());
 }
 
-// Adds the unit's sound of this block to the buffer.
 ZIRK_RESULT CarryWriter::mix(CarryBuffer &buffer, const DSPClock &unitClock, const float *in, int channels,
                              uint32_t frames)
 {
@@ -101,7 +99,6 @@ void CarryWriter::endSoundBetweenBlocks(CarryBuffer *buffer)
     endSoundInBlock(buffer);
 }
 
-// Adds a fade-out after the last frame that was written, unless the frames after it have already been read.
 void CarryWriter::addFadeOut(CarryBuffer *buffer)
 {
     const uint32_t lastTurn = std::exchange(mLastFrames.mTick, 0);

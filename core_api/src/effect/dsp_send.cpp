@@ -24,7 +24,6 @@ ZIRK_RESULT DSPSend::onEvent(uint32_t event, void *, void *)
     return ZIRK_OK;
 }
 
-// Returns the buffer in which the return finds the sound for its next block; null while the send is not connected.
 CarryBuffer *DSPSend::returnBuffer() const
 {
     return mReturn ? &mReturn->buffer() : nullptr;

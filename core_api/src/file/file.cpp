@@ -561,7 +561,6 @@ ZIRK_RESULT File::goTo(uint64_t position)
     return ZIRK_OK;
 }
 
-// Gets the reader's position in the window.
 ZIRK_RESULT File::tell(uint32_t *position)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
@@ -645,7 +644,6 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
 }
 
-// How much of the buffer is filled ahead of the reader, in percent.
 int File::percentBuffered() const
 {
     const int64_t bytesAhead = int64_t(mFilePosition) - mCurrentPosition;

@@ -211,7 +211,6 @@ void CodecMIDI::setTempo(uint32_t tempo, double tick)
     mTickAtTimingChange += ticksAfterChange * previousMsPerTick / mMsPerTick - ticksAfterChange;
 }
 
-// Calculates the length of a tick after a change of tempo or speed, and converts mPosition to the new speed.
 void CodecMIDI::calculateTiming()
 {
     mTickAtTimingChange = tick();

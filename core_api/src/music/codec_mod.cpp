@@ -1,10 +1,4 @@
-// Reads and plays MOD modules.
-//
-// - A cell is what a channel does in one row. A row lasts several ticks: startCell() plays the first tick of a cell,
-//   continueCell() each later tick.
-// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
-// - Effects only change the fields of the voice, and set flags in MusicVoice::update. At the end of the tick,
-//   updateVoice() makes these changes heard.
+// Reads and plays MOD modules. For cells, ticks and periods, see music/tracker.h.
 #include "music/codec_mod.h"
 
 #include "file/file.h"

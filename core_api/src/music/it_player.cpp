@@ -91,7 +91,6 @@ void CodecIT::update(bool isAudible)
         mDelayTicks = 0;
 }
 
-// Goes to the next row. Returns false when the song has ended.
 bool CodecIT::beginRow()
 {
     const bool hasJumped = mNextOrder >= 0 || mNextRow != mRow + 1;
@@ -607,7 +606,6 @@ uint8_t &CodecIT::tonePortamentoMemory(ITChannel &channel)
     return mHasOwnTonePortamento ? channel.tonePortamento : channel.portamento;
 }
 
-// If the cell has a note, the tone portamento starts to slide to this note.
 void CodecIT::restartTonePortamento(ITChannel &channel)
 {
     if (channel.cell.note && channel.cell.note <= kITNotes)

@@ -95,7 +95,6 @@ void CodecIT::playNote(ITChannel &channel)
         startEnvelopes(voice, hadVoice ? &previousVoice : nullptr, instrument);
 }
 
-// Ends the older notes of the channel that are duplicates of its new note: see ITDuplicateCheck.
 void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
 {
     const auto isDuplicate = [&](const ITVoice &voice)

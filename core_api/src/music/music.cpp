@@ -69,7 +69,6 @@ void MusicSample::setLoop(uint32_t kind, uint32_t start, uint32_t length)
     mLoopPoints = loops ? LoopPoints{start, std::min(length, mLength - start)} : LoopPoints{0, mLength};
 }
 
-// Returns the volume of a note that an effect has started again. `action` selects how this effect changes the volume.
 int MusicSong::retriggeredVolume(int volume, int action)
 {
     static constexpr int kVolumeSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
@@ -222,7 +221,6 @@ void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
     voice.source->setFrequency(float(sample.mMiddleCRate ? sample.mMiddleCRate : 8363));
 }
 
-// Stops all voices without a fade, and ends the song.
 void MusicSong::stopAll()
 {
     for (int i = 0; i < mChannels.count(); ++i)
@@ -369,7 +367,6 @@ void MusicSong::endTick(int ticksOfRow)
     mPosition = mPosition + mTickFrames;
 }
 
-// If the host has changed the speed, converts the position of the song to the new speed.
 void MusicSong::applyHostSpeed()
 {
     constexpr uint32_t kTickDelayFrames = 64; // more than the error of a rounded loop point
@@ -511,7 +508,6 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     return ZIRK_OK;
 }
 
-// Silences the notes that began before the target of a seek.
 void MusicSong::silenceAfterSeek()
 {
     for (int i = 0; i < mVoices.count(); ++i)
@@ -520,7 +516,6 @@ void MusicSong::silenceAfterSeek()
         source->stop();
 }
 
-// Called when the song loops: renders the fade-out of the notes that still sound.
 void MusicSong::renderTail()
 {
     for (const Owned<MusicSource> &source : mSources)
@@ -529,7 +524,6 @@ void MusicSong::renderTail()
     render(mTail.beginFadeOut(), MusicTail::kFrames);
 }
 
-// Loops a song that the host has started at a later order: continues at the row to which the song itself has jumped.
 void MusicSong::loopFromOrder()
 {
     std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));

@@ -187,7 +187,6 @@ void TrackerSong::setSpeedOrTempo(int parameter)
         mSpeed = parameter;
 }
 
-// The note that starts in this row begins at frame `offset` of its sample.
 void TrackerSong::setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample)
 {
     if (!(voice.update & MUSIC_START))

@@ -1,6 +1,12 @@
 // The base of the players for MOD, S3M and XM modules. In all three formats, a channel plays one note at a time, and
 // most effects are the same, but have different numbers. The codec of each format implements startCell and
 // continueCell, and calls the effects that are implemented here.
+//
+// - A cell is what a channel does in one row. A row lasts several ticks: startCell() plays the first tick of a cell,
+//   continueCell() each later tick.
+// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
+// - Effects only change the fields of the voice, and set flags in MusicVoice::update. At the end of the tick,
+//   updateVoice() makes these changes heard.
 #pragma once
 #include "music/music.h"
 

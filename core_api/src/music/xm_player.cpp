@@ -1,11 +1,8 @@
-// Plays the cells of XM modules: notes, the volume column, effects, and the envelopes and vibrato of instruments.
+// Plays the cells of XM modules: notes, the volume column, effects, and the envelopes and vibrato of instruments. For
+// cells, ticks and periods, see music/tracker.h. The effects are divided like the cells: start...() plays their first
+// tick, and continue...() each later tick.
 //
-// - A row lasts several ticks. startCell() plays the first tick of a cell, continueCell() each later tick. The effects
-//   are divided in the same way: start...() and continue...().
-// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
-// - The key of a note selects a sample of the instrument. The sample then says how far the pitch is from the key.
-// - Effects only change the fields of the voice, and set flags in MusicVoice::update. At the end of the tick,
-//   updateVoice() makes these changes heard.
+// The key of a note selects a sample of the instrument. The sample then says how far the pitch is from the key.
 #include "music/codec_xm.h"
 #include "music/mod_effects.h"
 
@@ -91,7 +88,6 @@ void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
     ++state.tick;
 }
 
-// Sets `state` to the values that the envelope has at `tick`.
 void XMEnvelope::seek(MusicEnvelope &state, int tick) const
 {
     int point = 0;
@@ -239,8 +235,6 @@ void CodecXM::restartVoice(const CellContext &context)
     voice.update |= MUSIC_VOLUME | MUSIC_PAN;
 }
 
-// Applies the instrument, volume column and key-off of the cell to the voice, and plays the first tick of its
-// envelopes.
 void CodecXM::applyNoteColumns(const CellContext &context)
 {
     if (context.cell.instrument)

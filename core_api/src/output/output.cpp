@@ -86,7 +86,6 @@ int Output::findDriver(const ZIRK_GUID &guid, int number, int count)
     return 0;
 }
 
-// Opens the device, and stores the format that it really has.
 ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks)
 {
     int rate = mSystem->mDSPSampleRate;

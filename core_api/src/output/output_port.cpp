@@ -80,7 +80,6 @@ ZIRK_RESULT Output::connectPort(OutputPort *port, int rate)
     return ZIRK_OK;
 }
 
-// Frees the path from the port's head to the device.
 ZIRK_RESULT Output::disconnectPort(OutputPort *port)
 {
     port->rate = 0;

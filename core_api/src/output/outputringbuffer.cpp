@@ -111,7 +111,6 @@ bool OutputRingBuffer::isFilled() const
     return bufferedFrames() > (blockCount() - 1) * mBlockSize;
 }
 
-// Moves the reader to the position that it has in `other`.
 void OutputRingBuffer::syncReadPosition(const OutputRingBuffer &other)
 {
     mReadPos = other.mReadPos;

@@ -52,7 +52,6 @@ OutputSearch::Result OutputSearch::takeResult()
     return result;
 }
 
-// Discards the result of the search. If the thread is still searching, it discards the result itself at the end.
 void OutputSearch::cancel()
 {
     State previousState = BUSY;

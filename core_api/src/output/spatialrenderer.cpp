@@ -45,7 +45,6 @@ void SpatialRenderer::computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *
     mHeightSpeakerRing.panToDirection(true, 1, gains, azimuthDegrees, 0, info.gain * upwardPart);
 }
 
-// Adds a block of an object to the mix, with ramps from its previous gains.
 void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info)
 {
     float gains[ZIRK_SPEAKER_MAX] = {};

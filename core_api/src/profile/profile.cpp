@@ -46,7 +46,6 @@ void Profile::stop()
     disconnectAll();
 }
 
-// Like stop(), but also waits for the threads, and removes the connections.
 void Profile::close()
 {
     stop();
@@ -74,7 +73,6 @@ ProfileModule *Profile::findModule(uint8_t type) const
     return nullptr;
 }
 
-// Returns the module that handles packets of this type in the thread of the connection; null if there is none.
 ProfileModule *Profile::findAsyncReadModule(uint8_t type) const
 {
     ProfileModule *const module = findModule(type);

@@ -52,7 +52,6 @@ void PacketList::clear()
         ;
 }
 
-// Whether there is room for another packet of `size` bytes. The caller has locked mLock.
 bool PacketQueue::fits(uint32_t size) const
 {
     return !mPackets.count() || mPackets.bytes() + size <= kQueueBytes;
@@ -85,7 +84,6 @@ void PacketQueue::push(OwnedPacket packet, bool wait)
     wakeThreads();
 }
 
-// Removes the first packet. With `wait`, waits for one if the queue is empty.
 OwnedPacket PacketQueue::pop(bool wait)
 {
     OwnedPacket packet;

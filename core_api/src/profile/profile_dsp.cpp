@@ -158,8 +158,6 @@ bool ProfileDsp::addGraph(DSPI *head)
     return true;
 }
 
-// Adds a node for `unit`, which feeds the unit above through `connection`; null for the head. Returns false when the
-// buffers are too small.
 bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t currentTick)
 {
     if (mNodeCount == mNodeCapacity)

@@ -12,7 +12,6 @@ ZIRK_SYSTEM_CALLBACK HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK ca
     return entry.callback.exchange(callback);
 }
 
-// Waits until no thread is inside the callback of the system. A thread that is inside a callback itself doesn't wait.
 void HostCallbacks::waitForCalls(uint32_t system) const
 {
     while (gCallbackDepth == 0 && mEntry[system].threadsInside)

@@ -175,8 +175,6 @@ void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
         gGlobal.mHostCallbacks.call(type, mHandle, mName);
 }
 
-// Returns whether the calling thread is one of the engine's own threads. The update thread of the event runtime counts
-// as a thread of the host.
 bool isInternalThread(const ThreadOwner &owner)
 {
     if (gInternalThreadOwner == &owner)

@@ -165,7 +165,6 @@ bool AsyncThread::remove(SoundI *sound)
     return true;
 }
 
-// Whether the second thread is working on this stream now.
 bool AsyncThread::isWorkingOn(const AsyncRecord &stream) const
 {
     CritScope scope(mQueueCrit);

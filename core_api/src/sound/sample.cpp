@@ -136,7 +136,6 @@ ZIRK_RESULT Sample::findAddress(uint32_t offset, uint32_t length, uint8_t **addr
     return ZIRK_OK;
 }
 
-// Decodes the next samples and stores them from `offset` on.
 ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;
@@ -189,7 +188,6 @@ ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t 
     return result;
 }
 
-// Copies the `length` samples before `offset` to `offset`, in the ring buffer of a stream.
 void Sample::repeatPrevious(uint32_t offset, uint32_t length)
 {
     uint32_t sourceOffset = (offset + mLength - length) % mLength;
@@ -205,7 +203,6 @@ void Sample::repeatPrevious(uint32_t offset, uint32_t length)
     mDataWriteCount.fetch_add(1, std::memory_order_release);
 }
 
-// Writes silence.
 void Sample::clear(uint32_t offset, uint32_t length)
 {
     const uint64_t startByte = uint64_t(offset) * bytesPerStep();

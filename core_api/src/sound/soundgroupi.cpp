@@ -93,7 +93,6 @@ ZIRK_RESULT SoundGroupI::moveChannels(const SoundI &sound, SoundGroupI *newGroup
     return ZIRK_OK;
 }
 
-// Frees the group when its system closes, or before the system is initialised.
 ZIRK_RESULT SoundGroupI::releaseInternal()
 {
     for (auto iterator = mSounds.begin(); iterator.isValid();)

@@ -50,8 +50,6 @@ static bool isInitialised(const SystemCore *system)
     return system && system->mInitialized;
 }
 
-// Waits for the threads that work on the sound, and frees it. If `isBusy` is not null, does not wait: if a thread is
-// still working, sets `*isBusy`, and the caller must try again later.
 ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
 {
     ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED); // a stream frees the object for its subsounds itself
@@ -127,8 +125,6 @@ void SoundI::releaseContents()
     mCodec = nullptr;
 }
 
-// Removes the sound from the queue of its background thread. If the thread is already working on the sound, waits until
-// the thread has finished its task, and has invoked the host's callback.
 void SoundI::ensureCanRelease()
 {
     leaveAsyncQueue();
@@ -161,7 +157,6 @@ void SoundI::abortFileReads()
         file->abortReads();
 }
 
-// Sets the file from which a background thread is opening the sound.
 void SoundI::setOpeningFile(File *file)
 {
     SystemCrit lock{mSystem, CRIT_SOUND};

@@ -87,7 +87,6 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
     return ZIRK_OK;
 }
 
-// Called on the child object: gives it the format, length and loop of subsound `index`.
 ZIRK_RESULT Stream::updateSubSound(int index)
 {
     // The text for the log names two flags that don't exist in this code. Together they mean the same as mIsStopped:
@@ -112,7 +111,6 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     return ZIRK_OK;
 }
 
-// Like updateSubSound, but also seeks to the position where each play begins, and fills the ring.
 ZIRK_RESULT Stream::switchSubSound(int index)
 {
     ZIRK_TRY(updateSubSound(index));

@@ -175,7 +175,6 @@ template <class... Commands> static void execute(SystemCore *system, const DSPQu
     (void)((command.mId == Commands::kId && (run(system, command.as<Commands>()), true)) || ...);
 }
 
-// Executes all commands that were posted.
 ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
 {
     ZIRK_TRY(enterCrit(CRIT_DSP_QUEUE));
@@ -198,7 +197,6 @@ ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
     return leaveCrit(CRIT_DSP_QUEUE);
 }
 
-// Frees the units that the host has released, and that the mixer no longer uses.
 ZIRK_RESULT SystemCore::flushDSPReleaseList()
 {
     for (;;)

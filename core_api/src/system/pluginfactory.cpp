@@ -55,7 +55,6 @@ ZIRK_RESULT PluginFactory::setPluginPath(const char *path)
 
 // --- Registering.
 
-// Inserts the plugin before `nextPlugin`, or at the end if `nextPlugin` is null, and gives it a handle.
 ZIRK_RESULT PluginFactory::add(Owned<Plugin> plugin, Plugin *nextPlugin, uint32_t *handle)
 {
     IntrusiveList<Plugin> &plugins = mPlugins[plugin->mType];
@@ -181,7 +180,6 @@ ZIRK_RESULT PluginFactory::registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle)
     return add(std::move(dsp), nullptr, handle);
 }
 
-// The state for callbacks that belong to a type of unit, and not to a single unit.
 ZIRK_DSP_STATE PluginFactory::stateWithoutUnit() const
 {
     ZIRK_DSP_STATE state = {};

@@ -146,7 +146,6 @@ ZIRK_RESULT SoundCreation::buildSubSample(Sample &parent, int index)
     return loadSample(*sample, index);
 }
 
-// Sets the format of the sample, allocates its memory, and reads subsound `index` into this memory.
 ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
 {
     ZIRK_CODEC_WAVEFORMAT format;

@@ -93,7 +93,6 @@ int SystemCore::getNumOutputChannels() const
 
 // ------------------------------------------------------------------------------------------------- init
 
-// `slot` is the index of this system in the table of all systems.
 ZIRK_RESULT SystemI::prepare(uint32_t slot)
 {
     mSystemIndex = slot;

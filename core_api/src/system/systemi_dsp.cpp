@@ -38,7 +38,6 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
     return ZIRK_OK;
 }
 
-// Creates the pool of source units for a kind of codec, unless the pool exists. `type` is a CodecKind.
 ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count,
                                           int maxChannels)
 {

@@ -1,12 +1,7 @@
-// The functions with which a host loads and unloads banks and lists their contents.
-//
-// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
-// Before a getter runs, CALL sets the getter's results to 0.
-//
-// A command is a struct with the arguments of the call and two functions. onCall() runs in the host's call, and stores
-// the new value in the shadow, the copy for the host's threads. onUpdate() runs in the next update pass, and loads or
-// unloads the bank. A command without these functions, such as GetLoadingState, only records the call of a getter in a
-// capture (a file with the host's calls). print<Command>() writes a command into a capture.
+// The functions with which a host loads and unloads banks and lists their contents. The exported methods are at the end
+// of this file. Through CALL (api/call.h), they run the commands and getters above them. For commands, see
+// command/command.h. A command without onCall and onUpdate, such as GetLoadingState, only records the call of a getter
+// in a capture.
 #include "api/finditem.h"
 #include "api/initialstate.h"
 #include "api/listcommands.h"

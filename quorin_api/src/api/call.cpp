@@ -16,7 +16,6 @@ ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// Checks a text buffer of the host. With the size 0, the host only wants to know the length of the text.
 ZIRK_RESULT checkBuffer(const char *buffer, int size)
 {
     ZIRK_ASSERT_TEXT(buffer || size == 0, "buffer != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
@@ -24,7 +23,6 @@ ZIRK_RESULT checkBuffer(const char *buffer, int size)
     return ZIRK_OK;
 }
 
-// Passes a failure to the host's error callback.
 void report(ZIRK_RESULT result, Kind kind, const HostCall &hostCall, const char *argumentValues)
 {
     char name[96];

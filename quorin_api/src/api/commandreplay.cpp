@@ -131,7 +131,6 @@ double timelineSpeedOf(uint32_t eventInstance)
     return isClockStopped ? 0 : double(event->masterTrack()->speed());
 }
 
-// Returns whether an instance of the event that was started so many milliseconds ago would have ended by itself.
 bool wouldHaveEndedAfter(uint32_t eventDescription, uint64_t milliseconds)
 {
     ShadowEventDescription *event = findObject<ShadowEventDescription>(eventDescription);

@@ -1,10 +1,5 @@
-// The functions of an event instance that a host can call.
-//
-// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
-//
-// A command is a struct with the arguments of the call and two functions. onCall() runs in the host's call, and stores
-// the new value in the shadow, the copy for the host's threads. onUpdate() runs in the next update pass, and changes
-// what plays. print<Command>() writes a command into a capture.
+// The functions of an event instance that a host can call. The exported methods are at the end of this file. Through
+// CALL (api/call.h), they run the commands and getters above them. For commands, see command/command.h.
 //
 // startForHost(), keyOffForHost() and seekForHost() take effect only when all calls of the same frame are executed. So
 // the order in which the host sets parameters and starts an event doesn't matter.

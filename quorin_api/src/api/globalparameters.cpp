@@ -1,10 +1,6 @@
-// The functions for global parameters, which have one value for the whole runtime.
-//
-// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
-//
-// A command is a struct with the arguments of the call and two functions. onCall() runs in the host's call, and stores
-// the new value for getters. onUpdate() runs in the next update pass, and changes what plays. print<Command>() writes a
-// command into a capture. The commands that set parameters are in parametercommands.h.
+// The functions for global parameters, which have one value for the whole runtime. The exported methods are at the end
+// of this file. Through CALL (api/call.h), they run the commands and getters above them. For commands, see
+// command/command.h. Those that set parameters are in parametercommands.h.
 #include "api/initialstate.h"
 #include "api/listcommands.h"
 #include "api/parametercommands.h"

@@ -1,10 +1,6 @@
-// The listeners of a runtime: the positions in the game's world from which the players of the game hear the sound.
-//
-// The exported methods are at the end of this file. Through CALL (api/call.h), each of them runs a command or a getter.
-//
-// A command is a struct with the arguments of the call and two functions. onCall() runs in the host's call, and stores
-// the new value for getters. onUpdate() runs in the next update pass, and changes what plays. print<Command>() writes a
-// command into a capture.
+// The listeners of a runtime: the positions in the game's world from which the players of the game hear the sound. The
+// exported methods are at the end of this file. Through CALL (api/call.h), they run the commands and getters above
+// them. For commands, see command/command.h.
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "runtime/give.h"

@@ -77,7 +77,6 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
     return result == ZIRK_OK ? callbackResult : result;
 }
 
-// Creates the shadow of an instance that another event has started.
 ZIRK_RESULT ShadowEventDescription::addShadowOfStartedInstance(EventInstance &instance, uint32_t *handle)
 {
     Owned<ShadowEventInstance> shadow;
@@ -159,7 +158,6 @@ ZIRK_RESULT ShadowEventDescription::hasSustainPoint(bool &sustainPoint)
 
 // --- Parameters
 
-// `canSetGlobalParameters` is false for a description from an event, because an event can't set global parameters.
 ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobalParameters,
                               ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
 {

@@ -225,7 +225,6 @@ ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximu
     return writeBothResults(std::min(minimumDistance, maximumDistance), maximumDistance, minimum, maximum);
 }
 
-// `value` receives what the host has set. `finalValue` includes the changes by curves and modulators.
 ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const
 {
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
@@ -249,7 +248,6 @@ ZIRK_RESULT ShadowEventInstance::getParameterByName(const char *name, float *val
     return readParameter(mDescription.findParameter(name), value, finalValue);
 }
 
-// Fails if the host must not set the parameter to this value.
 ZIRK_RESULT ShadowEventInstance::checkParameterChange(int index, float value) const
 {
     ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);

@@ -202,7 +202,6 @@ ZIRK_RESULT BankLoader::setFileBeingRead(RuntimeBankModel &bank, File *file)
     return isCancelled ? ZIRK_ERR_NOT_YET_READY : ZIRK_OK;
 }
 
-// Reads a bank from its file. If `loader` isn't null, other threads can cancel the load with the loader's functions.
 ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader)
 {
     Owned<File> file;

@@ -224,7 +224,6 @@ ZIRK_RESULT BankFile::openFile(ZIRK::System *engine, Owned<::File> *file) const
     return ZIRK_OK;
 }
 
-// Returns the arguments with which createSound opens a sound of the bank.
 ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
                                    Opener opener, SoundInfo *info) const
 {

@@ -110,8 +110,6 @@ ZIRK_RESULT RadixTree::find(const char *path, ZIRK_GUID *id) const
     return ZIRK_OK;
 }
 
-// Returns the ID and the path with this index. If `size` is 0, the path isn't written, and `retrieved` receives the
-// number of bytes that it needs.
 ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int size, int *retrieved) const
 {
     ZIRK_ASSERT_TEXT(index >= 0 && index < guidCount(), "guidIndex >= 0 && guidIndex < guidCount()",

@@ -197,7 +197,6 @@ ZIRK_RESULT ResourceLoader::freeData(SampleInstance &sample, CritScope &lock)
     return sound ? sound->release() : ZIRK_OK;
 }
 
-// Passes the new requests to the thread. Without a thread, loads one batch here, or all with `loadAllBatches`.
 ZIRK_RESULT ResourceLoader::update(bool loadAllBatches)
 {
     CritScope lock(mLock);
@@ -215,7 +214,6 @@ ZIRK_RESULT ResourceLoader::update(bool loadAllBatches)
     return ZIRK_OK;
 }
 
-// Waits until all requests are loaded, and then deletes the idle samples.
 ZIRK_RESULT ResourceLoader::flush()
 {
     ZIRK_TRY(update(/*loadAllBatches*/ true));
@@ -229,7 +227,6 @@ ZIRK_RESULT ResourceLoader::flush()
     return destroyIdleSamples(nullptr);
 }
 
-// Called when a bank is unloaded: cancels its requests, and deletes its idle samples.
 ZIRK_RESULT ResourceLoader::cancelBank(const RuntimeBankModel &bank)
 {
     {

@@ -31,8 +31,6 @@ static ZIRK_MODE getModeFlag(WaveformLoadingMode mode)
     }
 }
 
-// Opens the sound of a waveform. `source` is null for a waveform in a separate file. `file` is null, or an open file of
-// the bank from which the sound then reads.
 ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
                                    uint32_t startTicks, bool nonBlocking, ZIRK::Sound **sound) const
 {
@@ -67,7 +65,6 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
     return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
 }
 
-// Lets a playing sound continue when the memory of its bank is freed.
 ZIRK_RESULT SoundLoader::copyDataOutOfBank(ZIRK::Sound *sound) const
 {
     SystemLockScope scope;
@@ -87,7 +84,6 @@ static bool canReleaseWithoutWaiting(ZIRK::Sound *sound)
     return !isReading && (state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR);
 }
 
-// Returns whether a sound with a postponed release is still being opened.
 bool SoundLoader::isOpeningReleasedSound() const
 {
     for (const PostponedRelease &postponed : mPostponedReleases)

@@ -54,7 +54,6 @@ LoadingState SampleInstance::getLoadingState()
     }
 }
 
-// Fails if the data are neither loaded nor requested.
 ZIRK_RESULT SampleInstance::isLoaded(bool *loaded) const
 {
     const LoadState state = mState;
@@ -88,8 +87,6 @@ bool SampleInstance::canSurviveBankUnload() const
            !sound->playsInPlace();
 }
 
-// Copies the data of a playing sample out of the memory of its bank, which is about to be freed. Returns false if the
-// sample isn't playing, or if the copy fails.
 bool SampleInstance::copyDataIfPlaying() const
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&mWaveformSamples);

@@ -135,7 +135,6 @@ ZIRK_RESULT APILockScope::enterLock(Runtime &runtime)
 
 // --- The mixer wakes the update thread
 
-// The engine calls this function after each mixed block, and before and after each callback of the host.
 ZIRK_RESULT AsyncManager::systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *mustNotWait,
                                          void *manager)
 {

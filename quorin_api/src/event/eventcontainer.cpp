@@ -50,8 +50,6 @@ bool EventContainer::isFull() const
     return mModel.mStealingMode != StealingMode_Virtualize && mPlaying.count() >= mModel.mMaxInstances;
 }
 
-// Whether the instance limit lets the event start. `makesRoomOnBus` becomes true if another instance must stop for this
-// event, and plays through the same bus.
 bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 {
     *makesRoomOnBus = false;

@@ -636,8 +636,6 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
     return countsOnBuses() ? makeRoomOnBuses({}) : ZIRK_OK;
 }
 
-// Called when a bank that was loaded from `memory` is unloaded. Ends the instruments whose programmer sounds read from
-// this memory, and gives these sounds back to the host.
 ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
 {
     const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event

@@ -158,7 +158,6 @@ ZIRK_RESULT EventInstance::fireCreatedCallback()
     return ZIRK_OK;
 }
 
-// Gives back all programmer sounds, and tells the host that the event is destroyed. No callbacks follow.
 void EventInstance::detachFromHost()
 {
     if (mShadow)

@@ -193,7 +193,6 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
 
 // --- Instruments
 
-// Starts the instruments that start with the event, if the old model didn't have them.
 ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &oldModel)
 {
     FirstFailure result;
@@ -210,7 +209,6 @@ ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &oldModel)
     return result;
 }
 
-// Whether the change of a parameter may start or stop the instrument.
 bool EventInstance::isControlledByParameter(const ZIRK_GUID &instrument) const
 {
     for (const ParameterLayoutInstance *layout : mLayouts)

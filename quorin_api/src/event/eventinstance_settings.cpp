@@ -189,7 +189,6 @@ ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
     return ZIRK_OK;
 }
 
-// Converts a clock of the parent group to the event's own clock, as if the pitch stayed the same.
 double EventInstance::toOwnClock(ClockTime parentClock)
 {
     ClockTime start = 0;
@@ -240,7 +239,6 @@ ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, flo
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
 }
 
-// Sets what the host wants instead of the value in the bank. -1 restores the value in the bank.
 ZIRK_RESULT EventInstance::setProperty(int index, float value)
 {
     switch (index)

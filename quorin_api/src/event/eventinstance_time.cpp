@@ -65,7 +65,6 @@ bool EventInstance::tryDeferTimelineCalls()
     return true;
 }
 
-// Called when the host calls keyOff.
 ZIRK_RESULT EventInstance::keyOffForHost()
 {
     if (!tryDeferTimelineCalls())
@@ -118,7 +117,6 @@ EndTime EventInstance::getEndTime()
     return end.clock < scheduledUpTo ? end : EndTime{EndTime::Unknown, 0};
 }
 
-// Whether everything in the event has been heard. One of the next updates then ends the event.
 bool EventInstance::hasPlayedOut()
 {
     if (mState != State::Playing || mModel.mFlags & EventModel::DoesNotEnd)
@@ -134,7 +132,6 @@ bool EventInstance::isAboutToEnd() const
            (mParent && mParent->isAboutToEnd());
 }
 
-// Whether the event, or a parent of it, has reached its cut, so that its successor plays now.
 bool EventInstance::hasBeenCut() const
 {
     const ClockTime successorOverlap = isClockStopped() ? 0 : mSuccessorOverlap; // no successor begins in a pause
@@ -225,7 +222,6 @@ double EventInstance::samplesUntilEnd()
     return samplesLeft;
 }
 
-// Schedules a nested event far enough ahead to know whether it ends within this number of mixer samples.
 ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
 {
     return mInstrument ? scheduleUpTo(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples)) : ZIRK_OK;

@@ -1,11 +1,7 @@
-// Decides which instruments of an event play. Each instrument has a trigger, which starts and stops it. The span of the
-// timeline in which an instrument plays is its clip. When the timeline enters the clip, the instrument starts, unless
-// its conditions on parameters keep it silent. A visit lasts from when the timeline enters the clip until it leaves the
-// clip. The timeline is scheduled ahead, so visits may lie in the future. At a sustain point, the timeline halts until
-// a key-off.
-//
-// Each instrument has two slots, because it can be active twice during a transition: kSourceSlot for the section that
-// the timeline leaves, and kMainSlot for the one that plays next.
+// Decides which instruments of an event play. Each instrument has a trigger, which starts and stops it. When the
+// timeline enters the instrument's clip, the instrument starts, unless its conditions on parameters keep it silent. A
+// visit lasts from when the timeline enters the clip until it leaves the clip. The timeline is scheduled ahead, so
+// visits may lie in the future. During a transition, an instrument can be active twice: see TimelineSlot.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"

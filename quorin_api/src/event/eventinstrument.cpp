@@ -247,7 +247,6 @@ bool EventInstrumentInstance::isInnerReleasing() const
     return mInnerEvent && mInnerEvent->state() == EventInstance::State::Releasing;
 }
 
-// Whether a release plays when the outer event ends.
 bool EventInstrumentInstance::hasReleaseAtEnd() const
 {
     return SoundInstrumentInstance::hasReleaseAtEnd() || (mInnerEvent && mInnerEvent->hasRelease());

@@ -36,7 +36,6 @@ static bool isLimited(const BusInstance &bus)
     return bus.busModel().mMaxPolyphony != kUnlimited;
 }
 
-// Counts the events that play through the bus, without the one that is about to start.
 EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *startingEvent)
 {
     const auto forEachRival = [&](auto step)

@@ -379,7 +379,6 @@ void PlaybackSystem::releaseAllEvents()
     }
 }
 
-// Lists the events that play through the bus, and those that are about to start and will play through it.
 ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events)
 {
     FirstFailure result;
@@ -438,7 +437,6 @@ void PlaybackSystem::relinquishMasterBus()
 
 // --- Global parameters.
 
-// Creates the parameter, unless it exists already.
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter)
 {
     ParameterInstance *found = findGlobalParameter(model.mID);
@@ -527,7 +525,6 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
     return result;
 }
 
-// Gives the layout its parameter again, if a bank with this parameter was unloaded and has been loaded again.
 bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
 {
     const ParameterModel *model = layout.parameter() ? nullptr : mLookup->find(layout.layoutModel().mParameter);

@@ -1,12 +1,9 @@
 // What all instruments share while they play, and the list of instruments that each event and each playlist has. An
-// instrument's clip is the span of the timeline in which it plays. Its parent is the track or playlist that it plays
-// into.
+// instrument's parent is the track or playlist that it plays into.
 //
 // An event schedules the starts and stops of its instruments ahead of time; scheduleDelay() is the smallest number of
 // samples between the present clock and such a change. This number depends on the change: a start, a seek or a cut. The
-// event can still cancel a planned start or stop, for example because the timeline jumps. A halt is a stop of the
-// timeline at a sustain point, until a key-off. During a transition, an event has two slots: kSourceSlot for the
-// instruments of the section that the timeline leaves, and kMainSlot for all others.
+// event can still cancel a planned start or stop, for example because the timeline jumps.
 //
 // Each kind of instrument has its own startHook, updateHook and stopNow, which start, update and end what it plays.
 #include "instrument/instrument.h"

@@ -1,9 +1,6 @@
-// Decides whether an instrument plays, and on which sample it starts. The instrument's clip is the span of the timeline
-// in which it plays. A trigger (TriggerState) starts the instances of one instrument, for example when the timeline
-// enters the instrument's clip. mWindow is the part of the timeline that is being scheduled, and mAnchor converts
-// positions on the timeline to clocks. A halt is a stop of the timeline at a sustain point, until a key-off. During a
-// transition, kSourceSlot is the slot for instruments of the section that the timeline leaves, and kMainSlot that for
-// all others.
+// Decides whether an instrument plays, and on which sample it starts. A trigger (TriggerState) starts the instances of
+// one instrument, for example when the timeline enters the instrument's clip. mWindow is the part of the timeline that
+// is being scheduled, and mAnchor converts positions on the timeline to clocks.
 //
 // Quantization delays a start to the next point of a musical grid. The grid always belongs to the timeline of the root
 // event, which is the outermost event if events are nested.

@@ -1,6 +1,5 @@
 // Starts an instance of an instrument on an exact sample, and may also schedule its stop. The trigger probability and
-// the instance limit decide here whether the instrument plays at all. A Scheduler object is created for each start. A
-// halt is a stop of the timeline at a sustain point, until a key-off.
+// the instance limit decide here whether the instrument plays at all. A Scheduler object is created for each start.
 #pragma once
 #include "instrument/timelineanchor.h"
 #include "instrument/trigger.h"

@@ -1,11 +1,6 @@
 // The cursor of a timeline (its playhead), and getters of the timeline. Each update schedules the timeline up to a
-// clock in the near future, the horizon. Each jump and each halt that is scheduled is stored as a CursorRecord. The
-// cursor jumps or halts when the event's clock reaches the clock of that record. A section is a part of the timeline
-// that plays without a jump.
-//
-// A transition leads from one section, the source, to another, the destination. The transition can have a timeline of
-// its own, which plays in between. During the last part of this timeline, the lead-out, the destination is already
-// heard. A controller changes a property along a curve on the timeline.
+// clock in the near future, the horizon. For sections, transitions and the CursorRecord, see timeline.h. A controller
+// changes a property along a curve on the timeline.
 #include "instrument/timeline.h"
 #include "instrument/instrument.h"
 #include "model/event.h"
@@ -77,7 +72,6 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
         const Ticks position = latestRecord().position;
         const auto isHere = [&](const SustainPoint &point) { return point.position == position; };
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
-        // The log texts of assertions are fixed, and may contain names that the code doesn't have.
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
         if (!point->conditions.evaluateParameters(mEvent)) // the timeline halts only while these conditions are met
             failure.note(cancelSustain(horizon));

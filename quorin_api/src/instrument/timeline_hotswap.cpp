@@ -1,8 +1,6 @@
 // Live update: an author changes the timeline while it plays. The cursor stays where it is. Instruments that are
 // scheduled but not heard yet are corrected here. Everything after these instruments is scheduled from the new model,
-// in the next updates. The span of the timeline in which an instrument plays is its clip. At a sustain point, the
-// timeline halts until a key-off. A transition region fires when the timeline jumps from the region to its destination
-// marker.
+// in the next updates.
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"

@@ -1,6 +1,5 @@
 // Scheduling. Each update pass continues where the previous pass has ended, and schedules everything up to the horizon,
 // a clock in the near future: first the instruments up to the next jump or halt, then those after the jump, and so on.
-// A halt is a stop of the timeline at a sustain point, until a key-off.
 //
 // An anchor tells at which clock a position of the timeline is heard. After each jump, a new section with a new anchor
 // begins. A CursorRecord stores what the cursor (the playhead) does from a certain clock on. latestRecord() returns the
@@ -8,14 +7,9 @@
 // continues. After a start, a seek or a jump, instruments whose clips contain this position must start in the middle.
 // If the previous pass has ended there, these instruments already play.
 //
-// The span of the timeline in which an instrument plays is its clip. The event has a trigger for each instrument:
-// activateTriggerForTimeline starts the instrument when the timeline enters the clip, and deactivateTriggerForTimeline
-// stops it when the timeline leaves the clip.
-//
-// A transition region fires when the timeline jumps from the region to its destination marker. If the region has a
-// probability, a random roll decides whether it fires. A transition can have a timeline of its own. While this timeline
-// plays, an instrument can be active twice: in the section that the timeline leaves (kSourceSlot), and in the section
-// that plays next (kMainSlot).
+// The event has a trigger for each instrument: activateTriggerForTimeline starts the instrument when the timeline
+// enters the clip, and deactivateTriggerForTimeline stops it when the timeline leaves the clip. If a transition region
+// has a probability, a random roll decides whether it fires.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"
@@ -171,7 +165,6 @@ TimelineInstance::JumpOrHalt TimelineInstance::getNextLogicMarker(const TickWind
     return next;
 }
 
-// Returns the position that the timeline reaches after it has played for `ticksToPlay` from its start.
 Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
 {
     constexpr int kMaxJumps = 100; // a limit, so that this search can't take too long
@@ -242,7 +235,6 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
     return window.start < region.mStart && region.mStart <= window.end;
 }
 
-// Finds the first transition region that fires in the window. Ignores halts.
 TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindow &window, const JumpSearch &search)
 {
     JumpOrHalt next;
@@ -512,8 +504,6 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     return ZIRK_OK;
 }
 
-// Crossfades from the time-locked instruments that end at that clock to the instruments that continue the same sounds
-// at the destination.
 ZIRK_RESULT TimelineInstance::crossfadeInto(Ticks destination, ClockTime clock)
 {
     DynamicArray<Splice> splices;

@@ -16,7 +16,6 @@ const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window)
     return nullptr;
 }
 
-// Uses up one key-off for each sustain point that the timeline passes in the window.
 void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
 {
     for (const SustainPoint &point : mModel.mSustainPoints)

@@ -172,8 +172,6 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     return failure;
 }
 
-// Schedules the next `length` ticks of the source or the destination. If `jump` isn't null, the source or destination
-// then jumps, and continues at the marker of that region.
 ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length,
                                            const TransitionRegion *jump, TimelineSlot slot, bool entersMidClip)
 {
@@ -195,7 +193,6 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &seg
     return result;
 }
 
-// Stops the instruments of the source where the lead-in ends.
 ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
 {
     const ClockTime end = record.jumpedTo(0).clockAt(mTransitionPlan.region->mTimeline.mLeadIn, mCore.mRate);
@@ -206,7 +203,6 @@ ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
     return stopInstruments(mModel.timeLocked(), end, true, slot);
 }
 
-// If a transition is being scheduled, ends its scheduling, and stops its instruments at `clock`.
 ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 {
     const TransitionRegion *region = std::exchange(mTransitionPlan, {}).region;

@@ -1,6 +1,5 @@
 // Decides when an event plays one of its instruments. A TriggerState knows whether the timeline is in the instrument's
-// clip, whether the instrument's conditions are met, and which instances are playing. A halt is a stop of the timeline
-// at a sustain point, until a key-off.
+// clip, whether the instrument's conditions are met, and which instances are playing.
 #pragma once
 #include "container/intrusivelist.h"
 #include "instrument/eventcontext.h"

@@ -40,7 +40,6 @@ bool Manager::isLoaded(const ZIRK_GUID &id) const
 
 // --- Loading
 
-// Runs in the host's call: only creates the shadow of the bank, and returns its handle.
 ZIRK_RESULT Manager::addBank(uint32_t *handle)
 {
     if (mIsReleasing)
@@ -239,7 +238,6 @@ ZIRK_RESULT Manager::checkEventParameterIDs(const EventModel &event)
     return ZIRK_OK;
 }
 
-// Creates those global parameters of the bank that don't exist yet.
 ZIRK_RESULT Manager::instantiateGlobalParameters(const RuntimeBankModel &bank)
 {
     for (const ParameterModel *parameter : bank.mModels.all<ParameterModel>())

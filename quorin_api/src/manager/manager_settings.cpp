@@ -109,7 +109,6 @@ ZIRK_RESULT Manager::getUserData(void *&userData) const
     return ZIRK_OK;
 }
 
-// `commandData`: what the callback gets besides its type, for example the bank that was unloaded.
 ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
 {
     const CritScope callbackIsRunning(mCallbackRunningLock); // setCallback waits for this lock

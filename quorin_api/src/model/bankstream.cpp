@@ -95,7 +95,6 @@ void BankStream::skipObsoleteArray()
     }
 }
 
-// Reads or writes the number of items in a list. This number has a chunk of its own.
 void BankStream::serializeCount(uint32_t &count)
 {
     if (isReading())

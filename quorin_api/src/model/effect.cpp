@@ -97,7 +97,6 @@ void EffectParameterValue::serialize(BankStream &s)
     }
 }
 
-// Copies the type and the range of the unit's parameter. If the bank has no value for it, takes the unit's default.
 ZIRK_RESULT EffectParameterValue::bind(const ZIRK_DSP_PARAMETER_DESC &description)
 {
     ZIRK_ASSERT_TEXT(uint32_t(description.type) < uint32_t(Type::Count), "false", ZIRK_ERR_INTERNAL_FAULT);
@@ -263,7 +262,6 @@ void PluginEffectModel::serialize(BankStream &s)
     serializeEffect(s);
 }
 
-// Finds the plugin by its name, and binds the parameters. With `isQuiet`, a missing plugin is no warning in the log.
 ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
 {
     mPluginHandle = 0;
@@ -281,7 +279,6 @@ ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
     return result;
 }
 
-// Searches for the plugin again if it is missing, because the host may have loaded or unloaded it since the last call.
 void PluginEffectModel::updatePluginHandle(ZIRK::System *system)
 {
     const ZIRK_DSP_DESCRIPTION *description;

@@ -315,13 +315,11 @@ private:
 };
 } // namespace
 
-// Returns whether the conditions hold.
 bool EvaluatorProgram::evaluateParameters(const EvaluatorInput &event) const
 {
     return isEmpty() || ProgramRun(mWords, event).executeGroup();
 }
 
-// Adds the condition that the parameter's value is between `minimum` and `maximum`.
 ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &parameter, float minimum, float maximum,
                                                     bool isMaximumInclusive)
 {

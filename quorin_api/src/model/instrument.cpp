@@ -97,7 +97,6 @@ float *EventInstrumentModel::findPropertyField(uint32_t index)
     return index == PropertyIndex::Intensity ? &mIntensity : InstrumentModel::findPropertyField(index);
 }
 
-// Returns whether the instrument can start its event. `event` is null if the event isn't loaded.
 bool EventInstrumentModel::canInstantiate(const EventModel *event) const
 {
     // A model whose mBankCount is 0 was unloaded, and exists only because something still plays it. A loaded instrument

@@ -153,8 +153,6 @@ void AHDSRModulatorModel::updateCurveWarps()
     mWarps[Release].setShape(mReleaseShape);
 }
 
-// Returns how far a stage (Attack, Decay or Release) has moved from its start level (0) to its end level (1). `t` is
-// the part of its time that has passed, 0 to 1.
 float AHDSRModulatorModel::warpT(int index, float t) const
 {
     return ZIRK_CHECK(index < NumCurves) ? mWarps[index].warpT(t) : t;

@@ -7,7 +7,6 @@
 // loader without this limit.
 constexpr int kMaxProperties = 16384;
 
-// Returns whether the model has this property, and puts its authored value into `value`.
 bool PropertyOwner::getPropertyInfo(uint32_t index, float &value) const
 {
     const float *authoredValue = const_cast<PropertyOwner *>(this)->findPropertyField(index);
@@ -75,7 +74,6 @@ bool PropertyOwner::hasCurvesOrModulators(uint32_t index) const
     return property && !(property->mAutomations.isEmpty() && property->mModulators.isEmpty());
 }
 
-// Like getPropertyInfo, for a property that the model is sure to have.
 ZIRK_RESULT PropertyOwner::getDefaultValue(uint32_t index, float *value) const
 {
     ZIRK_ASSERT_TEXT(value, "defaultValue", ZIRK_ERR_INTERNAL_FAULT);

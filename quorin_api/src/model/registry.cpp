@@ -22,7 +22,6 @@ BankModels::~BankModels()
     deleteUnregistered();
 }
 
-// Deletes the models that are not in the registry.
 void BankModels::deleteUnregistered()
 {
     for (DynamicArray<ModelBase *> &models : mLists)
@@ -170,7 +169,6 @@ static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids
     return s.mResult;
 }
 
-// Adds the models to which `model` refers, directly or through other models, to `bank`.
 template <class Condition>
 ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const
 {
@@ -289,7 +287,6 @@ void ModelRegistry::destroy(ModelBase *model)
 
 // --- Live updates
 
-// `received`: the models that an authoring tool has sent. `lookup` gets the old version of each changed model.
 ZIRK_RESULT ModelRegistry::replace(BankModels &received, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                                    HotSwapLookup &lookup)
 {
@@ -334,7 +331,6 @@ ZIRK_RESULT ModelRegistry::replaceModel(ModelBase *&model, BankModels &hotswapBa
     return lookup.replace(*registered, std::move(newVersion));
 }
 
-// Removes the models that only the hotswap bank contains.
 void ModelRegistry::removeHotswapBank(BankModels &hotswapBank)
 {
     for (ModelType type : kRemovalOrder)
@@ -347,7 +343,6 @@ void ModelRegistry::removeHotswapBank(BankModels &hotswapBank)
         models.clear();
 }
 
-// Like `destroy`, but the instances that play the model continue.
 void ModelRegistry::removeWithoutStopping(ModelBase &model)
 {
     {

@@ -229,7 +229,6 @@ static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interva
     return distance > UINT64_MAX - origin ? UINT64_MAX : origin + distance;
 }
 
-// Finds the next point of the grid at or after `position`, or the next tempo marker if that comes first.
 ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const
 {
     ZIRK_ASSERT(quantizedPosition, ZIRK_ERR_INTERNAL_FAULT);
@@ -256,8 +255,6 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     return ZIRK_OK;
 }
 
-// The next two functions convert the length of a span that begins at `start`: from musical time to ticks, and back.
-// `bars` counts quarters of a bar: a whole bar is 4.0.
 ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bars) const
 {
     ZIRK_ASSERT(time, ZIRK_ERR_INTERNAL_FAULT);

@@ -231,7 +231,6 @@ void LiveUpdate::update()
     executeToolRequests();
 }
 
-// Tells the host that a tool has been connected or disconnected. `connectionNumber` is 0 if no tool is connected now.
 void LiveUpdate::notifyHost(uint32_t connectionNumber)
 {
     if (std::exchange(mReportedConnection, connectionNumber))

@@ -34,7 +34,6 @@ void PacketStream::putTwoOrFourBytes(uint32_t value, bool isShort)
         put(uint16_t(value | 0x8000), uint16_t(value >> 15));
 }
 
-// Writes seven bits in each byte, the lowest bits first. The top bit of a byte means that more bytes follow.
 void PacketStream::putVarint(uint32_t value)
 {
     for (; value >= 0x80; value >>= 7)

@@ -373,7 +373,6 @@ ZIRK_RESULT BusInstance::setVirtualMute(bool muted)
     return applyMute();
 }
 
-// Mutes or unmutes this bus and all buses that play into it. `inheritsMute`: a bus that this bus plays into is muted.
 ZIRK_RESULT BusInstance::applyMuteState(bool inheritsMute)
 {
     if (shadow())

@@ -113,7 +113,6 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime changeClock)
     return mDistributor->updateProperties(changeClock);
 }
 
-// Returns the transition's own curve for this controller, or null. `overrides`: all such curves of the transition.
 const CurveModel *ControllerInstance::findTransitionCurve(const DynamicArray<CurveOverride> &overrides) const
 {
     for (const CurveOverride &replacement : overrides)

@@ -216,7 +216,6 @@ template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int ind
     return wasRead && length >= sizeof(Record) ? static_cast<const Record *>(data) : nullptr;
 }
 
-// Includes this effect in `gain`, the estimated gain of everything after this effect.
 void EffectInstance::accumulateOverallGain(float &gain) const
 {
     if (const auto *overall = readRecord<ZIRK_DSP_PARAMETER_OVERALLGAIN>(*mDSP, mOverallGain))

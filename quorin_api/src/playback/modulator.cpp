@@ -33,7 +33,6 @@ void ModulatorManager::postponeStart(ClockTime clock)
     mGlobalStart = toGlobalClock(clock);
 }
 
-// Sets the time of the release or stop. If a release or stop is scheduled already, a later time is ignored.
 void ModulatorManager::setStopClock(ClockTime clock)
 {
     if (mState >= State::Releasing && (isStopReached() || clock >= mStop))

@@ -65,7 +65,6 @@ ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
     return result;
 }
 
-// Sets mValue. `value` must be in the parameter's range.
 ZIRK_RESULT ParameterInstance::storeValue(bool resetSeek, float value)
 {
     PlaybackProperty *property = resetSeek ? findProperty(PropertyIndex::Value) : nullptr;
@@ -263,7 +262,6 @@ ZIRK_RESULT ParameterLayoutInstance::setControllerInputs(ClockTime changeClock, 
     return ZIRK_OK;
 }
 
-// Called when the event starts: activates the curves, and observes the parameter from now on.
 ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
 {
     if (!mParameter)

@@ -141,8 +141,6 @@ bool PlaybackProperty::isAlreadyDelivered(float value, float deliveredValue, Clo
            (mOwner.isSnapshotTarget() || hasActiveInputs());
 }
 
-// Calculates the authored value with all curves. `position`: the position on the timeline for which the curves are
-// evaluated; null: the present one.
 ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float *value) const
 {
     *value = mOwner.defaultValue(mModel->mIndex);
