@@ -1,5 +1,5 @@
 // Live update: a sound designer changes banks while their events play. The authoring tool sends the changed banks.
-#include "manager/manager.h"
+#include "live_update.h"
 #include "support/event_runtime.h"
 #include "support/log_capture.h"
 #include "support/wait_until.h"
@@ -21,7 +21,6 @@ struct BankDraft
     EventBank bank;
     EventItem event{.number = 100};
     uint32_t toneWaveform = bank.waveform(constant(kTone, 480000));
-    uint32_t group = 0;
     // the clip of the tone; makeBank() puts it before the event's other triggered instruments
     TriggerItem toneClip = {bank.instrument(toneWaveform, event), 0, 480000};
 };
@@ -38,23 +37,6 @@ EventBank makeBank(const Edit &change = {})
     draft.event.triggered.insert(draft.event.triggered.begin(), draft.toneClip);
     draft.bank.add(draft.event);
     return draft.bank;
-}
-
-// Returns the internal object of the event runtime. The pointer that the host has is the handle of this object.
-Manager &managerOf(const EventRuntime &runtime)
-{
-    return *findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(runtime.system())));
-}
-
-// Sends a changed bank to the runtime as the authoring tool does, and waits until the runtime has read this bank. The
-// next update replaces the models.
-template <class Bank> void sendLiveUpdate(EventRuntime &runtime, const Bank &bank)
-{
-    const std::string path = testing::TempDir() + "update.bank";
-    std::ofstream(path, std::ios::binary) << bank.bytes();
-    EXPECT_EQ(managerOf(runtime).receiveLiveUpdateBank(path.c_str()), ZIRK_OK);
-    while (managerOf(runtime).isReceivingLiveUpdate())
-        std::this_thread::yield();
 }
 
 // Returns the last sample of the left channel. All fades have ended by then.

@@ -1,14 +1,12 @@
 // A sound designer changes a random project while a game plays it, and the game receives the changed banks as live
 // updates. At the end, the game must sound like a game that has loaded only the last bank.
-#include "manager/manager.h"
+#include "live_update.h"
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
 #include <array>
-#include <fstream>
 #include <optional>
 #include <random>
-#include <thread>
 
 namespace
 {
@@ -143,18 +141,6 @@ private:
     Event events[kEventCount];
     Snapshot snapshots[kSnapshotCount];
 };
-
-// Sends a changed bank to the runtime as the authoring tool does, and waits until the runtime has read this bank. The
-// next update replaces the models.
-void sendLiveUpdate(EventRuntime &runtime, const EventBank &bank)
-{
-    const std::string path = testing::TempDir() + "random_update.bank";
-    std::ofstream(path, std::ios::binary) << bank.bytes();
-    Manager &manager = *findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(runtime.system())));
-    EXPECT_EQ(manager.receiveLiveUpdateBank(path.c_str()), ZIRK_OK);
-    while (manager.isReceivingLiveUpdate())
-        std::this_thread::yield();
-}
 
 // What the host does in one frame.
 struct Step
