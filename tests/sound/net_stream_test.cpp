@@ -68,17 +68,25 @@ HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sentBytes)
 // sound opens in the background.
 struct NetStream : testing::TestWithParam<ZIRK_MODE>
 {
+    // Waits until a sound that opens in the background is ready or has failed, and returns the result.
+    static ZIRK_RESULT waitUntilOpened(ZIRK::Sound *sound)
+    {
+        ZIRK_RESULT result = ZIRK_OK;
+        for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+             state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_ERROR;)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        }
+        return result;
+    }
     // Creates a sound and waits until it is ready, or has failed with the expected error.
     ZIRK::Sound *open(const std::string &url, ZIRK_MODE mode, ZIRK_RESULT expectedResult = ZIRK_OK)
     {
         ZIRK::Sound *sound = nullptr;
         ZIRK_RESULT result = engine->createSound(url.c_str(), mode, nullptr, &sound);
-        for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-             sound && mode & ZIRK_NONBLOCKING && state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_ERROR;)
-        {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
-        }
+        if (sound && mode & ZIRK_NONBLOCKING)
+            result = waitUntilOpened(sound);
         EXPECT_EQ(result, expectedResult);
         return sound;
     }
@@ -718,12 +726,8 @@ TEST_P(NetStream, StopsReadingFromAServerThatNeverSendsASound)
         ZIRK::Sound *sound = nullptr;
         ZIRK_RESULT result = engine->createSound(server.url("/").c_str(),
                                                  ZIRK_CREATESTREAM | ZIRK_MPEG_SEARCH | GetParam(), nullptr, &sound);
-        for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-             GetParam() && state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_ERROR;)
-        {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
-        }
+        if (sound)
+            result = waitUntilOpened(sound);
         EXPECT_NE(result, ZIRK_OK);
         EXPECT_EQ(sound != nullptr, GetParam() != 0);
         if (sound)
