@@ -98,9 +98,8 @@ TEST(Callback, TheStateIsStoppedInTheStoppedCallback)
     }
 }
 
-// The bus allows only one instance, so the start of `drone` steals the paused instance `stolen`, which ends
-// immediately. In the STOPPED callback of `stolen`, the host stops `drone`, whose start is not complete yet. The
-// runtime must then refuse this start.
+// The start of `drone` steals the paused instance `stolen`, which ends immediately. In the STOPPED callback of
+// `stolen`, the host stops `drone`, whose start is not complete yet. The runtime must then refuse this start.
 TEST(Callback, AStartCancelledWhileItStealsAnInstanceIsRefused)
 {
     EventRuntime runtime;
@@ -143,7 +142,6 @@ TEST(Callback, MayStopItsEventWithoutAClick)
         ASSERT_NEAR(heard[i], heard[i - 1], 0.02f) << i;
 }
 
-// The bus lets only one instance play, so the start of `thief` steals the instance `stolen`.
 TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
 {
     EventRuntime runtime;

@@ -56,8 +56,7 @@ TEST(Probability, IsAppliedInEachPassOfALoop)
     }
 }
 
-// The timeline stops at a sustain point until the host calls keyOff(). Then the same sounds as before must continue to
-// play.
+// After the key-off, the same sounds as before must continue to play.
 TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
 {
     EventBank bank;

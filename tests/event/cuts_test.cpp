@@ -11,8 +11,7 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 constexpr float kLevel = 0.25f; // value of the samples of most test sounds
-// The numbers of the events that PlayingEvent (below) can play. The first plays a sound of the bank, the second a sound
-// of the host.
+// Numbers of the events that PlayingEvent can play.
 constexpr uint32_t kBankSoundEvent = 100, kHostSoundEvent = 101;
 constexpr uint32_t kSendingEvent = 102; // its sound also reaches a return bus, so it is heard twice
 constexpr uint32_t kObjectEvent = 103, kTransmittingEvent = 104; // their sounds do not pass through the buses
@@ -108,7 +107,6 @@ void expectShortFade(uint32_t eventNumber, const Cut &cut)
     ASSERT_EQ(playing.instance->start(), ZIRK_OK);
     Samples out = playing.runtime.renderBlocks(20).left();
     const float level = out.back();
-    // The sound of kSendingEvent is heard twice, because it also comes from the return bus.
     ASSERT_GT(level, (eventNumber == kSendingEvent ? 1.9f : 0.9f) * kLevel * kSpeakerGain);
     ASSERT_EQ(cut.cutOff(playing), ZIRK_OK);
     const Samples after = playing.runtime.renderBlocks(cut.endsSound ? 4 : 20).left();
@@ -193,8 +191,7 @@ TEST(Cuts, TheReverbOfAnUnloadedBusFadesOut)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * largestStepBeforeUnload) << i - unloadFrame;
 }
 
-// The inner event has no end of its own. The runtime cuts the inner event off at the end of its clip, the span of the
-// outer event's timeline in which the inner event plays.
+// The inner event has no end of its own. The runtime cuts the inner event off at the end of its clip.
 TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
 {
     struct

@@ -1,10 +1,10 @@
-// Simulates a game that does not update the event runtime for some time.
+// Simulates a game that hangs: the mixer continues, but the event runtime gets no updates.
 #pragma once
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
 
-// Simulates a hang of `blocks` mixer blocks: the mixer continues, but the event runtime gets no updates.
+// Mixes `blocks` blocks during a hang.
 inline void simulateHang(EventRuntime &runtime, int blocks)
 {
     ZIRK::System *engine = nullptr;

@@ -1,6 +1,5 @@
-// What each kind of instrument plays, and when. Each instrument has a clip, the span of the event's timeline in which
-// it plays. The `loopCount` of a playlist says how many entries play after the first one. At a sustain point, the
-// timeline stops until the host calls keyOff().
+// What each kind of instrument plays, and when. The `loopCount` of a playlist says how many entries play after the
+// first one.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/http_server.h"
@@ -235,7 +234,6 @@ TEST(Instruments, AnEntryStartedJustBeforeThePlaylistsEndPlaysInFull)
 }
 
 // The scatterer's pitch follows a parameter: at 0 the scatterer's clock stops, at 1 the clock runs at normal speed.
-// Sounds that the scatterer would have started while the clock was stopped must not be played later.
 TEST(Instruments, AScattererSkipsTheSoundsThatItMissesAtPitch0)
 {
     Rig rig;
@@ -252,8 +250,6 @@ TEST(Instruments, AScattererSkipsTheSoundsThatItMissesAtPitch0)
     EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), (std::vector{0.1f, 0.1f, 0.1f, 0.1f}));
 }
 
-// The mixer continues while the game hangs. Sounds that missed their start are played late, but not all of them at the
-// same time.
 TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
 {
     constexpr float kLevel = 0.01f;
@@ -314,8 +310,7 @@ TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
     EXPECT_EQ(std::count(out.begin(), out.end(), 0.0f), ptrdiff_t(out.size()) - kSoundFrames);
 }
 
-// Sounds that the scatterer has missed during a hang must not be played later. Otherwise all these sounds would begin
-// together, and be louder after a longer hang.
+// If the missed sounds were played later, they would all begin together, and be louder after a longer hang.
 TEST(Instruments, AScattererSkipsTheSoundsMissedDuringAHang)
 {
     Rig rig;

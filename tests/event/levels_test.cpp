@@ -159,8 +159,7 @@ TEST(Levels, AnEventStoppedAtPitch0StartsAgainWithoutAFadeIn)
         ASSERT_TRUE(sample == 0 || sample > 0.99f) << sample;
 }
 
-// The host sets the volume of the VCA before the first event starts. The runtime creates the bus only when this event
-// starts.
+// The runtime creates the bus only when the first event starts.
 TEST(Levels, AVCAVolumeSetBeforeTheFirstEventAppliesToThisEvent)
 {
     ToneOnBus tone(0.25f);

@@ -418,7 +418,6 @@ TEST(Limits, AStolenInstanceCanStartAgainBeforeTheNextUpdate)
         }
 }
 
-// The host starts the first instance, then the second one, and then the first one again.
 TEST(Limits, OfSeveralStartsBeforeAnUpdateTheLastInstancePlays)
 {
     EventBank bank;

@@ -270,9 +270,8 @@ TEST(Pause, EndsWithoutAClickWhenABusAndTheMasterBusWerePaused)
         EXPECT_NEAR(sample, std::exchange(lastSample, sample), 0.02f);
 }
 
-// The sound is time-locked to the timeline, and the value of each sample is its position in the sound. While the event
-// or its bus is paused, the event is not mixed. So a seek takes effect immediately, and nothing from the old position
-// may be heard after the pause.
+// While the event or its bus is paused, the event is not mixed. So a seek takes effect immediately, and nothing from
+// the old position may be heard after the pause.
 TEST(Pause, ASeekDuringAPauseSetsWherePlaybackResumes)
 {
     const struct

@@ -1,8 +1,8 @@
 // Plays random events and compares the notes that are heard with those that a simple model computes. The events contain
 // sounds that loop, playlists, pauses and inner events, at any pitch. Their timelines jump and stop at sustain points,
-// while the host seeks, pauses and sets parameters. The model finds out when the timeline enters and leaves each clip
-// (the span of a timeline in which an instrument plays), and which notes of the clip's content are heard in between.
-// The model ignores update passes and what the runtime schedules ahead.
+// while the host seeks, pauses and sets parameters. The model finds out when the timeline enters and leaves each clip,
+// and which notes of the clip's content are heard in between. The model ignores update passes and what the runtime
+// schedules ahead.
 #include "event/notes.h"
 #include "support/stress.h"
 

@@ -415,11 +415,10 @@ struct Composer
     }
 };
 
-// A note that the runtime must play. The time of a note in an inner event, or after another sound in a playlist, is
-// rounded twice. So this note may be heard one sample too early or too late (`isExact` is false).
+// A note that the runtime must play.
 struct ExpectedNote : Note
 {
-    bool isExact;
+    bool isExact; // see Sound::isExact
     bool isHeardAs(const Note &other) const
     {
         return number == other.number && std::labs(frame - other.frame) <= !isExact;

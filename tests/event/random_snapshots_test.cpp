@@ -1,6 +1,6 @@
 // The host starts snapshots. It also starts "scenes": events that play a snapshot on their timeline. Snapshots and
 // scenes may start paused, and scenes may loop. At any time, the volume of a bus must be the one that results from all
-// active snapshots. A snapshot may start or end a few blocks late.
+// active snapshots.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 

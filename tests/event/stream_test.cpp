@@ -163,7 +163,7 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
         EventItem event{.number = 100};
         const auto addSound = [&](bool isEntry)
         {
-            const Samples ramp = count(length); // each sample tells its own position in the sound
+            const Samples ramp = count(length);
             return bank.instrument(bank.waveform(stereo(ramp, ramp), 2), event, {.isEntry = isEntry});
         };
         const uint32_t layer =

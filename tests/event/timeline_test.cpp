@@ -1,9 +1,7 @@
-// When instruments begin and end on an event's timeline, and how the timeline moves. Each instrument has a clip, the
-// span of the timeline in which it plays. A triggered instrument starts when the timeline enters its clip, and then
-// plays on its own. A time-locked instrument always plays what belongs to the position of the timeline.
+// When instruments begin and end on an event's timeline, and how the timeline moves.
 //
-// Positions and lengths on the timeline are in ticks of 1/48000 s. Many events here are loops: the transition
-// {51, 50, end, end} has the number 51 and jumps from the position `end` back to the marker with the number 50.
+// Many events here are loops: the transition {51, 50, end, end} has the number 51 and jumps from the position `end`
+// back to the marker with the number 50.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
@@ -272,9 +270,8 @@ TEST(Timeline, CommandsBeforeASustainPointRunOnce)
         }
 }
 
-// Time-locked instruments stop at a sustain point, where the timeline waits for the key-off. After the key-off they
-// must continue. This includes a snapshot, which has no end of its own. It also includes a scatterer, an instrument
-// that starts one sound after another and can be silent between two sounds.
+// Time-locked instruments stop at a sustain point, and must continue after the key-off. This includes a snapshot, which
+// has no end of its own, and a scatterer, which can be silent between two sounds.
 TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
 {
     EventBank bank;
@@ -1553,7 +1550,7 @@ TEST(Timeline, DistancesBetweenSoundsAreExactAfterAPauseSeekOrPitchChange)
 }
 
 // The event starts at 100 ms of its timeline, in the middle of a sound. The sound must begin at the position that it
-// reaches after 100 ms with the pitch of its track. The value of each sample tells its position in the sound.
+// reaches after 100 ms with the pitch of its track.
 TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
 {
     constexpr int kStartTicks = 4800;
@@ -1984,8 +1981,8 @@ TEST(Timeline, ASnapshotInAnInnerEventStaysDuringAPauseWithASeek)
     EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.05f * std::sqrt(0.5f), 1e-3f);
 }
 
-// During a hang, the game does not update the runtime. Afterwards, the snapshot of one repetition ends late and
-// overlaps the snapshot of the next repetition. If both were applied, the volume of the music would be lowered twice.
+// After a hang, the snapshot of one repetition ends late and overlaps the snapshot of the next repetition. If both were
+// applied, the volume of the music would be lowered twice.
 TEST(Timeline, ASnapshotInALoopIsAppliedOnceAfterAHang)
 {
     for (const uint32_t length : {24000u, 4800u}) // the short loop is repeated several times during one hang

@@ -15,7 +15,7 @@ constexpr int kBlock = 512;
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // An event that plays an endless tone (a drone), with its own bank and runtime. Tests add curves and modulators for its
-// master track. In all calls, property 0 is the volume.
+// master track.
 struct Drone
 {
     EventBank bank;
@@ -29,7 +29,7 @@ struct Drone
         if (!instrument)
             instrument = bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1});
         event.triggered = {{instrument, 0, 48000}};
-        event.sustainPoints = {480}; // the timeline waits here
+        event.sustainPoints = {480};
         bank.add(event);
         runtime.load(bank);
         instance = runtime.create(event.number);
@@ -218,7 +218,7 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
     {
         const uint32_t tone = bank.waveform(constant(0.5f, 4800));
         event->triggered = {{bank.instrument(tone, *event, {.loopCount = -1}), 0, 48000}};
-        event->sustainPoints = {480}; // the timeline waits here
+        event->sustainPoints = {480};
         bank.add(*event);
     }
     EventRuntime runtime;
@@ -266,7 +266,7 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessABusIsMuted)
     for (EventItem *event : {&speech, &music})
     {
         event->triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), *event, {.loopCount = -1})}};
-        event->sustainPoints = {480}; // the timeline waits here
+        event->sustainPoints = {480};
         bank.add(*event);
     }
     EventRuntime runtime;
@@ -330,7 +330,7 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
             EventItem item{.number = event, .inputBus = event / 100 + 9};
             const Samples sound = event == 100 ? sine(750, 48000, 4800, 0.5f) : constant(0.5f, 4800);
             item.triggered = {{bank.instrument(bank.waveform(sound), item, {.loopCount = -1})}};
-            item.sustainPoints = {480}; // the timeline waits here
+            item.sustainPoints = {480};
             bank.add(item);
         }
         EventRuntime runtime;
@@ -457,7 +457,6 @@ TEST(Values, AMutedBusAlsoSilencesTheSendsOfItsEvents)
     }
 }
 
-// The top of this file explains `.type = 1` and `.flags = 3`, here and in the following tests.
 TEST(Values, ASnapshotSetsTheVolumeOfABusWhileItPlays)
 {
     Drone drone;
@@ -748,7 +747,6 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
     Drone drone;
     constexpr uint32_t kParameterNumber = 500;
     const uint32_t seekModulator = drone.bank.seek(kParameterNumber, 10, 40); // up and down, in units per second
-    // Property 2 is the value of the parameter.
     drone.event.parameters = {drone.bank.parameter({.name = "Power",
                                                     .maximum = 10,
                                                     .properties = {{.index = 2, .modulators = {seekModulator}}},
@@ -781,7 +779,6 @@ TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
     EventItem inner{.number = 200}, outer{.number = 100};
     const uint32_t curve = bank.curve(inner.masterTrack(), 0, {{0, -20}, {10, 0}});
     const std::vector<uint32_t> seekModulators = {bank.seek(kParameterNumber, 2, 2)};
-    // Property 2 is the value of the parameter.
     outer.parameters = {bank.parameter({.name = "Power",
                                         .maximum = 10,
                                         .properties = {{.index = 2, .modulators = seekModulators}},
@@ -862,7 +859,7 @@ TEST(Values, ParametersCanMoveVerySlowly)
     {
         Drone drone;
         ParameterItem item = {.name = "Slow", .maximum = 100, .value = kStart, .number = kParameterNumber};
-        if (usesSeekModulator) // it changes property 2, the value of the parameter
+        if (usesSeekModulator)
             item.properties = {{.index = 2, .modulators = {drone.bank.seek(kParameterNumber, kSpeed, kSpeed)}}};
         else
             item.velocity = kSpeed;

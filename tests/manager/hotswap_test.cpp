@@ -1,4 +1,4 @@
-// Live update: a sound designer changes banks while their events play. The authoring tool sends the changed banks.
+// What is heard when a live update changes a bank whose events play.
 #include "live_update.h"
 #include "support/event_runtime.h"
 #include "support/log_capture.h"
@@ -300,7 +300,7 @@ TEST(LiveUpdate, RemovedContentFadesOut)
         sendLiveUpdate(runtime, makeBank(each.after));
         for (const float sample : runtime.renderBlocks(20).left())
         {
-            // The content must fade out over many samples. If it stopped suddenly, it would click.
+            // The content must fade out over many samples.
             EXPECT_LT(std::fabs(sample - lastSample), 1.6f * kTone * kSide / 64);
             lastSample = sample;
         }
