@@ -1,5 +1,3 @@
-// Checks the 3D positions and directions that hosts pass. Only values with which the engine can't calculate make a call
-// fail; for all other mistakes, the log shows a warning.
 #include "api/attributes.h"
 
 #include "core/vector.h"

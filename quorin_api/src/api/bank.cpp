@@ -1,7 +1,6 @@
-// The functions with which a host loads and unloads banks and lists their contents. The exported methods are at the end
-// of this file. Through CALL (api/call.h), they run the commands and getters above them. For commands, see
-// command/command.h. A command without onCall and onUpdate, such as GetLoadingState, only records the call of a getter
-// in a capture.
+// The functions with which a host loads and unloads banks and lists their contents. The exported methods at the end of
+// this file run the commands and getters above them, see api/call.h. A command without onCall and onUpdate, such as
+// GetLoadingState, only records the call of a getter in a capture.
 #include "api/finditem.h"
 #include "api/initialstate.h"
 #include "api/listcommands.h"

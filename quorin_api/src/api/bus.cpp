@@ -1,5 +1,5 @@
-// The functions of buses and VCAs that a host can call. The exported methods are at the end of this file. Through CALL
-// (api/call.h), they run the commands and getters above them. For commands, see command/command.h.
+// The functions of buses and VCAs that a host can call. The exported methods at the end of this file run the commands
+// and getters above them, see api/call.h.
 //
 // shadow.bus() is the model of the bus. shadow.playingInstance() is the bus in the mixer, or null while nothing plays
 // through the bus.

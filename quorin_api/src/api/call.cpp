@@ -1,8 +1,6 @@
 // Checks the host's arguments, and reports failed calls to the host.
 #include "api/call.h"
 
-// Fails because an argument is missing or invalid. The log shows the argument's name, which is in
-// `hostCall.argumentNames`, a list such as "name, value".
 ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
 {
     const char *name = hostCall.argumentNames;

@@ -121,7 +121,6 @@ int timelinePosition(uint32_t eventInstance)
     return instance && instance->getTimelinePosition(position) == ZIRK_OK ? position : 0;
 }
 
-// Returns how fast the timeline runs: 1 at normal speed, 0 while the event's clock is stopped.
 double timelineSpeedOf(uint32_t eventInstance)
 {
     const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);

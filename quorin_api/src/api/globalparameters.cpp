@@ -1,6 +1,6 @@
-// The functions for global parameters, which have one value for the whole runtime. The exported methods are at the end
-// of this file. Through CALL (api/call.h), they run the commands and getters above them. For commands, see
-// command/command.h. Those that set parameters are in parametercommands.h.
+// The functions for global parameters, which have one value for the whole runtime. The exported methods at the end of
+// this file run the commands and getters above them, see api/call.h. The commands that set parameters are in
+// parametercommands.h.
 #include "api/initialstate.h"
 #include "api/listcommands.h"
 #include "api/parametercommands.h"

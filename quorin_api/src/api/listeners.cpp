@@ -1,6 +1,5 @@
 // The listeners of a runtime: the positions in the game's world from which the players of the game hear the sound. The
-// exported methods are at the end of this file. Through CALL (api/call.h), they run the commands and getters above
-// them. For commands, see command/command.h.
+// exported methods at the end of this file run the commands and getters above them, see api/call.h.
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "runtime/give.h"

@@ -35,7 +35,6 @@ void ShadowEventDescription::hotswapModels()
         ZIRK_CHECK(instance->hotswapModels() == ZIRK_OK);
 }
 
-// `instance` receives a new shadow, which isn't linked to a playing instance yet.
 ZIRK_RESULT ShadowEventDescription::createInstanceShadow(Owned<ShadowEventInstance> *instance)
 {
     *instance = make<ShadowEventInstance>(*this);
@@ -46,7 +45,6 @@ ZIRK_RESULT ShadowEventDescription::createInstanceShadow(Owned<ShadowEventInstan
     return mInstances.pushBack(instance->get());
 }
 
-// Runs in the host's call that creates an instance: adds only the shadow, and returns its handle.
 ZIRK_RESULT ShadowEventDescription::addInstanceShadow(uint32_t *handle)
 {
     Owned<ShadowEventInstance> instance;
@@ -55,7 +53,6 @@ ZIRK_RESULT ShadowEventDescription::addInstanceShadow(uint32_t *handle)
     return ZIRK_OK;
 }
 
-// Runs in the next update pass: creates the playing instance for a shadow that addInstanceShadow has added.
 ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
 {
     ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);

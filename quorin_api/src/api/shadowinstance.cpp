@@ -74,7 +74,6 @@ void ShadowEventInstance::onDestroyed()
     PoolDelete()(this);
 }
 
-// Calls the host's callback now.
 ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters)
 {
     if (!mCallback || !(mCallbackMask & type))
@@ -262,7 +261,6 @@ ZIRK_RESULT ShadowEventInstance::checkParameterChange(int index, float value) co
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// Stores what the host has set, for getters. `value` is clamped to the parameter's range.
 ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value)
 {
     ZIRK_TRY(checkParameterChange(index, value));

@@ -1,9 +1,5 @@
 // The functions with which a host creates, updates and releases a runtime, finds objects by path or ID, and registers
 // plugins.
-//
-// The pointers that the host gets are not addresses but handles: hostPointerOf() converts a handle to such a pointer.
-// CALL runs a function or a command under the API lock, and CALL_UNLOCKED runs a function without this lock
-// (api/call.h). onCall() of a command runs in the host's call, and onUpdate() in the next update pass.
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"

@@ -1,5 +1,3 @@
-// Requests ("entries" in some names) wait in mRequests until the loader's thread processes them; without a thread,
-// update() does so. When a request is done, it waits in mResults until popResult() returns it.
 #include "bank/bankloader.h"
 
 #include "file/file.h"
@@ -34,7 +32,6 @@ ZIRK_RESULT BankLoader::init(ZIRK::System *system, bool asynchronous)
     return ZIRK_OK;
 }
 
-// Waits until all requests are done, and ends the thread. If `mayWait` is false, cancels the loads first.
 ZIRK_RESULT BankLoader::release(bool mayWait)
 {
     if (!mSystem)
@@ -102,9 +99,8 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
     return ZIRK_OK;
 }
 
-// Processes requests until one bank is loaded; does nothing if the loader has a thread. Unload requests don't end the
-// loop, so that the next load needn't wait for another update: a game often unloads the banks of one level and then
-// loads those of the next.
+// Unload requests don't end the loop, so that the next load needn't wait for another update: a game often unloads the
+// banks of one level and then loads those of the next.
 void BankLoader::update()
 {
     for (bool isLastRequest = mIsAsynchronous; !isLastRequest && !mRequests.isEmpty(); processNextEntry())
@@ -120,7 +116,6 @@ ZIRK_RESULT BankLoader::threadLoop(void *loader)
     return ZIRK_OK;
 }
 
-// Processes the next request, if there is one. Returns false if the request tells the thread to end.
 bool BankLoader::processNextEntry()
 {
     Request *queuedRequest;

@@ -1,6 +1,4 @@
-// Opens the file of a bank, and tells sounds how to read their samples from this file. The file is on disk (File), in a
-// copy of the host's memory (Memory), in the host's memory itself (MemoryPoint), or read by the host's callbacks
-// (Custom).
+// Opens the file of a bank, and tells sounds how to read their samples from this file.
 #include "bank/banksource.h"
 
 #include "file/file.h"
@@ -137,7 +135,6 @@ BankFile::~BankFile()
         mSource.freeCopies();
 }
 
-// Returns the address by which the engine knows the sounds that read from this bank.
 const void *BankFile::hostData() const
 {
     if (mSource.memory)
@@ -162,7 +159,6 @@ ZIRK_RESULT BankFile::setSource(const BankSource &source, const char *encryption
     return ZIRK_OK;
 }
 
-// Lets a sound or a file read through the host's callbacks.
 void BankFile::setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const
 {
     info->useropen = mCallbacks ? Callbacks::open : mSource.custom.open;
@@ -172,7 +168,6 @@ void BankFile::setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const
     info->fileuserdata = mCallbacks ? mCallbacks : mSource.custom.userData;
 }
 
-// Creates a file object for the bank, which openFile() then opens.
 ZIRK_RESULT BankFile::createFile(ZIRK::System *engine, Owned<::File> *file) const
 {
     SystemI *system;

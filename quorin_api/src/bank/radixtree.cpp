@@ -1,5 +1,3 @@
-// A tree of all paths in a bank. Each node has a key: the text that it adds to the path of its parent. A path ends in a
-// leaf. A leaf has no children, so its firstChild() is something else: the index in mGuids of the path's ID.
 #include "bank/radixtree.h"
 
 #include "runtime/debug.h"
@@ -77,8 +75,6 @@ void RadixTree::validate(BankStream &s) const
         s.check(leaf < nodeCount, "leaf < nodeCount()");
 }
 
-// Returns the child whose key begins with this character. The character must be in lower case; 0 finds a child without
-// a key.
 const RadixTree::Node *RadixTree::findChild(const Node &node, char firstCharacter) const
 {
     const Node *child = mNodes.data() + node.firstChild();

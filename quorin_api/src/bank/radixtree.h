@@ -39,7 +39,8 @@ private:
 
     void validate(BankStream &s) const; // lets the stream fail if the tree is invalid
     const char *keyOf(const Node &node) const { return node.hasKey() ? mStringBlob.data() + node.keyOffset() : ""; }
-    const Node *findChild(const Node &node, char firstCharacter) const; // the character must be in lower case
+    // `firstCharacter` must be in lower case; 0 finds a child without a key.
+    const Node *findChild(const Node &node, char firstCharacter) const;
 
     DynamicArray<Node> mNodes;            // begins with the root. The children of a node follow each other
     DynamicArray<ZIRK_GUID> mGuids;       // the ID of each path, in the order of isLessByFields

@@ -1,8 +1,6 @@
-// The update pass adds requests to mNewRequests, and moves them to mQueue. From mQueue, the loader's thread takes all
-// requests for one bank together: they are a batch. A bank tag is a number for each load of a bank.
-//
-// A loaded sample without references is idle: it may stay in memory until it is needed again. Each sample is in the
-// list of its waveform (InWaveform) and, while it is requested or idle, in a list of the loader (InLoader).
+// The update pass adds requests to mNewRequests, and moves them to mQueue, from which the loader's thread takes the
+// next batch. Each sample is in the list of its waveform (InWaveform) and, while it is requested or idle, in a list of
+// the loader (InLoader).
 //
 // While the loader's thread loads a sample, the update pass can't free the sample. So it only sets the state to
 // FreeWhenLoaded or DeleteWhenLoaded, and the thread frees the data or deletes the object when it is done.
@@ -61,8 +59,6 @@ ZIRK_RESULT ResourceLoader::close()
 
 // --- In the update pass
 
-// Adds a reference to the waveform's sample for one bank, and requests the data. `source` is null for a waveform in a
-// separate file.
 ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &waveformSamples, const WaveformSource *source,
                                        SampleInstance **sample)
 {
@@ -85,7 +81,6 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &waveformSamples, const W
     return queueSample(*found, source);
 }
 
-// Requests the data of a sample from `source`.
 ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSource *source)
 {
     sample.mSource = source ? *source : WaveformSource{};
@@ -110,7 +105,6 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
     return mNewRequests.pushBack(&sample);
 }
 
-// Adds the first reference to an idle sample.
 void ResourceLoader::acquireIdleSample(SampleInstance &sample)
 {
     const CritScope lock(mLock);
@@ -121,8 +115,6 @@ void ResourceLoader::acquireIdleSample(SampleInstance &sample)
     mUsedBytes += sample.mBytes;
 }
 
-// Called when a sample has lost its last reference. With `mayStayLoaded`, a loaded sample becomes idle, unless it is
-// too large. Otherwise, the sample is deleted.
 ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool mayStayLoaded)
 {
     {
@@ -138,7 +130,6 @@ ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool mayStayLo
     return sample.mState == LoadState::Idle ? trimIdleSamples() : destroySample(sample);
 }
 
-// Deletes the samples that are idle for the longest time, until the others fit into mMaxIdleBytes.
 ZIRK_RESULT ResourceLoader::trimIdleSamples()
 {
     while (mIdleBytes > mMaxIdleBytes && !mIdleSamples.isEmpty())
@@ -146,7 +137,6 @@ ZIRK_RESULT ResourceLoader::trimIdleSamples()
     return ZIRK_OK;
 }
 
-// Frees the data, but keeps the object, because it may still have references.
 ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
 {
     CritScope lock(mLock);
@@ -181,8 +171,7 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
     return result;
 }
 
-// Frees the data of a sample, or cancels its load. Leaves `lock` before the sound is released, because the release may
-// block.
+// Leaves `lock` before the sound is released, because the release may block.
 ZIRK_RESULT ResourceLoader::freeData(SampleInstance &sample, CritScope &lock)
 {
     if (sample.mState == LoadState::Completed)
@@ -241,7 +230,6 @@ ZIRK_RESULT ResourceLoader::cancelBank(const RuntimeBankModel &bank)
     return destroyIdleSamples(&bank);
 }
 
-// Leaves `lock`, and returns when the current batch is loaded.
 ZIRK_RESULT ResourceLoader::waitForBatch(CritScope &lock)
 {
     mIsBatchAwaited = true;
@@ -249,7 +237,6 @@ ZIRK_RESULT ResourceLoader::waitForBatch(CritScope &lock)
     return ZIRK_OS_Semaphore_Wait(mBatchDoneSignal);
 }
 
-// Deletes the idle samples of a bank, or of all banks if `bank` is null.
 ZIRK_RESULT ResourceLoader::destroyIdleSamples(const RuntimeBankModel *bank)
 {
     for (SampleInstance *next, *each = mIdleSamples.first(); each; each = next)
@@ -275,7 +262,6 @@ ZIRK_RESULT ResourceLoader::threadLoop(void *loader)
     return ZIRK_OK;
 }
 
-// Returns false if there are no requests.
 bool ResourceLoader::loadNextBatch()
 {
     {
@@ -340,8 +326,7 @@ static uint32_t bytesOf(ZIRK::Sound *sound)
     return sound->getLength(&bytes, unit) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
 }
 
-// Loads the data of one sample. `result` is the result of opening `file`: if the file couldn't be opened, no sample of
-// the batch can be loaded.
+// `result` is the result of opening `file`: if the file couldn't be opened, no sample of the batch can be loaded.
 void ResourceLoader::loadData(SampleInstance &sample, File *file, ZIRK_RESULT result)
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&sample.mWaveformSamples);

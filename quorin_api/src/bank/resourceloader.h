@@ -40,7 +40,8 @@ private:
     friend SampleInstance;
     friend WaveformSamples;
 
-    // Adds a reference to the sample of this waveform and bank, and requests its load.
+    // Adds a reference to the sample of this waveform and bank, and requests its load. `source` is null for a waveform
+    // in a separate file.
     ZIRK_RESULT loadSample(WaveformSamples &waveformSamples, const WaveformSource *source, SampleInstance **sample);
     ZIRK_RESULT queueSample(SampleInstance &sample, const WaveformSource *source); // requests the load of the data
     void acquireIdleSample(SampleInstance &sample); // adds a reference, so that the sample isn't idle any more

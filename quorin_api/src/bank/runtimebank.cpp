@@ -148,7 +148,6 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
         s.serialize(mPlatformInfo);
 }
 
-// Finds a sound that the author has stored for the host. `keyHash` is the hash of the sound's key.
 ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t keyHash, SoundInfo *info) const
 {
     const int subsound = mSoundTable ? mSoundTable->find(keyHash) : -1;
@@ -161,7 +160,6 @@ ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t keyHash, SoundInfo *info) co
     return ZIRK_OK;
 }
 
-// Returns the hash of a model's content, or null if the bank has none.
 const uint32_t *RuntimeBankModel::findModelHash(const ZIRK_GUID &id) const
 {
     const auto isEarlier = [](const ModelHash &each, const ZIRK_GUID &other) { return isBefore(each.id, other); };

@@ -96,7 +96,6 @@ bool SoundLoader::isOpeningReleasedSound() const
     return false;
 }
 
-// Releases a sound now, or postpones the release.
 ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
 {
     if (!sound)
@@ -108,7 +107,6 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
     return ZIRK_OK;
 }
 
-// With `force`, waits for the threads that still open or read a sound. Otherwise, skips these sounds.
 ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
 {
     FirstFailure result;

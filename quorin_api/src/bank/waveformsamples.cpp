@@ -1,6 +1,3 @@
-// A waveform can be in several banks. It has one sample (SampleInstance) for each bank from which its data was
-// requested. The samples are told apart by the bank tag: a number for each load of a bank. A loaded sample without
-// references is idle: it may stay in memory until it is needed again.
 #include "bank/waveformsamples.h"
 
 #include "bank/resourceloader.h"
@@ -109,7 +106,6 @@ WaveformSamples::~WaveformSamples()
     clearModel();
 }
 
-// Removes the pointers between this object and the waveform's model.
 void WaveformSamples::clearModel()
 {
     if (mModel && mModel->mInstance == this)
@@ -137,7 +133,6 @@ SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSo
     return sampleOfOtherBank;
 }
 
-// Returns a sample with one more reference. Requests the data if they aren't loaded; `bank` is the bank to prefer.
 ZIRK_RESULT WaveformSamples::loadSampleData(BankTag bank, SampleInstance **sample)
 {
     const WaveformSource *source;
@@ -151,7 +146,6 @@ ZIRK_RESULT WaveformSamples::loadSampleData(BankTag bank, SampleInstance **sampl
     return ZIRK_OK;
 }
 
-// Returns a sample whose data an event has already requested, with one more reference; null if there is none.
 SampleInstance *WaveformSamples::acquireRequestedSample(BankTag bank)
 {
     const WaveformSource *source;

@@ -83,8 +83,8 @@ public:
     WaveformSamples(WaveformResourceModel &model, ResourceLoader &loader);
     ~WaveformSamples();
 
-    // Returns a sample and adds a reference to it. Call removeReference when the sample isn't needed any more. The
-    // first call starts the load. If the load has failed, the next call repeats it.
+    // Returns a sample, from `bank` if possible, and adds a reference to it. Call removeReference when the sample isn't
+    // needed any more. The first call starts the load. If the load has failed, the next call repeats it.
     ZIRK_RESULT loadSampleData(BankTag bank, SampleInstance **sample);
     // Returns a sample whose data was requested before, and adds a reference to it. If its load has failed, repeats the
     // load. Returns null if nobody has requested the data. This function is for instruments: before an instrument

@@ -1,5 +1,4 @@
-// Loads a capture, which is a text file with one recorded command in each line, and answers the host's questions about
-// its commands and frames. A frame consists of the commands that the recorded game executed in one update.
+// Loads a capture, and answers the host's questions about its commands and frames.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -230,7 +229,6 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandString(int index, char *buffer, int 
     return line.length() < length ? ZIRK_OK : ZIRK_ERR_TEXT_CUT;
 }
 
-// Returns the index of the first frame at `time` (in seconds) or later, or the number of frames if there is none.
 int AsyncCommandPlayback::findFrame(float time) const
 {
     const auto isBefore = [](const Frame &frame, float time) { return !(secondsOf(frame.ticks) >= time); };

@@ -105,7 +105,8 @@ private:
     static uint32_t returnedHandleOf(const CommandEntry &entry);
     // Returns the capture's time at which the command was recorded: the time of its frame.
     uint64_t ticksOf(const CommandEntry &entry) const { return entry.frame < 0 ? 0 : mFrames[entry.frame].ticks; }
-    int findFrame(float time) const; // returns the index of the first frame at `time` (in seconds) or later
+    // Returns the index of the first frame at `time` (in seconds) or later, or the number of frames if there is none.
+    int findFrame(float time) const;
     ZIRK_RESULT getCommand(int index, const CommandEntry **entry) const; // fails if the index is invalid
 
     void undoChanges(); // releases what the replay has created, and restores the settings that it has changed

@@ -1,12 +1,8 @@
 // Executes the commands of a capture: decides when each command is due, and replaces the recorded handles by the
-// handles of the replay's own objects. A frame consists of the commands that the recorded game executed in one update,
-// and begins with a FrameMarker. The replay also waits at two other markers. At a BankLoadedMarker, it waits until its
-// own load of the bank has ended. An EventsUpdatedMarker precedes commands that the recorded host gave in event
-// callbacks. The update pass updates the events in several phases (PlaybackCore::Phase), and the replay waits at this
-// marker until the next phase has ended.
-//
-// Ticks are times in the capture, in samples at 48 kHz. A clock is a time of the mixer, in samples at its own rate.
-// mHandleMap contains a ReplayObject for each recorded handle: the replay's own object for which the handle stands.
+// handles of the replay's own objects. The replay waits for the time of each frame, and also at two markers. At a
+// BankLoadedMarker, it waits until its own load of the bank has ended. An EventsUpdatedMarker precedes commands that
+// the recorded host gave in event callbacks. The update pass updates the events in several phases
+// (PlaybackCore::Phase), and the replay waits at this marker until the next phase has ended.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -89,7 +85,6 @@ void AsyncCommandPlayback::beginSeek(int targetIndex, uint64_t ticks)
         });
 }
 
-// Calculates the timeline position that the event would have at `ticks`, if its speed stayed the same.
 void AsyncCommandPlayback::extrapolatePosition(ReplayObject &event, uint64_t ticks)
 {
     if (ticks <= event.ticks)
@@ -174,7 +169,6 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
     return ZIRK_OK;
 }
 
-// Restores the settings that the replay has changed, and releases the objects that the replay has created.
 void AsyncCommandPlayback::undoChanges()
 {
     for (int i = mOriginalSettings.count() - 1; i >= 0; --i)
@@ -220,7 +214,6 @@ void AsyncCommandPlayback::undoChanges()
     mHandleMap.removeAll();
 }
 
-// Executes a command that is not in the capture. `object` is the handle of the replay's own object.
 ZIRK_RESULT AsyncCommandPlayback::executeExtraCommand(const char *name, uint32_t object, const char *arguments)
 {
     alignas(QueuedCommand) char memory[kMaxCommandSize];
@@ -294,8 +287,6 @@ ZIRK_RESULT AsyncCommandPlayback::startFrameIfDue(const CommandEntry &entry, int
     return ZIRK_OK;
 }
 
-// Returns whether the replay must wait before this command: for a load that had ended here in the recorded game, or for
-// the end of a phase of the update pass.
 bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
     if (entry.parseEntry->role == ParseRole::EventsUpdated)
@@ -342,8 +333,6 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
     QueuedCommand &command = *static_cast<QueuedCommand *>(std::memcpy(memory, entry.command, entry.command->size));
     uint32_t *returnedHandle = command.type->returnedHandle(command);
     const uint32_t recordedHandle = returnedHandle ? std::exchange(*returnedHandle, 0) : 0;
-    // fixupInput replaces the handle of the object that the command changes. fixupOutput stores the handle of the
-    // object that the command has returned.
     const ZIRK_RESULT result = fixupInput(entry, command) ? executeOnReplayObject(entry, command) : ZIRK_ERR_BAD_HANDLE;
     if (result != ZIRK_OK)
         AsyncManager::reportFailedCommand(command, result);
@@ -384,8 +373,6 @@ bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
            wouldHaveEndedAfter(description->handle, (mSeekTicks - std::max(startTicks, releaseTicks)) / kTicksPerMs);
 }
 
-// If `command` changes a setting of a bus or VCA for the first time in this replay, stores the current value, which
-// undoChanges() restores.
 void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
 {
     const bool isStored = std::any_of(mOriginalSettings.begin(), mOriginalSettings.end(),

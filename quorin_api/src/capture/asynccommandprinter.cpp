@@ -1,7 +1,4 @@
-// Writes the commands of the host into a capture. They are grouped in frames: a frame contains the commands that an
-// update pass executes, and begins with a FrameMarker, which contains the time since the previous frame.
-//
-// The pass updates the events in several phases (PlaybackCore::Phase). A command that the host gives in an event
+// The update pass updates the events in several phases (PlaybackCore::Phase). A command that the host gives in an event
 // callback must be replayed in the same phase. So the capture has an EventsUpdatedMarker where a phase begins.
 #include "capture/asynccommandprinter.h"
 
@@ -10,7 +7,6 @@
 
 // --- Frames
 
-// Returns the mixer's time in samples at 48 kHz.
 uint64_t AsyncCommandPrinter::readTicks()
 {
     ZIRK::ChannelGroup *master;

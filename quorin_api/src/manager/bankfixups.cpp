@@ -1,5 +1,5 @@
-// The list of all conversion steps for old banks, and the bank versions that need them. oldbank.h says what each step
-// does. The steps are implemented in bankfixups_events.cpp and bankfixups_instruments.cpp.
+// The list of all conversion steps for old banks, and the bank versions that need them. The steps are implemented and
+// explained in bankfixups_events.cpp and bankfixups_instruments.cpp.
 #include "manager/bankfixups.h"
 
 #include "manager/oldbank.h"
@@ -30,8 +30,6 @@ constexpr VersionStep kSteps[] = {
 };
 } // namespace
 
-// Converts the models of a bank to the newest version. `liveUpdate` isn't null for a bank from an authoring tool: it
-// lists the models that this bank has changed.
 ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *liveUpdate)
 {
     const OldBank old{bank, models, liveUpdate};

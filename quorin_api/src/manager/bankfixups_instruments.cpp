@@ -310,6 +310,7 @@ ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old)
         });
 }
 
+// Old banks store the times of envelopes in seconds.
 ZIRK_RESULT convertEnvelopeTimesToMs(const OldBank &old)
 {
     return old.eachEnvelope(

@@ -1,8 +1,4 @@
 // Sets the speaker modes that old banks don't store: of buses, effects and instruments.
-//
-// Some instruments play other things than a waveform: an event instrument plays a nested event, a programmer instrument
-// a sound that the host provides, a multi instrument its entries one after the other, and a scatterer its entries at
-// random times.
 #include "manager/bankfixups.h"
 #include "model/effect.h"
 #include "model/instrument.h"

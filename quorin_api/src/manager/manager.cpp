@@ -89,7 +89,6 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     return ZIRK_OK;
 }
 
-// Creates the update thread, the playback, the bank loader and the connection to tools.
 ZIRK_RESULT Manager::initServices()
 {
     const bool isAsynchronous = !(mFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
@@ -111,7 +110,6 @@ ZIRK_RESULT Manager::initServices()
     return createRuntimeTools(*this, &mTools);
 }
 
-// Releases everything except for this object and its entry in gRuntimes.
 void Manager::close()
 {
     mIsInitialized = false;
@@ -139,7 +137,6 @@ void Manager::close()
     mUnloadedBanksInUse.clear();
 }
 
-// The first step of a release: from now on, loads of banks fail.
 void Manager::refuseNewBanks()
 {
     const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
@@ -174,10 +171,8 @@ ZIRK_RESULT Manager::update(TimeStamp *timer)
     return result;
 }
 
-// --- EventServices: what event models need from the runtime. The lock is the API lock. A bank has a dependent event if
-// the event uses the bank's sample data, but comes from another bank.
+// --- EventServices
 
-// Enters the API lock. Calls may be nested: the last leaveLock() releases the lock.
 ZIRK_RESULT Manager::enterLock()
 {
     if (mApiLockDepth++ == 0)

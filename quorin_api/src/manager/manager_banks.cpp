@@ -1,9 +1,8 @@
 // Loads and unloads banks, and registers their models.
 //
 // A bank has two objects: the ShadowBank, to which the host has a handle, and the RuntimeBankModel with the models and
-// the file. Each load of a bank gets a new number, the BankTag. The hotswap bank has no file and no handle: it contains
-// the models that live updates have added or changed. In names, the readers of a bank are other threads that still read
-// its sound data while the bank is unloaded.
+// the file. In names, the readers of a bank are other threads that still read its sound data while the bank is
+// unloaded.
 #include "command/markers.h"
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
@@ -85,7 +84,6 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
     return result;
 }
 
-// Handles all loads and unloads that the loaders have finished since the last update pass.
 ZIRK_RESULT Manager::updateBanks()
 {
     FirstFailure result;
@@ -113,7 +111,6 @@ ZIRK_RESULT Manager::updateBanks()
     return result;
 }
 
-// Called when the loader has read a bank. Makes its models available to the host and to events.
 ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 {
     ZIRK_ASSERT_TEXT(bank.mID != ZIRK_GUID{}, "runtimeBank->id().isValid()", ZIRK_ERR_INTERNAL_FAULT);
@@ -145,7 +142,6 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Adds the models of the bank to the registry, and connects what plays with them.
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
     const AsyncManager::EngineAndApiLockScope lock(
@@ -176,8 +172,6 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     return result;
 }
 
-// Converts the models of an old bank. `liveUpdate` lists the changed models of a bank from an authoring tool, and is
-// null for all other banks.
 ZIRK_RESULT Manager::convertToNewestVersion(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate)
 {
     if (mMasterBus)
@@ -222,7 +216,6 @@ ZIRK_RESULT Manager::initEffects(RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Fails if two parameters of the event have the same ID.
 ZIRK_RESULT Manager::checkEventParameterIDs(const EventModel &event)
 {
     const DynamicArray<ParameterModel::PublicID> &ids = event.mParameterIds;
@@ -265,7 +258,6 @@ void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
 
 // --- Models. The registry (mModels) calls these functions when it adds or removes a model.
 
-// Called when the first bank with this model is loaded.
 ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
 {
     if (EventModel *event = modelAs<EventModel>(&model))
@@ -279,8 +271,6 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Called when another bank with the same model is loaded. `duplicate` is the copy from that bank, which is deleted
-// afterwards.
 ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, RuntimeBankModel &bank)
 {
     if (EventModel *event = modelAs<EventModel>(&model))
@@ -292,7 +282,6 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, Ru
     return ZIRK_OK;
 }
 
-// Called before a model is removed, because its last bank is unloaded or because an author has deleted the model.
 void Manager::onModelUnload(ModelBase &model)
 {
     // This lock is held until afterModelUnload.
@@ -320,7 +309,6 @@ void Manager::afterModelUnload()
     mModelRemovalLock.reset();
 }
 
-// Returns a bank that contains `model`, but not the bank `excluded`; null if there is none.
 BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &excluded)
 {
     for (const ShadowBank *shadow : mBanks)
@@ -332,7 +320,6 @@ BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &exc
 
 // --- Unloading
 
-// Unloads a bank now, or in a later update pass if the bank is still in use.
 ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 {
     if (shadow.mIsUnloading)
@@ -401,7 +388,6 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
     return result;
 }
 
-// Returns a bank whose unload has waited for other threads (readers) and can be finished now, or null.
 ShadowBank *Manager::findBankWithoutReaders() const
 {
     if (mBanksWaitingForReaders == 0)
@@ -413,7 +399,6 @@ ShadowBank *Manager::findBankWithoutReaders() const
     return nullptr;
 }
 
-// Tells the host that the bank is unloaded, and deletes the bank's shadow.
 ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 {
     if (shadow.mBank)
@@ -437,15 +422,12 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
     return result;
 }
 
-// Returns whether other threads may still be reading data of the bank.
 bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpeningReleasedSound() ||
            mEngine->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
 }
 
-// Returns whether a thread is still reading from the memory or through the callbacks that the host has provided for the
-// bank. While a thread still reads, the host must not be told that the bank is unloaded.
 bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
@@ -453,7 +435,6 @@ bool Manager::isHostDataInUse(const ShadowBank &shadow) const
            mEngine->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
 }
 
-// Deletes those unloaded banks that no thread reads any more.
 void Manager::deleteBanksNoLongerRead()
 {
     for (int i = mUnloadedBanksInUse.count() - 1; i >= 0 && !mIsReleasing; --i)
@@ -461,8 +442,7 @@ void Manager::deleteBanksNoLongerRead()
             mUnloadedBanksInUse.removeAt(i);
 }
 
-// Removes the models of a bank, except for those that other banks also contain. The models that stay use the sample
-// data of the other banks from now on.
+// The models that other banks also contain stay, and use the sample data of those banks from now on.
 ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
@@ -503,7 +483,6 @@ void Manager::destroyShadow(ShadowBank &shadow)
     PoolDelete()(&shadow);
 }
 
-// Ends all events, and unloads all banks for which the host has a handle.
 ZIRK_RESULT Manager::unloadAll()
 {
     mPlayback->releaseAllEvents();

@@ -1,16 +1,12 @@
 // Live update: an authoring tool sends a bank with the models that an author has changed. Their content replaces the
 // content of the loaded models, and playing instances change without a gap. Errors in the bank are only logged, and the
 // game continues.
-//
-// The hotswap bank (mHotswapBank) is another bank. It collects the models that all live updates have added or changed,
-// so that the changes aren't lost when the models' own banks are unloaded and loaded again.
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "model/modulator.h"
 #include "runtime/firstfailure.h"
 
-// Starts to load a bank that a tool has written to `path`.
 ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "receiveLiveUpdateBank", "Received live update bank path: %s\n", path);
@@ -25,7 +21,6 @@ ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
     return ZIRK_OK;
 }
 
-// Called when the loader has read a bank from a tool. `result` is the result of the load.
 void Manager::finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK)
@@ -131,7 +126,6 @@ void Manager::removeUnchangedWaveforms(RuntimeBankModel &bank) const
     }
 }
 
-// Deletes the hotswap bank, and the models that no other bank contains.
 void Manager::releaseHotswapBank()
 {
     if (!mHotswapBank)
@@ -156,7 +150,6 @@ static constexpr TypeSet kRememberedDeletions = {
 static constexpr TypeSet kOneTimeDeletions = {ModelType::OutputPort, ModelType::SideChainEffect,
                                               ModelType::SpectralSideChainEffect};
 
-// Updates mDeletedModelIDs with the models that the author has deleted or restored since the last live update.
 ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
 {
     for (const RuntimeBankModel::ModelRecord &record : bank.mDeletedModels)
@@ -204,7 +197,6 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     return ZIRK_OK;
 }
 
-// Called for each new bank: removes those of its models that the author has deleted in an earlier live update.
 void Manager::excludeDeletedModels(RuntimeBankModel &bank) const
 {
     if (mDeletedModelIDs.isEmpty())

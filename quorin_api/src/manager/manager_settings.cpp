@@ -180,8 +180,7 @@ ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *
         { return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved) : ZIRK_ERR_NOT_FOUND; });
 }
 
-// Finds a sound that the author has stored for the host, under the name `key`. If several banks have a sound with this
-// key, returns that of the bank that was loaded last.
+// If several banks have a sound with this key, returns that of the bank that was loaded last.
 ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 {
     const uint64_t hash = SoundTable::hashKey(key);

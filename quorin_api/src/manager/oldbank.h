@@ -76,36 +76,36 @@ inline const MappingModel *findMapping(const OldBank &old, const PropertyModel &
     return mapping && !mapping->mPoints.isEmpty() ? mapping : nullptr;
 }
 
-// Each function is one conversion step. More is said where the functions are implemented.
+// Each function is one conversion step, and is explained where it is implemented.
 namespace BankStep
 {
 // Instruments and modulators.
-ZIRK_RESULT moveLoadingModes(const OldBank &old);          // moves them from the instruments to their waveforms
-ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old);     // calculates the playback speed at the parameter's minimum
-ZIRK_RESULT replacePlaceholderEffects(const OldBank &old); // links side chains to the modulators that follow them
-ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old); // makes them loop until the end of their clips
-ZIRK_RESULT convertModulationAmounts(const OldBank &old); // converts them to decibels if the modulator changes a volume
-ZIRK_RESULT addVolumesToCurves(const OldBank &old);       // adds the volumes of instruments to their automation curves
-ZIRK_RESULT makeEnvelopesLinear(const OldBank &old);      // old envelopes have no curved segments
-ZIRK_RESULT setCutFlagOfEndlessPlaylists(const OldBank &old); // so that such playlists stop without a fade-out
-ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old);       // old envelopes on a volume end in silence
-ZIRK_RESULT convertEnvelopeTimesToMs(const OldBank &old);     // old banks store them in seconds
-ZIRK_RESULT removeOldProperties(const OldBank &old);          // their indices have another meaning today
+ZIRK_RESULT moveLoadingModes(const OldBank &old);
+ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old);
+ZIRK_RESULT replacePlaceholderEffects(const OldBank &old);
+ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old);
+ZIRK_RESULT convertModulationAmounts(const OldBank &old);
+ZIRK_RESULT addVolumesToCurves(const OldBank &old);
+ZIRK_RESULT makeEnvelopesLinear(const OldBank &old);
+ZIRK_RESULT setCutFlagOfEndlessPlaylists(const OldBank &old);
+ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old);
+ZIRK_RESULT convertEnvelopeTimesToMs(const OldBank &old);
+ZIRK_RESULT removeOldProperties(const OldBank &old);
 
 // The mixer, events and parameters.
-ZIRK_RESULT bypassLoudnessMeters(const OldBank &old); // they need time, and don't change the sound
-ZIRK_RESULT moveSpeakerModes(const OldBank &old);     // moves them from the effects to their buses
-ZIRK_RESULT markTopLevelEvents(const OldBank &old);   // events that the host may start
-ZIRK_RESULT markSnapshotEvents(const OldBank &old);   // events with a snapshot don't end with their timeline
-ZIRK_RESULT assignTracksToEvents(const OldBank &old); // fills each event's list of tracks
-ZIRK_RESULT linkVCAs(const OldBank &old); // adds each VCA to the lists of the buses and tracks that it controls
-ZIRK_RESULT enableSideChainInputs(const OldBank &old);    // for the effects that use a side chain
-ZIRK_RESULT setMeteringEffects(const OldBank &old);       // stores which effect measures the level of an event
-ZIRK_RESULT markReadOnlyParameters(const OldBank &old);   // parameters that the host can't set
-ZIRK_RESULT removeEmptyLayouts(const OldBank &old);       // parameter layouts whose parameter is missing
-ZIRK_RESULT calculateParameterIDs(const OldBank &old);    // the IDs that the host uses for parameters
-ZIRK_RESULT moveRangesIntoConditions(const OldBank &old); // moves parameter ranges to the instruments
-ZIRK_RESULT setEventDistances(const OldBank &old);        // sets the minimum and maximum distance of each event
-ZIRK_RESULT markLabeledParameters(const OldBank &old);    // parameters that have names for their values
-ZIRK_RESULT createSeekModulators(const OldBank &old);     // seek modulators limit how fast a parameter's value changes
+ZIRK_RESULT bypassLoudnessMeters(const OldBank &old);
+ZIRK_RESULT moveSpeakerModes(const OldBank &old);
+ZIRK_RESULT markTopLevelEvents(const OldBank &old);
+ZIRK_RESULT markSnapshotEvents(const OldBank &old);
+ZIRK_RESULT assignTracksToEvents(const OldBank &old);
+ZIRK_RESULT linkVCAs(const OldBank &old);
+ZIRK_RESULT enableSideChainInputs(const OldBank &old);
+ZIRK_RESULT setMeteringEffects(const OldBank &old);
+ZIRK_RESULT markReadOnlyParameters(const OldBank &old);
+ZIRK_RESULT removeEmptyLayouts(const OldBank &old);
+ZIRK_RESULT calculateParameterIDs(const OldBank &old);
+ZIRK_RESULT moveRangesIntoConditions(const OldBank &old);
+ZIRK_RESULT setEventDistances(const OldBank &old);
+ZIRK_RESULT markLabeledParameters(const OldBank &old);
+ZIRK_RESULT createSeekModulators(const OldBank &old);
 } // namespace BankStep

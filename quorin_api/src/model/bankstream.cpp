@@ -1,10 +1,5 @@
 // A stream that reads has a file, and mBlock contains the part of this file that is read now. A stream that writes has
 // no file. It writes to mBuffer, memory of the caller, and only counts the bytes that don't fit.
-//
-// The data consist of chunks (an ID, a size, the content) and elements (a size, the content). A BankScope opens a chunk
-// or an element, and closes it at the end of the C++ scope. A compact number takes two bytes, or four if it is large.
-//
-// `require` and `check` let the stream fail if a condition is false; `check` also logs the condition.
 #include "model/bankstream.h"
 
 BankStream::BankStream(File &file, uint32_t size, uint32_t position)
@@ -24,7 +19,6 @@ void BankStream::fail(ZIRK_RESULT result)
     mEnd = mPosition; // so all further reads fail, too
 }
 
-// Writes bytes, or reads bytes that are not all in mBlock.
 void BankStream::serializeBytesSlowPath(void *data, uint32_t size)
 {
     if (!size)
@@ -81,7 +75,6 @@ void BankStream::serializeValue(String &text)
     serializeBytes(text.data(), uint32_t(text.length()));
 }
 
-// Skips an array that is no longer used.
 void BankStream::skipObsoleteArray()
 {
     // Twice the number of elements. Plus 1 if all elements have the same size: the file then stores this size only
@@ -123,7 +116,6 @@ BankScope::BankScope(BankStream &stream, const char *id, const char *listID, boo
     s.require(!isRequired, ZIRK_ERR_FILE_MISSING);
 }
 
-// Writes `id`, or reads an ID and returns whether it equals `id`.
 bool BankScope::serializeID(const char *id)
 {
     char storedID[4];
@@ -131,7 +123,6 @@ bool BankScope::serializeID(const char *id)
     return std::memcmp(storedID, id, 4) == 0;
 }
 
-// Reads or writes the size of the content, and limits further reads to the content.
 void BankScope::open(uint32_t size)
 {
     s.serializeBytes(&size, mSizeFieldBytes);
@@ -141,7 +132,6 @@ void BankScope::open(uint32_t size)
         s.mEnd = mStart + std::min<uint64_t>(size, s.bytesLeft());
 }
 
-// Skips what was not read of the content or, when writing, stores its size.
 void BankScope::close()
 {
     const uint32_t dataSize = size();

@@ -1,5 +1,4 @@
-// Reads and writes buses and VCAs in bank files. Both are mixer strips: faders that the authoring tool shows in its
-// mixer. No sound runs through a VCA; it scales the volumes of other strips.
+// Reads and writes buses and VCAs in bank files.
 #include "model/bus.h"
 
 #include "model/vca.h"

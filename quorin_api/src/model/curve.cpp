@@ -32,7 +32,6 @@ void CurveWarp::setShape(float shape)
     mNormaliser = mCoefficient == 0 ? 0 : 1 / (std::exp(mCoefficient) - 1);
 }
 
-// Bends the straight line from (0, 0) to (1, 1), and returns its height at `t`.
 float CurveWarp::warpT(float t) const
 {
     return mCoefficient == 0 ? t : (std::exp(mCoefficient * t) - 1) * mNormaliser;
@@ -113,7 +112,6 @@ static float evaluateCurve(const DynamicArray<CurvePoint> &points, Position posi
                        float(position - getPosition(from)) / float(getPosition(*next) - getPosition(from)));
 }
 
-// These two functions return the curve's value: for the value of a parameter, and for a position on a timeline.
 float CurveModel::transform(float position) const
 {
     return evaluateCurve(mPoints, position, [](const CurvePoint &point) { return point.position.parameterValue; });
@@ -149,7 +147,6 @@ static float map(const DynamicArray<MappingModel::Point> &points, float value)
     return from.*To + (value - from.*From) / (next->*From - from.*From) * (next->*To - from.*To);
 }
 
-// Converts a slider position to the value of the property. inverseTransform does the opposite.
 float MappingModel::transform(float x) const
 {
     if (!ZIRK_CHECK_TEXT(!mPoints.isEmpty(), "false"))
@@ -162,7 +159,6 @@ float MappingModel::inverseTransform(float y) const
     return mPoints.isEmpty() ? 0 : map<&Point::y, &Point::x>(mPoints, y);
 }
 
-// Returns the length of the slider. outputRange returns how far the property's value can change.
 float MappingModel::inputRange() const
 {
     return mPoints.isEmpty() ? 0 : std::fabs(mPoints.last().x - mPoints.first().x);

@@ -1,5 +1,4 @@
-// Reads and writes effects in bank files. For effects that are DSP units, `bind` connects the parameters in the bank
-// with those of the unit: it copies the range of each parameter from the unit, and adds parameters that the bank lacks.
+// Reads and writes effects in bank files, and connects them with their DSP units.
 #include "model/effect.h"
 
 #include "runtime/convert.h"
@@ -26,14 +25,12 @@ float *EffectModel::findPropertyField(uint32_t index)
     }
 }
 
-// Reads or writes the flag Bypassed. Banks before version 146 store no other flag of an effect.
 void EffectModel::serializeBypass(BankStream &s)
 {
     if (s.mVersion >= 61 && s.mVersion < 146)
         s.serializeFlag(mFlags, Bypassed);
 }
 
-// Reads or writes the chunks that all kinds of effects have at their end.
 void EffectModel::serializeEffect(BankStream &s)
 {
     if (s.mVersion >= 146)
@@ -62,7 +59,6 @@ void EffectParameterData::releaseReference()
     mBlock = nullptr;
 }
 
-// Removes the reference that `lend` has added for a unit.
 void EffectParameterData::takeBack(void *data)
 {
     EffectParameterData reference; // its destructor removes the reference
@@ -127,7 +123,6 @@ ZIRK_RESULT EffectParameterValue::bind(const ZIRK_DSP_PARAMETER_DESC &descriptio
     return ZIRK_OK;
 }
 
-// Sets the value. After `bind`, the value is limited to the range of the unit's parameter.
 ZIRK_RESULT EffectParameterValue::setValue(int32_t value)
 {
     ZIRK_ASSERT_TEXT(mType == Type::Int, "type() == ZIRK_DSP_PARAMETER_TYPE_INT", ZIRK_ERR_INTERNAL_FAULT);
@@ -220,7 +215,6 @@ void BuiltInEffectModel::serialize(BankStream &s)
     serializeEffect(s);
 }
 
-// Banks before version 59 store the panner's mode as a float.
 void BuiltInEffectModel::convertOldPanner(BankStream &s)
 {
     using Type = EffectParameterValue::Type;
@@ -348,7 +342,6 @@ void SideChainEffectModel::serialize(BankStream &s)
     serializeEffect(s);
 }
 
-// Returns 1 if a mono mix of all channels is analysed, and 0 if a single channel is.
 uint32_t SpectralSideChainEffectModel::downmix() const
 {
     const uint32_t mode = mSettings & 0xF00;

@@ -35,7 +35,6 @@ bool EventModel::isNested(const ModelRegistry &models) const
     return ZIRK_CHECK(busModel) && !busModel->mOutput.bus;
 }
 
-// Returns a ScheduleMode: how long after their triggers the instruments of the event start.
 uint32_t EventModel::scheduleDelayMode() const
 {
     // Streams need time to fill their buffers. So an event that plays a stream uses Streaming instead of a shorter

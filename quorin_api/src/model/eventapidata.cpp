@@ -1,6 +1,3 @@
-// Loads and unloads the sample data of one event. mLoadedSamples has a reference to the data of each waveform that the
-// event plays from memory. The event's owner banks are those that contain the event. Its dependent banks are other
-// banks, from which it has loaded sample data. A BankTag is the number that a bank gets when it is loaded.
 #include "model/eventapidata.h"
 
 #include "model/contentwalk.h"
@@ -79,8 +76,7 @@ EventModelAPIData::~EventModelAPIData()
         mRuntime.removeBankDependentEvent(mEvent, bank);
 }
 
-// Copies the facts that the authoring tool has stored in the event's flags. Each fact has a second flag, which says
-// whether the fact is known. SamplesCreated and HasStream stay unchanged, because they describe the loaded sample data.
+// Leaves SamplesCreated and HasStream unchanged, because these two describe the loaded sample data.
 void EventModelAPIData::copyAuthoredFacts()
 {
     const uint32_t flags = mEvent.mFlags;
@@ -95,10 +91,8 @@ void EventModelAPIData::copyAuthoredFacts()
     copyFact(EventModel::IsOneshotValid, EventModel::IsOneshot, IsOneshotValid, IsOneshot);
 }
 
-// --- Three counters: of instances, of banks that load the data, and of calls of the host. While one of them is above
-// 0, the sample data stay loaded.
+// --- The three counters
 
-// Adds 1 to one of the three counters. Loads the sample data if all counters were 0.
 ZIRK_RESULT EventModelAPIData::increment(int &count)
 {
     const EventServicesLock lock(mRuntime);
@@ -110,8 +104,6 @@ ZIRK_RESULT EventModelAPIData::increment(int &count)
     return ZIRK_OK;
 }
 
-// Subtracts 1 from one of the three counters. Releases the sample data if all counters are 0 now. With `mayStayLoaded`,
-// the unused data may stay in memory, in case they are needed again.
 ZIRK_RESULT EventModelAPIData::decrement(int &count, bool mayStayLoaded)
 {
     const EventServicesLock lock(mRuntime);
@@ -136,8 +128,6 @@ ZIRK_RESULT EventModelAPIData::decrementBankLoadCount()
     return decrement(mBankLoadCount, false);
 }
 
-// Called when the host unloads the sample data. Changes the counter that the host's threads read. The next update pass
-// changes mEventLoadCount.
 ZIRK_RESULT EventModelAPIData::decrementEventLoadCountShadow()
 {
     ZIRK_REQUIRE(mEventLoadCountShadow > 0, ZIRK_ERR_RESOURCE_NOT_LOADED);
@@ -167,7 +157,6 @@ void EventModelAPIData::retryFailedSamples()
 
 // --- Samples
 
-// Loads all sample data of the event; releaseLoadedSamples unloads them.
 ZIRK_RESULT EventModelAPIData::createLoadedSamples()
 {
     ZIRK_ASSERT(mLoadedSamples.isEmpty(), ZIRK_ERR_INTERNAL_FAULT);
@@ -175,7 +164,6 @@ ZIRK_RESULT EventModelAPIData::createLoadedSamples()
     return loadMissingSamples();
 }
 
-// Loads all sample data that are missing: because their bank was unloaded, or because no bank had them until now.
 ZIRK_RESULT EventModelAPIData::resolveSamples()
 {
     if (!(mCachedFacts & SamplesCreated))
@@ -193,7 +181,6 @@ ZIRK_RESULT EventModelAPIData::resolveSamples()
     return loadMissingSamples();
 }
 
-// Loads the waveforms of the event to which mLoadedSamples has no reference.
 ZIRK_RESULT EventModelAPIData::loadMissingSamples()
 {
     const int oldSampleCount = mLoadedSamples.count();
@@ -240,7 +227,6 @@ ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id
     return result == ZIRK_OK ? addDependentBank(sample->bankTag()) : result;
 }
 
-// Releases all sample data of the event.
 ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool mayStayLoaded)
 {
     FirstFailure result;
@@ -254,7 +240,6 @@ ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool mayStayLoaded)
     return result;
 }
 
-// Releases the sample data of one waveform.
 ZIRK_RESULT EventModelAPIData::releaseSamplesOfResource(const ZIRK_GUID &waveform)
 {
     FirstFailure result;
@@ -271,7 +256,6 @@ ZIRK_RESULT EventModelAPIData::releaseSamplesOfResource(const ZIRK_GUID &wavefor
 
 // --- Banks
 
-// Notes that `bank` contains sample data of the event. Does nothing if `bank` is 0 (no bank) or contains the event.
 ZIRK_RESULT EventModelAPIData::addDependentBank(BankTag bank)
 {
     if (!bank || mDependentBanks.contains(bank) || mOwnerBanks.contains(bank))
@@ -281,22 +265,18 @@ ZIRK_RESULT EventModelAPIData::addDependentBank(BankTag bank)
     return ZIRK_OK;
 }
 
-// Called when a bank that contains the event is unloaded.
 ZIRK_RESULT EventModelAPIData::removeOwnerBank(BankTag bank)
 {
     ZIRK_TRY(mOwnerBanks.remove(bank));
     return replaceLostSamples();
 }
 
-// Called when another bank, from which the event has loaded sample data, is unloaded.
 ZIRK_RESULT EventModelAPIData::removeDependentBank(BankTag bank)
 {
     ZIRK_TRY(mDependentBanks.remove(bank));
     return replaceLostSamples();
 }
 
-// After a bank was unloaded, loads the sample data that came from this bank again from another bank. If no other bank
-// contains the data, onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 {
     if (mOwnerBanks.isEmpty()) // no bank contains the event any more
@@ -307,7 +287,6 @@ ZIRK_RESULT EventModelAPIData::replaceLostSamples()
     return ZIRK_OK;
 }
 
-// Called after each load of a bank, because the new bank may contain sample data that were missing until now.
 ZIRK_RESULT EventModelAPIData::onBankLoaded()
 {
     const EventServicesLock lock(mRuntime);
@@ -315,7 +294,6 @@ ZIRK_RESULT EventModelAPIData::onBankLoaded()
     return sampleLoadReferenceCount() > 0 ? resolveSamples() : ZIRK_OK;
 }
 
-// Called after a live update. `lookup` knows which models have changed, and their old data.
 ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;

@@ -1,5 +1,3 @@
-// When a live update changes a model, its old data are kept until all instances that play the model have adapted to the
-// new data.
 #include "model/hotswaplookup.h"
 
 #include "model/effect.h"
@@ -32,7 +30,6 @@ HotSwapLookup::~HotSwapLookup()
         Owned<ModelBase>(oldVersion->value).reset();
 }
 
-// Swaps only the data of the two models. `model` itself stays at its address, because instances point to it.
 ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion)
 {
     ZIRK_ASSERT(model.mType == newVersion->mType, ZIRK_ERR_INTERNAL_FAULT);

@@ -36,7 +36,6 @@ bool InstrumentModel::getPropertyInfo(uint32_t index, float &value) const
     return true;
 }
 
-// Reads or writes what all kinds of instruments have at their end.
 void InstrumentModel::serializeInstrument(BankStream &s)
 {
     if (const BankScope chunk{s, "INST"})
@@ -69,7 +68,6 @@ void WaveformInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
-// A programmer instrument plays a sound that the host provides in a callback.
 void ProgrammerInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "PRIT"};
@@ -78,7 +76,6 @@ void ProgrammerInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
-// An effect instrument plays a DSP unit that makes its own sound, such as a synthesiser.
 void EffectInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "EFIT"};
@@ -89,8 +86,6 @@ void EffectInstrumentModel::serialize(BankStream &s)
 
 float *EventInstrumentModel::findPropertyField(uint32_t index)
 {
-    // The instrument sets parameters of the event that it plays to these values. Each value is a property of the
-    // instrument; `each.index` is its PropertyIndex.
     for (ParameterValue &each : mParameterValues)
         if (each.index == index)
             return &each.value;
@@ -171,7 +166,6 @@ void MultiInstrumentModel::serialize(BankStream &s)
     serializeInstrument(s);
 }
 
-// A scatterer starts ("spawns") its entries at random times.
 float *ScattererInstrumentModel::findPropertyField(uint32_t index)
 {
     return index == PropertyIndex::SpawnRate ? &mSpawnRate : InstrumentModel::findPropertyField(index);

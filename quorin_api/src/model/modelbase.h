@@ -1,8 +1,6 @@
 // The base class of all models. A model is the data of one object that a sound designer (the author) has made: a bus,
 // an event, a curve. A bank is a file with many models. The ModelRegistry finds loaded models by ID. Instances, the
 // objects that play, read the data of these models.
-//
-// In a live update, an authoring tool is connected to the host and changes models while they play.
 #pragma once
 #include "container/sharedptr.h"
 #include "model/bankstream.h"

@@ -6,7 +6,6 @@
 #include "model/effect.h"
 #include "runtime/debug.h"
 
-// Returns whether the modulator has this property, and puts its authored value into `value`.
 bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 {
     ValueMode mode = mValueMode;
@@ -28,8 +27,6 @@ ZIRK_RESULT ModulatorModel::setProperty(uint32_t index, float value)
     return ZIRK_OK;
 }
 
-// If `index` is the amount in one of the two forms, returns a pointer to `amountField`, and puts this form into `mode`.
-// Otherwise, returns null.
 float *ModulatorModel::findAmount(uint32_t index, ValueMode &mode, float &amountField)
 {
     if (index != PropertyIndex::Amount && index != PropertyIndex::MappedAmount)
@@ -38,7 +35,6 @@ float *ModulatorModel::findAmount(uint32_t index, ValueMode &mode, float &amount
     return &amountField;
 }
 
-// The fields with which every modulator begins in a bank. `kind` says which class must be created for the modulator.
 struct ModulatorModel::CommonFields
 {
     ZIRK_GUID id = {};
@@ -73,8 +69,7 @@ Owned<ModulatorModel> ModulatorModel::create(const CommonFields &fields)
     return model;
 }
 
-// These two functions write `model`. If `model` is null, they read a modulator and put it into `created`. serializeBody
-// handles the modulator's own fields, and serializeItem also its properties, which only newer banks store.
+// Only handles the modulator's own fields. serializeItem also handles its properties, which only newer banks store.
 void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model)
 {
     const BankScope chunk{s, id};

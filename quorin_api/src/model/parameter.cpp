@@ -20,7 +20,6 @@ float *ParameterModel::findPropertyField(uint32_t index)
     return index == PropertyIndex::Value ? &mDefaultValue : nullptr;
 }
 
-// Returns whether the parameter always has its default value.
 bool ParameterModel::usesFixedValue() const
 {
     // The host can't set a read-only parameter. But the runtime computes the value of a built-in kind, and curves may
@@ -36,7 +35,6 @@ float ParameterModel::clampValue(float value) const
     return value < mMinimum ? mMinimum : value > mMaximum ? mMaximum : value;
 }
 
-// Returns the ID that the host uses for a parameter: a hash of the ID in the bank.
 ParameterModel::PublicID ParameterModel::publicIDOf(const ZIRK_GUID &parameter)
 {
     PublicID id = {};
@@ -51,8 +49,6 @@ ParameterModel::PublicID ParameterModel::publicIDOf(const ZIRK_GUID &parameter)
     return id;
 }
 
-// Copies the name of a value. `retrieved` receives the number of bytes that were copied or, if `size` is 0, the size
-// that the host's buffer needs.
 ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *retrieved) const
 {
     ZIRK_ASSERT_TEXT(index >= 0 && index < mLabels.count(), "index < mLabels.count()", ZIRK_ERR_BAD_ARGUMENT);
@@ -68,7 +64,6 @@ ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *ret
     return copied < label.length() ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 
-// Returns the value that has this label: the value's number in the list of labels.
 ZIRK_RESULT ParameterModel::getLabelIndex(const char *label, float *value) const
 {
     for (int i = 0; label && i < mLabels.count(); ++i)
@@ -123,8 +118,6 @@ void ParameterLayoutModel::serialize(BankStream &s)
     serializeControllers(s, mControllers);
 }
 
-// Reads or writes the range of the parameter in which each instrument plays. Only old banks store these ranges in the
-// parameter layout. Newer banks store them in the conditions of the instruments.
 void ParameterLayoutModel::serializeLegacyRegions(BankStream &s)
 {
     struct OldRegion // in banks before version 106

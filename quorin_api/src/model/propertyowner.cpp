@@ -1,6 +1,3 @@
-// A property is a value of a model that curves and modulators can change during playback, such as a volume. The
-// authored value of a property is a field of the model. If curves or modulators change the property, a PropertyModel
-// lists them.
 #include "model/propertyowner.h"
 
 // Far more than any model needs. The time to add n properties grows with n * n, so a damaged bank could block the

@@ -1,7 +1,3 @@
-// BankModels lists the models of one bank. The ModelRegistry finds the models of all loaded banks by ID; such models
-// are registered. A model that several banks contain exists only once. Its mBankCount is the number of these banks,
-// without the hotswap bank. The hotswap bank has no file, and contains the models that live updates have added or
-// changed.
 #include "model/registry.h"
 
 #include "model/bus.h"
@@ -36,7 +32,6 @@ void BankModels::deleteUnregistered()
     }
 }
 
-// Adds a registered model to this bank, unless the bank already has it.
 ZIRK_RESULT BankModels::addRegistered(ModelBase &model)
 {
     DynamicArray<ModelBase *> &models = mLists[int(model.mType)];
@@ -48,7 +43,6 @@ ZIRK_RESULT BankModels::addRegistered(ModelBase &model)
     return ZIRK_OK;
 }
 
-// Reads the next list of a bank file: all models of one type. `readNext` creates a model and reads it.
 void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*readNext)(BankStream &))
 {
     const BankScope list{s, "LIST", id};
@@ -111,8 +105,6 @@ void ModelRegistry::reportMissing(const char *name, const ZIRK_GUID &id)
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ObjectLookup", "get", "Lookup failed for %s: %s\n", name, IDText(id).text);
 }
 
-// Registers the models of a new bank. If a model is already registered, the bank gets the registered model instead of
-// its own copy.
 ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
 {
     // Adds each model after the models to which it refers.
@@ -140,7 +132,6 @@ ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Called when a bank is unloaded. Removes its models, except for those that other banks also contain.
 void ModelRegistry::remove(BankModels &models)
 {
     models.mOwnsModels = false;
@@ -193,8 +184,6 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
     return result;
 }
 
-// Called before a bank is unloaded. The models that other banks also contain stay. So the models to which they refer
-// must stay, too: this function adds them to one of the other banks.
 ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
 {
     const auto isInSeveralBanks = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
@@ -236,7 +225,6 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
     return result;
 }
 
-// Adds a single model, which was created while an old bank was converted.
 ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
 {
     const CritScope lock(mLock);
@@ -245,8 +233,6 @@ ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
     return ZIRK_OK;
 }
 
-// Called when a bank that contains the model is unloaded. Returns true if no other bank contains the model, and the
-// model was removed.
 bool ModelRegistry::removeIfInNoOtherBank(ModelBase *model)
 {
     if (model->mBankCount > 1)
@@ -269,8 +255,6 @@ bool ModelRegistry::removeIfInNoOtherBank(ModelBase *model)
     return true;
 }
 
-// Removes a model from the registry, even if banks contain it, and ends the instances that play the model. The object
-// itself is deleted when the last of them no longer refers to it.
 void ModelRegistry::destroy(ModelBase *model)
 {
     const bool isRegistered = model->mBankCount || model->mIsInHotswapBank;
@@ -306,7 +290,6 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &received, BankModels &hotswapBank
     return result;
 }
 
-// Registers `model` if it is new. Otherwise, gives its data to the registered version, to which `model` then points.
 ZIRK_RESULT ModelRegistry::replaceModel(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                                         HotSwapLookup &lookup, ModelComparison &comparison)
 {

@@ -1,5 +1,3 @@
-// A snapshot changes properties of other models, such as the volumes of buses. It has one entry for each of these
-// properties.
 #include "model/snapshot.h"
 
 float *SnapshotModel::findPropertyField(uint32_t index)
@@ -13,8 +11,7 @@ float *SnapshotModel::findPropertyField(uint32_t index)
     return nullptr;
 }
 
-// Finds the entry that changes a property of another model. The function of the base class with the same name finds the
-// properties of the snapshot itself.
+// The function of the base class with the same name finds the properties of the snapshot itself.
 const SnapshotEntry *SnapshotModel::findProperty(const ZIRK_GUID &target, uint32_t targetProperty) const
 {
     for (const SnapshotEntry &entry : mEntries)

@@ -1,10 +1,4 @@
-// Reads and writes timelines, and converts between positions and musical time. Positions are in ticks of 1/48000
-// second.
-//
-// A clip (TriggerRecord) is the span of a timeline in which an instrument plays. A transition region is a span from
-// which the playhead may jump to a marker. Such a transition can have a timeline of its own: during its first part
-// (lead-in), the sounds from before the transition continue, and during its last part (lead-out), the sounds at the
-// destination already play.
+// Reads and writes timelines, and converts between positions and musical time.
 #include "model/timeline.h"
 
 #include "model/curve.h"
@@ -128,7 +122,6 @@ const NamedMarker *TimelineModel::findMarker(const ZIRK_GUID &id) const
     return found == mMarkers.end() ? nullptr : found;
 }
 
-// Finds a transition region by its ID.
 const TransitionRegion *TimelineModel::findTimelineRecord(const ZIRK_GUID &id) const
 {
     const auto isRequestedRegion = [&](const TransitionRegion &each) { return each.mID == id; };
@@ -142,7 +135,6 @@ static uint32_t saturatedSum(uint32_t a, uint32_t b)
     return b > UINT32_MAX - a ? UINT32_MAX : a + b;
 }
 
-// Returns the end of the last clip, marker or region; UINT32_MAX if one of them has no end.
 uint32_t TimelineModel::getLength() const
 {
     uint32_t length = 0;

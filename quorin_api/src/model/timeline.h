@@ -80,8 +80,7 @@ struct FadeCurve
 class TransitionTimeline
 {
 public:
-    // These two functions return the clips of triggered and of time-locked instruments. Every instrument starts at the
-    // start of its clip. A triggered one plays to its own end, a time-locked one stops at the end of the clip.
+    // The clips of triggered and of time-locked instruments.
     const DynamicArray<TriggerRecord> &triggered() const { return mTriggered; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
     uint32_t leadOutStart() const { return mLength - std::min(mLeadOut, mLength); }
@@ -145,8 +144,7 @@ public:
 
     void serialize(BankStream &s) override;
 
-    // These two functions return the clips of triggered and of time-locked instruments. Every instrument starts at the
-    // start of its clip. A triggered one plays to its own end, a time-locked one stops at the end of the clip.
+    // The clips of triggered and of time-locked instruments.
     const DynamicArray<TriggerRecord> &triggered() const { return mTriggered; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
 

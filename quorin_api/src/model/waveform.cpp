@@ -1,8 +1,3 @@
-// A waveform can be in several loaded banks. Its model has a "source" for each of these banks: the bank, and the place
-// of the waveform in the bank. mSource belongs to the bank that was loaded first, and mSourceList has those of all
-// others. When a bank is loaded, it gets a number, its tag.
-//
-// A loose waveform is in an audio file of its own, not in a bank.
 #include "model/waveform.h"
 
 #include "runtime/debug.h"
@@ -26,7 +21,6 @@ void BankWaveformResourceModel::serialize(BankStream &s)
         mSource.mBank = s.mBank;
 }
 
-// Returns the source in the bank with this tag, or else in any other loaded bank. Null if there is none.
 const WaveformSource *BankWaveformResourceModel::findBankSource(BankTag tag) const
 {
     if (tag && mSource.mBank && getSourceBankTag(mSource) == tag)
@@ -37,7 +31,6 @@ const WaveformSource *BankWaveformResourceModel::findBankSource(BankTag tag) con
     return mSource.mBank ? &mSource : mSourceList.isEmpty() ? nullptr : mSourceList.begin();
 }
 
-// Called when another bank with this waveform was loaded. `duplicate` is the waveform's model from that bank.
 ZIRK_RESULT BankWaveformResourceModel::addBankSource(const BankWaveformResourceModel &duplicate)
 {
     ZIRK_ASSERT_TEXT(duplicate.mSource.mBank, "model->mSource.mBank", ZIRK_ERR_INTERNAL_FAULT);
@@ -48,7 +41,6 @@ ZIRK_RESULT BankWaveformResourceModel::addBankSource(const BankWaveformResourceM
     return ZIRK_OK;
 }
 
-// Called when one of the waveform's banks is unloaded.
 ZIRK_RESULT BankWaveformResourceModel::removeBankSource(const RuntimeBankModel &bank)
 {
     for (int i = 0; i < mSourceList.count(); ++i)

@@ -153,7 +153,6 @@ ZIRK_RESULT LiveUpdate::send(uint8_t subtype, uint8_t version, ProfileClient *cl
                                                                  : ZIRK_OK;
 }
 
-// Stores a request of the tool for the next update pass.
 ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
 {
     ZIRK_REQUIRE(packet.size >= kArgumentsOffset, ZIRK_ERR_INTERNAL_FAULT);
@@ -180,7 +179,6 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
     return addBankPath(reinterpret_cast<const char *>(&packet) + start, length);
 }
 
-// Stores the path of a bank that the tool wants to be loaded, unless the path is already stored.
 ZIRK_RESULT LiveUpdate::addBankPath(const char *path, uint32_t length)
 {
     const auto isSamePath = [&](const String &other)
@@ -245,7 +243,6 @@ void LiveUpdate::notifyHost(uint32_t connectionNumber)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
 
-// Loads the banks, and switches the level meters of effects on or off, as the tool has requested since the last pass.
 void LiveUpdate::executeToolRequests()
 {
     Map<ZIRK_GUID, bool> &meteredEffects = mManager.mPlayback->mMeteredEffects;
@@ -283,7 +280,6 @@ void LiveUpdate::sendNewHashes()
         mNewestHashedBank = newestTag;
 }
 
-// Sends the hashes of all models in the bank with this ID and tag, or in all banks if `tag` is 0.
 ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag tag)
 {
     if (mMaxCommandID <= BankHash) // the tool doesn't know this command

@@ -60,7 +60,6 @@ void Builder::build(Manager &manager, PacketStream &payload)
     payload.put(globalParameterCount);
 }
 
-// Adds the record of an event, and those of its playing instances.
 void Builder::addEvent(EventContainer &container)
 {
     const EventModel &model = container.eventModel();
@@ -186,7 +185,6 @@ void Builder::addInstance(EventInstance &instance)
     record.putCompactSigned(properties.count);
 }
 
-// Adds a bus if curves, modulators or snapshots are changing it or one of its effects.
 void Builder::addBus(const BusInstance &bus)
 {
     mEffects.clear();
@@ -218,7 +216,6 @@ void Builder::addBus(const BusInstance &bus)
     mEffects.appendTo(record);
 }
 
-// Adds the properties that curves, modulators or snapshots are changing.
 Builder::PropertyRange Builder::addProperties(const PlaybackPropertyOwner &owner)
 {
     const uint32_t firstProperty = mProperties.count;

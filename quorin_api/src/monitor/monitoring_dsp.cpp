@@ -1,5 +1,3 @@
-// Sends the final mix to tools. A DSP unit copies each block of the mix into a ring buffer, and the update pass makes
-// packets of the blocks. The unit owns the ring buffer.
 #include "monitor/monitoring_dsp.h"
 #include "runtime/convert.h"
 #include "zirk_dsp.h"

@@ -72,7 +72,6 @@ void Module::clearQueue()
         queue.clear();
 }
 
-// Queues one packet for each subtype, which says that this subtype is switched off.
 void Module::announceState()
 {
     for (uint32_t subtype = 0; subtype < NumSubtypes; ++subtype)

@@ -1,5 +1,3 @@
-// Sends the host's commands to tools, as the text of a capture. A frame of the capture contains the commands of one
-// update pass. Each frame is sent as one packet, or as several packets if the frame is long.
 #include "monitor/streamprinter.h"
 
 constexpr uint32_t kCommandsVersion = 1;       // version of the packet's content
