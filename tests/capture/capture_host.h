@@ -1,5 +1,5 @@
-// For tests of captures (text files with the calls of a host): a bank with moving cars and their horns, which can be
-// saved to a file, and a function that reads the lines of a capture.
+// For tests of captures: a bank with moving cars and their horns, which can be saved to a file, and a function that
+// reads the lines of a capture.
 #pragma once
 #include "support/event_runtime.h"
 

@@ -1,4 +1,4 @@
-// What a capture (a text file with the calls of a host) contains, and when capturing fails.
+// What a capture contains, and when capturing fails.
 #include "capture_host.h"
 #include "command/command.h"
 #include "support/log_capture.h"

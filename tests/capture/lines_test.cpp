@@ -1,5 +1,4 @@
-// The lines of a command capture, the text file in which the host's calls are recorded: each command must be read as it
-// was written, and the reader must skip invalid lines.
+// The lines of a capture: each command must be read as it was written, and the reader must skip invalid lines.
 #include "capture_host.h"
 
 #include "support/log_capture.h"

@@ -1,5 +1,4 @@
-// Replays of captures (text files with the calls of a host): their timing, seeks and callbacks, and which objects still
-// exist when they have ended.
+// Replays of captures: their timing, seeks and callbacks, and which objects still exist when they have ended.
 #include "capture_host.h"
 
 #include "support/log_capture.h"

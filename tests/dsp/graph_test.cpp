@@ -185,7 +185,7 @@ TEST(Graph, AUnitThatFeedsItselfGetsItsPreviousBlock)
         EXPECT_EQ(rig.render(head).left(), countUp(kBlock)) << block;
 }
 
-// A unit that feeds itself gets its output of the previous block. This block may still have the old channel format.
+// When the format changes, the previous block, which the unit gets as input, still has the old format.
 TEST(Graph, TheFormatOfAUnitThatFeedsItselfCanChange)
 {
     GraphRig rig;

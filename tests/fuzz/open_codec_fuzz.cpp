@@ -1,5 +1,5 @@
 // Opens the input of the fuzzer with one of the codecs that read files, and then reads and seeks as a stream does. The
-// first two bytes choose the codec and the settings. For libFuzzer:
+// first two bytes choose the codec and the settings.
 //
 //     tests/fuzz/run open_codec_fuzz [seconds] [corpus folder]
 //

@@ -1,5 +1,5 @@
 // Depending on the second byte, the input of the fuzzer is either a Vorbis setup that is unpacked, or packets that are
-// decoded with a built-in setup. For libFuzzer:
+// decoded with a built-in setup.
 //
 //     tests/fuzz/run vorbis_fuzz [seconds] [corpus folder]
 #include "codec/vorbis_decoder.h"

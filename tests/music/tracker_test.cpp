@@ -363,7 +363,6 @@ TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
     }
 }
 
-// After a seek, the output must be the same as if the song had been played up to the new position.
 TEST(Tracker, TheSongSoundsTheSameAfterASeek)
 {
     ModuleFile file;

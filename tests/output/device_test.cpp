@@ -159,7 +159,7 @@ TEST_F(SoundDevice, MovesToTheNextDeviceThenToSilenceAndBack)
 TEST_F(SoundDevice, LosingTheLastDeviceDoesNotBlockUpdates)
 {
     constexpr uint32_t kMaxUpdateMs = 50;
-    uint32_t shortestDelayMs = UINT32_MAX; // the shortest of several attempts, because the machine may be busy
+    uint32_t shortestDelayMs = UINT32_MAX; // the longest update of the best attempt, because the machine may be busy
     for (int i = 0; i < 30 && shortestDelayMs >= kMaxUpdateMs; ++i)
     {
         FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});

@@ -220,8 +220,7 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
     }
 }
 
-// The output takes the sound directly from the unit, so the sound does not pass through the faders after the unit. The
-// fade points of these faders must still be heard at the right time.
+// The fade points of the faders after the unit must be heard at the right time, too.
 TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsAreHeard)
 {
     constexpr int kFadeFrames = 2048;

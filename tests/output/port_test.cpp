@@ -129,7 +129,6 @@ TEST_F(PortTest, APortIsDisconnectedEvenIfTheDeviceFailsToCloseIt)
     EXPECT_EQ(peak(device.port.right()), 0.25f) << "a second copy would double the level";
 }
 
-// The head is the last unit of a group. When a unit is added or removed there, the port must stay connected.
 TEST_F(PortTest, AGroupStaysOnItsPortWhenUnitsAtItsHeadChange)
 {
     ZIRK::DSP *unit = nullptr;

@@ -288,7 +288,7 @@ TEST(SystemLife, ReleaseWithoutInitFreesReverbZonesAndGeometry)
 // `gFailsLaterRequests` is set, all later requests fail, too.
 std::atomic<int> gRequestsUntilFailure;
 std::atomic<bool> gFailsLaterRequests;
-std::atomic<int> gBlocksInUse; // number of memory blocks that are not freed yet
+std::atomic<int> gBlocksInUse;
 
 void *failingAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {

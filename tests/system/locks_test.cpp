@@ -41,8 +41,8 @@ TEST(SystemLocks, CallsThatLockAreRefusedInACallbackThatMustNotWait)
 
     ASSERT_EQ(system->enterUserCallback(false), ZIRK_OK);
     EXPECT_EQ(engine->update(), ZIRK_OK);
-    // A user callback inside another one is an error. The refused call must not keep the API lock, which calls of the
-    // host take: otherwise the other thread below would wait forever.
+    // A user callback inside another one is an error. The refused call must not keep the API lock: otherwise the other
+    // thread below would wait forever.
     EXPECT_EQ(system->enterUserCallback(false), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
     EXPECT_EQ(callOnAnotherThread(
