@@ -43,7 +43,6 @@ void DSPBufferPool::close()
     }
 }
 
-// Allocates another block of buffers.
 ZIRK_RESULT DSPBufferPool::grow()
 {
     ZIRK_REQUIRE(mMemory, ZIRK_ERR_NOT_INITIALISED);
@@ -65,7 +64,6 @@ ZIRK_RESULT DSPBufferPool::grow()
     return ZIRK_OK;
 }
 
-// Allocates a buffer of its own for a signal with more channels than the buffers of the pool have room for.
 ZIRK_RESULT DSPBufferPool::allocAnySize(uint64_t samples, DSPBuffer **buffer)
 {
     void *memory = mMemory->allocAligned(sizeof(DSPBuffer) + samples * sizeof(float), kAlignment);

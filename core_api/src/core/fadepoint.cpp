@@ -3,7 +3,6 @@
 
 #include "core/systemcore.h"
 
-// Makes sure that at least two points are free.
 ZIRK_RESULT FadePointPool::reserve(SystemCore *system)
 {
     {

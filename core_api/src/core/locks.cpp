@@ -170,7 +170,6 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
     return ZIRK_ERR_NOT_INITIALISED;
 }
 
-// Logs that a call of the host can't enter the API lock in its present callback, and returns the error for this call.
 ZIRK_RESULT SystemCore::reportRefusedLock() const
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
@@ -178,9 +177,6 @@ ZIRK_RESULT SystemCore::reportRefusedLock() const
     return ZIRK_ERR_WRONG_THREAD;
 }
 
-// Enters the API lock, or the lock of the event runtime, for a call of the host. Inside a file callback, only waits for
-// a limited time. Waiting for ever could be a deadlock, because the thread that holds the lock may need the data that
-// this callback reads.
 ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 {
     constexpr uint32_t kFileCallbackTimeoutMs = 200;
@@ -223,7 +219,6 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
     }
 }
 
-// Leaves the API lock.
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 {
     ZIRK_TRY(leaveCrit(CRIT_API));
@@ -253,7 +248,6 @@ ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
     return result;
 }
 
-// Called after each callback of the host. Undoes enterUserCallback().
 ZIRK_RESULT SystemCore::leaveUserCallback()
 {
     ZIRK_ASSERT_TEXT(isInUserCallback(), "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
@@ -268,7 +262,6 @@ ZIRK_RESULT SystemCore::clearUserCallback()
     return endedCallback == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
 }
 
-// Tells the event runtime that a callback of the host begins or ends on this thread.
 ZIRK_RESULT SystemCore::notifyRuntimeOfCallback(uint32_t type, void *mustNotWait)
 {
     uint64_t thread = 0;
@@ -288,7 +281,6 @@ bool SystemCore::holdsAPILock() const
     return holds;
 }
 
-// Whether this thread uses the system in any way, so that it must not close the system.
 bool SystemCore::isInsideCall() const
 {
     return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isReconfigureThread() ||
@@ -297,7 +289,6 @@ bool SystemCore::isInsideCall() const
 
 static constinit thread_local uint8_t gUnlockedUseDepth[ZIRK_SYSTEMI_MAX] = {}; // nesting depth of this thread's scopes
 
-// This thread uses the system without the API lock, as long as the scope exists.
 UnlockedUseScope::UnlockedUseScope(SystemCore *system) : mSystem(system)
 {
     // This thread must raise mUnlockedUseCount before it reads mIsClosing, because close() sets mIsClosing before it
@@ -349,7 +340,6 @@ bool SystemCore::isMixing() const
     return gMixingSystem == this;
 }
 
-// Whether this thread is just opening or closing the system, or changing its output.
 bool SystemCore::isReconfigureThread() const
 {
     const uint64_t reconfigureThread = mReconfigureThread;
@@ -364,7 +354,6 @@ bool SystemCore::LockOwner::isThisThread() const
     return mThread.load(std::memory_order_relaxed) == thread;
 }
 
-// Also true for a thread of the host between lockDSP and unlockDSP.
 bool SystemCore::isInMixerThread() const
 {
     for (int crit : {CRIT_DSP_GRAPH, CRIT_DSP_PREMIX, CRIT_DSP_USER})
@@ -373,7 +362,6 @@ bool SystemCore::isInMixerThread() const
     return false;
 }
 
-// Keeps the mixer from running or changing the DSP graph, until unlockDSPGraph().
 ZIRK_RESULT SystemCore::lockDSPGraph()
 {
     enterCrit(CRIT_DSP_QUEUE);

@@ -144,7 +144,6 @@ ZIRK_RESULT Metadata::append(Owned<Tag> tag)
     return mTags.pushBack(tag.release());
 }
 
-// Whether a tag of `bytes` bytes fits into the limits. `replaced` is the tag whose place it takes, or null.
 bool Metadata::hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced)
 {
     const bool hasNoCountLimit = type == ZIRK_TAGTYPE_PLAYLIST || type == ZIRK_TAGTYPE_MIDI;
@@ -241,7 +240,6 @@ ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)
     return ZIRK_OK;
 }
 
-// Makes the tag count as updated again, although the host has read it.
 void Metadata::markUpdated(const ZIRK_TAG &tag)
 {
     for (Tag *each : mTags)

@@ -56,7 +56,6 @@ int PlayingChannels::leastImportant() const
     return least;
 }
 
-// Removes the entries of removed channels from the list.
 void PlayingChannels::closeGaps()
 {
     uint16_t *const order = mOrder.get();

@@ -188,7 +188,6 @@ bool SpeakerPositions::isActive(ZIRK_SPEAKER speaker) const
     return channel >= 0 && mSpeakers[channel].active;
 }
 
-// Sorts the active speakers clockwise by their pseudo-angles, without the low-frequency speaker.
 void SpeakerPositions::sort()
 {
     mSortedCount = 0;
@@ -214,7 +213,6 @@ void SpeakerPositions::sort()
     preparePairs();
 }
 
-// Decides how sounds are panned between each speaker and the next one: with vectors, or with equal power.
 void SpeakerPositions::preparePairs()
 {
     // The speaker that follows the one at index `i` clockwise. The first speaker follows the last one.

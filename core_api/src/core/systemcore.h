@@ -244,9 +244,8 @@ public:
     std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and is waiting for the threads that mix
     std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
     std::atomic<int> mUnlockedUseCount = 0; // number of threads inside an UnlockedUseScope
-    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting. If a callback
-    // waits for long, each host thread that leaves the API lock sleeps for kFileCallbackPauseMs, so that the callback
-    // gets the lock.
+    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting.
+    // leaveMainUpdateLock() then lets this callback enter the lock.
     mutable std::atomic<uint32_t> mFileCallbackWaitsSinceMs = 0;
     static constexpr uint32_t kFileCallbackPauseMs = 2;
     ZIRK_INITFLAGS mInitFlags = 0;

@@ -1,5 +1,5 @@
-// Outputs without a device: no sound, and WAV files. In real time, the output's thread calls mixer() again and again,
-// which mixes a block when the clock says that a device would need one. Otherwise, each system update mixes one block.
+// In real time, the output's thread calls mixer() again and again, which mixes a block when the clock says that a
+// device would need one.
 #include "output/blockoutput.h"
 #include "codec/codec.h"
 #include "runtime/debug.h"

@@ -61,7 +61,6 @@ ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
     return ZIRK_OK;
 }
 
-// Copies the lists of devices that another output has found.
 void DeviceOutput::copyDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source)
 {
     auto *output = from<DeviceOutput>(state);
@@ -93,8 +92,6 @@ ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
     return ZIRK_OK;
 }
 
-// Waits until the device's ring buffer has room for a block. If the device has failed, asks for a restart of the
-// output.
 ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs)
 {
     if (mStream->result == ZIRK_OK && !hasRoom())
@@ -196,7 +193,6 @@ ZIRK_RESULT DeviceOutput::recordGetPosition(ZIRK_OUTPUT_STATE *, RecordInfo *rec
     return streamOf(recordInfo)->result;
 }
 
-// Returns the memory with captured samples: one part, or two if the samples continue at the start of the ring buffer.
 ZIRK_RESULT DeviceOutput::recordLock(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo, uint32_t offset, uint32_t length,
                                      void **ptr1, void **ptr2, uint32_t *len1, uint32_t *len2)
 {

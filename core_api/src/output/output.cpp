@@ -36,7 +36,6 @@ static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigne
     return Output::from(state)->mix(buffer, length);
 }
 
-// Asks the next update of the system to stop this output and start it again.
 static ZIRK_RESULT requestReset(ZIRK_OUTPUT_STATE *state)
 {
     Output::from(state)->mRestartRequested = true;
@@ -105,7 +104,6 @@ ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int
     return ZIRK_OK;
 }
 
-// Opens the ports, prepares the 3D objects, and starts the device and the threads.
 ZIRK_RESULT Output::start()
 {
     if (mDescription.openport)
@@ -200,7 +198,6 @@ ZIRK_RESULT Output::driveDevice(void *argument)
     return result;
 }
 
-// Called each time the device has read from the ring buffer.
 ZIRK_RESULT Output::fillRing(void *output)
 {
     static_cast<Output *>(output)->mixAhead();
@@ -301,7 +298,6 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-// Creates a unit that converts the frames from `callback` to another sample rate.
 ZIRK_RESULT Output::createResampler(SystemCore *system, uint32_t blockLength, int channels, int sourceRate,
                                     int outputRate, ReadCallback callback, void *userData, DSPResampler **resampler)
 {
@@ -326,7 +322,6 @@ ZIRK_RESULT Output::releaseResampler(DSPResampler *&resampler)
     return unit ? unit->releaseInternal() : ZIRK_OK;
 }
 
-// Called by the resampler of the main mix when it needs more frames at the mixer's rate.
 ZIRK_RESULT Output::mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
 {
     auto *output = static_cast<Output *>(static_cast<void *>(DSPI::from(state)->mUserData));
@@ -336,8 +331,7 @@ ZIRK_RESULT Output::mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uin
     return result;
 }
 
-// Gets the next frames of the mix as floats, in the device's channels and at the mixer's rate. With a ring buffer,
-// reads frames that the mixer thread has already mixed. Without one, mixes a block now.
+// Also adds the 3D objects to the mix, and converts it to the device's channels.
 ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
 {
     DownMix *downMix = mSystem->mDownMix;
@@ -376,7 +370,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     return remapChannelOrder(buffer, int(frames), mChannels, mSystem->channelOrder(mChannelOrder));
 }
 
-// Mixes one block of the graph, and calls the host before and after. If the mixing fails, the block is silent.
+// If the mixing fails, the block is silent.
 ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t frames)
 {
     ZIRK_ASSERT_TEXT(frames == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);
@@ -401,7 +395,7 @@ static void logIfFailed(ZIRK_RESULT result)
         logMixError(result);
 }
 
-// Runs the DSP graph for one block. For the order of the locks, see core/locks.h.
+// For the order of the locks, see core/locks.h.
 ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t frames)
 {
     SystemCrit userLock{mSystem, CRIT_DSP_USER};

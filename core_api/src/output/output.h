@@ -134,9 +134,7 @@ private:
     static ZIRK_RESULT driveDevice(void *output);
     static ZIRK_RESULT fillRing(void *output);
     ZIRK_RESULT stopThreads();
-    // How mix() gets its frames: mixGraph() renders one block of the graph, and mixSystem() also calls the host before
-    // and after. mixAhead() writes such blocks to the ring buffer. mixOutput() reads them from there or, without a ring
-    // buffer, calls mixSystem() itself. Then it adds the 3D objects, and converts the mix to the device's channels.
+    // How mix() gets its frames: see output.cpp.
     void mixAhead();
     ZIRK_RESULT mixOutput(float *buffer, uint32_t frames);
     ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);

@@ -132,9 +132,8 @@ void Output::startPorts()
 }
 
 // Stores the frames that each port must play together with the `frames` frames of the main mix that the device is
-// reading now. The device asks for the frames of the ports a little later. Until then, they are in OutputPort::staging.
-// If the device doesn't fetch them in time, the oldest frames are dropped.
-// Where the main mix has an underrun, the ports are silent, too. So they stay synchronised with the main mix.
+// reading now. If the device doesn't fetch them in time, the oldest frames are dropped. Where the main mix has an
+// underrun, the ports are silent, too. So they stay synchronised with the main mix.
 void Output::storePortFrames(uint32_t frames, uint32_t validFrames)
 {
     SystemCrit lock{mSystem, CRIT_PORTS};

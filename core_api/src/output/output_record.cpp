@@ -24,7 +24,6 @@ ZIRK_RESULT Output::openRecording(RecordInfo *recordinfo)
     return mDescription.record_start(&mState, recordinfo);
 }
 
-// Prepares the conversion of a recording that the device has just started. Stops the recording if that fails.
 ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
 {
     const ZIRK_RESULT result = createRecordingConversion(recordinfo);
@@ -72,7 +71,6 @@ ZIRK_RESULT Output::recordStop(RecordInfo *recordinfo)
     return releaseResampler(recordinfo->resampler);
 }
 
-// Writes the frames that the device has captured since the last call to the sound.
 ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
 {
     ZIRK_ASSERT(mDescription.record_getposition, ZIRK_ERR_NOT_BUILT);

@@ -115,7 +115,7 @@ ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
 }
 
 // Sets the name of the file that the output writes. An output that is closed and opened again, for example in another
-// format, writes to the same file name again. Each further output of the same system gets a new file name.
+// format, writes to the same file name again.
 ZIRK_RESULT chooseFileName(Output &output, const char *requestedName)
 {
     SystemCore &system = *output.mSystem;

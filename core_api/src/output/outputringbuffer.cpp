@@ -1,5 +1,5 @@
 // The ring buffer between the mixer and the device. Positions and lengths are in frames, so that the device may read
-// any number of them. mBytesPerSample is the size of a whole frame.
+// any number of them.
 #include "output/outputringbuffer.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -91,7 +91,6 @@ void OutputRingBuffer::advanceRead(uint32_t frames)
     mFramesRead.fetch_add(frames, std::memory_order_release);
 }
 
-// Returns the memory for the next block. After writing the block, call writeAdvance().
 void *OutputRingBuffer::writePtr()
 {
     ZIRK_ASSERT(mBuffer, nullptr);

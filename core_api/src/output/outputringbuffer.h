@@ -50,7 +50,7 @@ public:
         return mFramesWritten.load() == other.mFramesWritten.load();
     }
 
-    uint32_t bytesPerFrame() const { return mBytesPerSample; } // size of one frame, with all channels
+    uint32_t bytesPerFrame() const { return mBytesPerSample; }
     uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerSample; }
     uint32_t blockCount() const { return mBlockCount.load(std::memory_order_relaxed); }
     uint32_t maxBlockCount() const { return mRingFrames / mBlockSize; }

@@ -1,5 +1,3 @@
-// Searches the devices of an output in a thread of its own, and opens one of them if the aim of the search needs it. A
-// driver is a device that the output can play on.
 #include "output/outputsearch.h"
 #include "core/systemcore.h"
 #include "runtime/guid.h"

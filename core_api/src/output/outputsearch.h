@@ -1,5 +1,6 @@
 // Searches the devices of an output in a thread of its own, and may open one of them. So neither the host nor the mixer
-// has to wait for a sound server that answers late or not at all. The opened output can then replace the current one.
+// has to wait for a sound server that answers late or not at all. The opened output can then replace the current one. A
+// driver is a device that the output can play on.
 #pragma once
 #include "output/output.h"
 

@@ -1,4 +1,3 @@
-// Mixes objects (mono sounds with a position each) and a bed (a mix with twelve channels) to the speakers of a device.
 #include "output/spatialrenderer.h"
 #include "core/vector.h"
 #include "dsp/mix_kernels.h"
@@ -66,7 +65,6 @@ void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &
     }
 }
 
-// Returns the mix of the bed and all objects, and begins the next block.
 float *SpatialRenderer::finishBlock(const float *bed)
 {
     // Adds the bed to the objects.
