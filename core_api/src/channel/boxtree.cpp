@@ -1,5 +1,3 @@
-// A tree of boxes: finds the boxes that a line segment may touch, without testing all of them. The nodes are stored in
-// depth-first order: the first child of a node is the next node.
 #include "channel/boxtree.h"
 
 #include "core/vector.h"
@@ -109,8 +107,7 @@ void BoxTree::build(const Box *boxes, int firstBox, int endBox)
     mNodes[nodeIndex].nextOutside = mNodes.count();
 }
 
-// Updates the box of each node after boxes have moved, but keeps the structure of the tree. Goes from the last node to
-// the first, so that the boxes of a node's children are right before they are needed.
+// Goes from the last node to the first, so that the boxes of a node's children are right before they are needed.
 void BoxTree::refit(const Box *boxes)
 {
     for (int i = mNodes.count() - 1; i >= 0; i--)

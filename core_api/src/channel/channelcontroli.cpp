@@ -2,7 +2,7 @@
 //
 // Each channel and group has a fader (mFader), which applies the volume, the mix matrix and the fade points. Each also
 // has its own clock. But the times of fade points and delays refer to the clock of the parent, which is the group
-// above. setDelay sets the delay window: the time span, from a start to an end, in which a channel or group is heard.
+// above.
 #include "channel/channelcontroli.h"
 
 #include "channel/channelgroupi.h"
@@ -142,7 +142,6 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
     return setMixMatrix(matrix, 2, inputChannels, kKernelStride, true);
 }
 
-// Checks a matrix. If `store` is true, also stores it as the host's matrix. Does not send it to the mixer.
 ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride,
                                                   bool store)
 {
@@ -168,7 +167,6 @@ ZIRK_RESULT ChannelControlI::getMixMatrix(float *matrix, int *outChannels, int *
     return mMixMatrix.get(matrix, outChannels, inChannels, rowStride);
 }
 
-// Sends the host's matrix to the mixer again; if the host has set none, the mixer uses the default gains.
 ZIRK_RESULT ChannelControlI::applyStoredMatrix()
 {
     return setMixMatrix(mMixMatrix.mData, mMixMatrix.numout(), mMixMatrix.numin(), 0, false);
@@ -243,7 +241,6 @@ bool ChannelControlI::isOutsideDelayWindow() const
     return mDelayStart > now + leadClocks || (mDelayEnd && mDelayEnd <= now);
 }
 
-// Whether the channels should have stopped already, because the delay window has ended.
 bool ChannelControlI::hasPlannedEndPassed() const
 {
     return mDelayStopChannels && mDelayEnd && mDelayEnd <= parentClock();

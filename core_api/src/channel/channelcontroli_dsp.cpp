@@ -1,7 +1,5 @@
 // The chain of units of a channel or group. Index 0 is the head, which feeds the parent; the signal enters at the tail.
 // The fader is always part of the chain. Each change is also made in the mixer's graph, by queued commands.
-//
-// The mJob of a unit contains its flags (DSPFlag) and its clock. The mixer uses both when it runs the unit.
 #include "channel/channelcontroli.h"
 
 #include "channel/channelgroupi.h"
@@ -242,9 +240,8 @@ float ChannelControlI::faderLevel() const
     return mFader && mFader->mConnection ? mFader->mConnection->mVolumeUser : 1;
 }
 
-// An object panner sends its signal directly to a 3D object of the output. The signal bypasses all faders after the
-// unit, so the unit itself must apply their level. In a group, this function sets the unit's parameter for the output
-// gain. In a channel, the host uses this parameter, so the unit gets the level by an event.
+// In a group, this function sets the unit's parameter for the output gain. In a channel, the host uses this parameter,
+// so the unit gets the level by an event.
 ZIRK_RESULT ChannelControlI::updateObjectPannerLevel(DSPI &dsp)
 {
     double level = 1;
@@ -259,8 +256,6 @@ ZIRK_RESULT ChannelControlI::updateObjectPannerLevel(DSPI &dsp)
     return dsp.callEvent(DSP_EVENT_LEVEL, &levelAfterUnit);
 }
 
-// Computes mOverallGain, the gain of the whole chain, and the gains of the sends inside the chain. Channels and groups
-// compute their audibility from these values.
 ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
     double chainGain = 1;                       // will be mOverallGain

@@ -1,11 +1,5 @@
 // The tree of channel groups, and what a group does to all channels and groups below: stop, pause, levels and 3D.
-//
-// Two flags of a group also depend on the groups above. kGroupPaused: the host has paused this group or one above.
-// kGroupSuspended: this group or one above has a stopped clock, or is outside its delay window (see setDelay). In both
-// cases, the channels below need no voices.
-//
-// In a callback, the host may release the group whose method has invoked the callback. So such methods first create an
-// InUse object: the group is not freed before this object is gone.
+// Channels below a group with kGroupPaused or kGroupSuspended need no voices.
 #include "channel/channelgroupi.h"
 
 #include "channel/channeli.h"
@@ -144,8 +138,6 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     return result;
 }
 
-// Moves all channels and groups out of this group, and takes the group out of the tree. If `recursive` is true, first
-// releases the groups below.
 ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
 {
     ChannelGroupI *master = mSystem->mMasterChannelGroup;
@@ -311,7 +303,6 @@ void ChannelGroupI::enableSubsampleStart()
         mDSPHead->mJob.set(DSP_SUBSAMPLE_START);
 }
 
-// Pauses or unpauses all channels below, as kGroupPaused and their own setting say.
 ZIRK_RESULT ChannelGroupI::applyPauseToChannels() const
 {
     // Each channel that is unpaused gets a voice only if it is important enough. So update the importance of all first.
@@ -331,7 +322,6 @@ void ChannelGroupI::updatePausedFlag(bool parentPaused)
         child->updatePausedFlag(paused);
 }
 
-// Updates kGroupSuspended in this group and in all groups below.
 void ChannelGroupI::updateSuspendedFlag(bool parentSuspended)
 {
     const bool suspended = parentSuspended || mFlags & kGroupClockStopped || isOutsideDelayWindow();
@@ -644,8 +634,6 @@ ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
     return ZIRK_OK;
 }
 
-// Computes how much of the sound is left after the occlusion of this group and of all groups above. Does the same for
-// all groups below.
 ZIRK_RESULT ChannelGroupI::updateOcclusionGains()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
@@ -661,8 +649,6 @@ ZIRK_RESULT ChannelGroupI::updateOcclusionGains()
     return ZIRK_OK;
 }
 
-// Whether the group, or one below, has a channel that is new, or, if `isNew` is false, a channel that is not new.
-// Paused channels that are not new don't count.
 bool ChannelGroupI::hasChannelThatIsNew(bool isNew) const
 {
     const auto isCounted = [isNew](const ChannelControlI &control)
@@ -695,7 +681,6 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
     return updateEffectiveVolume();
 }
 
-// Makes the next update visit the group.
 ZIRK_RESULT ChannelGroupI::queueForUpdate()
 {
     mFlags |= kGroupQueuedAgain;
@@ -704,7 +689,6 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
     return mSystem->mGroupUpdateList.pushBack(this);
 }
 
-// Keeps the group on the update list while its levels can change without a call of the host, as during a fade.
 ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool hasFades = mFader && mFader->hasFadePoints();

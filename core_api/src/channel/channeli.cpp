@@ -1,11 +1,4 @@
 // A channel from its start to its stop: the handle, the voice, pauses and the group. Also the settings of a channel.
-//
-// The system has a fixed pool of channel objects, called slots. One use of a slot, from playSound or playDSP to the
-// stop, is called a play.
-//
-// mRealChannel is the voice that plays the sound: mOwnVoice or, for a stream, the voice of that stream. Despite its
-// name, it may be virtual: see channeli_virtual.cpp. The signal of the voice runs through the channel's chain of units,
-// from mDSPTail to mDSPHead, and then into the group. One of these units is the fader, which applies the volume.
 #include "channel/channeli.h"
 
 #include "channel/channelgroupi.h"
@@ -119,7 +112,6 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
     DSPI *unit = nullptr;
     ZIRK_TRY(system->createDSP(&fader, nullptr, &unit));
     mDSPHead = mDSPTail = mFader = static_cast<DSPFader *>(unit);
-    // The mJob of a unit contains its flags (DSPFlag) and its clock.
     mFader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN);
     mFader->mOwner = this;
 
@@ -178,7 +170,7 @@ void ChannelI::clearChain()
     mMixMatrix.release(MemPool::global());
 }
 
-// Separates the channel from its voice. Takes the lock because the stream thread reads the same fields of the voice.
+// Takes the lock because the stream thread reads the same fields of the voice.
 void ChannelI::detachVoice()
 {
     clearChain(); // again, because an end callback may have added units or a delay since the stop
@@ -191,15 +183,13 @@ void ChannelI::detachVoice()
     mRealChannel = nullptr;
 }
 
-// Unlike detachVoice(), only forgets the voice, which is being destroyed, and does not change the chain.
 void ChannelI::onVoiceDestroyed(ChannelReal *voice)
 {
     if (mRealChannel == voice)
         mRealChannel = nullptr;
 }
 
-// The first step when a play starts: makes `voice` the channel's voice. If a later step fails, the caller of
-// playSound() or playDSP() calls stopEx(STOP_FAILED_START).
+// If a later step of the start fails, the caller of playSound() or playDSP() calls stopEx(STOP_FAILED_START).
 void ChannelI::attachVoice(ChannelReal *voice)
 {
     detachVoice();
@@ -221,7 +211,6 @@ ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
     return group.mDSPTail->addInputInTree(mDSPHead, &mOutput);
 }
 
-// The second step when a play starts: sets the default settings, and connects the chain to the group.
 ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
 {
     resetToDefaults();
@@ -238,7 +227,6 @@ ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
     return ZIRK_OK;
 }
 
-// The last step when a play starts, after the voice has got its source unit.
 ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
 {
     ZIRK_TRY(setPaused(true));

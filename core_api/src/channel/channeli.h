@@ -142,7 +142,7 @@ public:
     ZIRK_RESULT updateForListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
-    // Whether the channel still waits for the start of its delay window: the time span that setDelay() has set.
+    // Whether the channel still waits for the start of its delay window.
     bool isStartPending() const { return mDelayStart > parentClock(); }
     // Whether the channel counts for the sound group's limit of audible channels.
     bool countsForLimit() const override;

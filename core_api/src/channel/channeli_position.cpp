@@ -2,9 +2,6 @@
 //
 // A position with 64 bits is a frame number with a fraction, as 32.32 fixed point: see positionOf() and frameOf() in
 // core/position.h.
-//
-// mRealChannel is the voice that plays the channel, even while this voice is virtual. For a stream, it is the voice of
-// the stream, otherwise mOwnVoice.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dsp_fader.h"
@@ -128,9 +125,8 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
     return ZIRK_OK;
 }
 
-// Finds the sync points that playback has passed between two positions, and adds their indices to `passed`. Assumes
-// that playback has reached an end of the loop at most once, or twice if the loop is bidirectional. The caller holds
-// CRIT_SOUND.
+// Assumes that playback has reached an end of the loop at most once, or twice if the loop is bidirectional. The caller
+// holds CRIT_SOUND.
 void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
@@ -209,7 +205,6 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
     return ZIRK_OK;
 }
 
-// Whether updates can skip the channel until something changes. Only true for virtual channels.
 bool ChannelI::canSkipUpdates() const
 {
     // A real voice needs updates. Check this first: after the voice has become real, mVirtualDSP stays asleep until the
@@ -266,8 +261,6 @@ ZIRK_RESULT ChannelI::updateForListeners()
     return hasPlayEnded(playNumber) ? ZIRK_OK : updateSortKeyIfChanged();
 }
 
-// Updates the channel's sort key if the audibility or the 3D settings have changed. The key tells how important the
-// channel is: if too many channels play, the least important ones become virtual.
 ZIRK_RESULT ChannelI::updateSortKeyIfChanged()
 {
     constexpr uint32_t kChangeFlags = kControlAudibilityChanged | kControl3DChanged;

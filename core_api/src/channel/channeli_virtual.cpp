@@ -47,8 +47,6 @@ ZIRK_RESULT ChannelI::getAudibility(float *result)
 // never take a voice from them. When a channel starts or is unpaused, it doesn't wait for the next update: it gets a
 // voice immediately if it is important enough.
 
-// Also true outside the delay window, which is the time span that setDelay has set. kGroupSuspended means that the
-// group, or one above it, is outside its own delay window or has a stopped clock.
 bool ChannelI::isPausedOrMuted() const
 {
     return mFlags & (kControlPaused | kControlMuted) ||
@@ -70,8 +68,6 @@ bool ChannelI::isFaderSilent() const
     return isMutedBySoundGroup || ChannelControlI::isFaderSilent();
 }
 
-// Whether a channel that no speaker plays directly is still needed: its reverb may be heard from behind a wall, or a
-// sidechain or a send may use its signal.
 bool ChannelI::isHeardIndirectly() const
 {
     if (isFullyOccluded() && feedsReverb())
@@ -111,7 +107,6 @@ bool ChannelI::feedsReverb() const
     return false;
 }
 
-// Called when a gain of the channel or of a group above has changed. The next update then computes the sort key again.
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
     // If a sound starts before the next update, its sort key is compared with the keys of channels that have a voice.
@@ -162,9 +157,8 @@ ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)
     return mRealChannel ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
 }
 
-// The number of the pool from which the channel takes its source unit. A channel that plays a unit of the host
-// (System::playDSP) takes none, and counts like a sample: pool 0 has a source unit for each voice, and so never runs
-// out.
+// A channel that plays a unit of the host (System::playDSP) takes no source unit, and counts like a sample: pool 0 has
+// a source unit for each voice, and so never runs out.
 int ChannelI::sourcePool() const
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -176,10 +170,8 @@ static const char *nameOf(const SoundI *sound)
     return sound ? sound->name() : "";
 }
 
-// Counts in `use` the source unit and the voice of this channel. Sets `*result` to true if all source units or voices
-// are taken by more important channels, or if the channel is too soft to get a voice. A sample that waits for its start
-// time is not counted yet: it uses one of the spare source units. Compressed sounds are always counted, because there
-// are not enough spare decoders.
+// A sample that waits for its start time is not counted yet: it uses one of the spare source units. Compressed sounds
+// are always counted, because there are not enough spare decoders.
 ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -214,8 +206,6 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
     return ZIRK_OK;
 }
 
-// Updates the sort keys of the audible channels, if levels have changed since the last update. Some of them may now be
-// softer, or muted, and less important than this channel.
 ZIRK_RESULT ChannelI::updateOtherSortKeys()
 {
     PlayingChannels &playing = mSystem->mPlaying;
@@ -228,8 +218,8 @@ ZIRK_RESULT ChannelI::updateOtherSortKeys()
     return ZIRK_OK;
 }
 
-// Whether the next update would give the channel a voice. For this, a voice and a source unit must still be free when
-// all channels of the same or higher importance have theirs.
+// For a real voice, a voice and a source unit must still be free when all channels of the same or higher importance
+// have theirs.
 bool ChannelI::wouldGetRealVoice() const
 {
     const PlayingChannels &playing = mSystem->mPlaying;
@@ -252,8 +242,8 @@ bool ChannelI::wouldGetRealVoice() const
     return isVoiceFree();
 }
 
-// Gives the channel a real voice now. If all source units are in use, an audible channel gets a spare one, and the next
-// update takes a voice from a less important channel.
+// If all source units are in use, an audible channel gets a spare one, and the next update takes a voice from a less
+// important channel.
 ZIRK_RESULT ChannelI::makeVoiceReal()
 {
     setFlag(kChannelUsesReserve, !mSystem->mPlaying.isSilent(int(mIndex)));
@@ -289,7 +279,6 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     return isVirtual == wasVirtual ? ZIRK_OK : reportVirtual(isVirtual);
 }
 
-// Logs that the channel has become virtual or real, and tells the host's callback.
 ZIRK_RESULT ChannelI::reportVirtual(bool isVirtual)
 {
     if (isVirtual)

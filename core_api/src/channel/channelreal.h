@@ -40,8 +40,7 @@ public:
     virtual ZIRK_RESULT start();
     virtual ZIRK_RESULT stop();
 
-    // Makes the voice virtual, or real again. The change may take several calls: see the derived classes. A virtual
-    // voice keeps counting its position, but is neither decoded nor mixed, and so costs almost nothing.
+    // Makes the voice virtual, or real again. The change may take several calls: see the derived classes.
     virtual ZIRK_RESULT setVirtual(bool makeVirtual) = 0;
     virtual bool isVirtual() const { return has(kVoiceVirtual); }
     virtual ZIRK_RESULT setPaused(bool paused);

@@ -1,8 +1,5 @@
-// The voice that each channel owns. Its source unit (mSource) produces the signal, which runs through up to two filters
-// into the tail of the channel's chain. Reverb sends take the signal after the channel's fader.
-//
-// While the voice is real, its source unit comes from a pool (DSPCodecPool). For System::playDSP, the source is
-// mResampler, which plays the host's unit. While the voice is virtual, its source is the channel's mVirtualDSP. This
+// While the voice is real, its source unit (mSource) comes from a pool (DSPCodecPool). For System::playDSP, the source
+// is mResampler, which plays the host's unit. While the voice is virtual, its source is the channel's mVirtualDSP. This
 // unit makes no sound, and only advances the play position. When a voice becomes virtual or real, the mixer exchanges
 // the two source units.
 #include "channel/channelsoftware.h"
@@ -78,7 +75,6 @@ static bool mayBeMixed(const DSPSource &unit)
     return unit.mNumOutputs || unit.mJob.is(DSP_REPLACE_QUEUED) || !unit.hasEnded();
 }
 
-// Prepares the voice to play a sound: takes a source unit, and connects it to the channel's chain.
 ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
 {
     resetPlayState();
@@ -261,8 +257,6 @@ ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
 
 // --- Real and virtual.
 
-// A real voice that is heard first fades out, and becomes virtual in a later call: each update calls this function
-// again.
 ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
 {
     if (makeVirtual == has(kVoiceVirtual))
@@ -305,9 +299,8 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
     return mChannel->sendMixToFader();
 }
 
-// Lets the units of a virtual voice sleep while nothing changes and no fade is in progress: the mixer then skips them
-// (see dsp/dsp_emulated.h). Otherwise wakes them. Channels with units of the host never sleep. Neither do streams,
-// because ChannelStream computes their position from the running source unit.
+// Channels with units of the host never sleep. Neither do streams, because ChannelStream computes their position from
+// the running source unit.
 ZIRK_RESULT ChannelSoftware::updateSleep()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;
@@ -387,8 +380,8 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     return ZIRK_OK;
 }
 
-// Applies the occlusion of the direct path to mOutput, the connection from the channel to its group. The reverb sends
-// take the signal before this connection, so a sound behind a wall can still be heard through a reverb.
+// The reverb sends take the signal before this connection, so a sound behind a wall can still be heard through a
+// reverb.
 ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t rampSamples)
 {
     return mChannel->mOutput->setMix(mDirectGain, {.ramp = rampSamples});
@@ -533,8 +526,7 @@ bool ChannelSoftware::isBackwards() const
     return mSource && mSource->mDirection;
 }
 
-// ChannelI converts milliseconds and bytes to samples itself, and calls the setPosition() that takes frames. Of the
-// other time units, this voice only supports the fraction of a sample.
+// Of the time units that ChannelI does not convert, this voice only supports the fraction of a sample.
 ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);

@@ -1,6 +1,4 @@
-// Start, stop, pause, loop and seek of a stream's voice. channelstream_ring.cpp keeps the ring buffer (the ring)
-// filled. The ring voice is the channel's own voice, which plays the ring in an endless loop. A place in the ring is a
-// frame number that doesn't start again at 0 when playback returns to the ring's start.
+// Start, stop, pause, loop and seek of a stream's voice. channelstream_ring.cpp keeps the ring buffer filled.
 //
 // Three independent values make up the state of a stream:
 //
@@ -22,9 +20,6 @@
 //
 // Two flags of the Stream object describe its data, and keep their values after the play. SOUND_ENDED: the codec has
 // decoded the last sample. SOUND_NEEDS_SEEK: the ring doesn't contain the beginning, so the next play must seek.
-//
-// Two locks guard the stream against the stream thread and the background threads. CRIT_STREAM_CHANNEL guards the
-// fields of the voice. StreamCrit enters CRIT_STREAM_UPDATE, which guards the ring and the codec.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -56,7 +51,6 @@ Stream *ChannelStream::stream() const
 
 // --- Start and stop.
 
-// Prepares the voice to play the stream on mChannel, whose own voice becomes the ring voice.
 ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
 {
     resetPlayState();
@@ -270,9 +264,9 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     return seek(stream, position, unit);
 }
 
-// Sets the position without a seek, if the ring already contains the new position. This is possible in a stream that
-// fits into the ring, and near the beginning of a stream that has not begun to play. In the second case, at least half
-// of the ring must come after the new position: otherwise the ring could run empty before the next refill.
+// The ring can contain the new position in a stream that fits into the ring, and near the beginning of a stream that
+// has not begun to play. In the second case, at least half of the ring must come after the new position: otherwise the
+// ring could run empty before the next refill.
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *hasMoved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -428,7 +422,6 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     return result;
 }
 
-// Returns null if the voice was stopped.
 Stream *ChannelStream::playedStream() const
 {
     const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -502,7 +495,6 @@ void ChannelStream::joinLayerGroup()
     mLayerGroupMs = nowMs();
 }
 
-// Whether the stream must still wait for other layers of its song.
 bool ChannelStream::waitsForLayers() const
 {
     const uint32_t msInGroup = nowMs() - mLayerGroupMs;
@@ -512,7 +504,6 @@ bool ChannelStream::waitsForLayers() const
     return (mLayerGroup == mSystem->mUpdateCount && msInGroup < kGameFrameMs) || isAnyLayerSeeking(false);
 }
 
-// Whether a stream of the same layer group still seeks. Paused streams only count if `includePaused` is true.
 bool ChannelStream::isAnyLayerSeeking(bool includePaused) const
 {
     if (!mLayerGroup)

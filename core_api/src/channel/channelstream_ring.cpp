@@ -1,7 +1,5 @@
 // Keeps the ring buffer of a stream (the ring) filled. During normal playback, the stream thread writes the next
-// samples of the stream over those that were already played, block by block. The ring voice is the channel's own voice,
-// which plays the ring in an endless loop. A place in the ring is a frame number that continues to increase when
-// playback returns to the ring's start.
+// samples of the stream over those that were already played, block by block.
 //
 // mRingState says whether the ring contains the samples that must be played next. How it changes:
 //
@@ -31,7 +29,7 @@ constexpr uint32_t kShortRingMs = 150; // shorter rings are refilled after each 
 
 // --- The position.
 
-// Measures the present place of the ring voice. The caller holds CRIT_STREAM_CHANNEL.
+// The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::measureRingPlace(const Stream &stream, uint64_t *place) const
 {
     const uint64_t loopsPlayed = mRingVoice->getLoopsPlayed(); // read before the position: see DSPSource::mLoopsPlayed
@@ -43,14 +41,13 @@ ZIRK_RESULT ChannelStream::measureRingPlace(const Stream &stream, uint64_t *plac
     return ZIRK_OK;
 }
 
-// Returns the position that was last measured. The caller holds CRIT_STREAM_CHANNEL.
+// The caller holds CRIT_STREAM_CHANNEL.
 StreamPosition ChannelStream::measuredPosition() const
 {
     return {mRingPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
 
-// Converts a place in the ring to the position in the stream. For a stream that waits for data on an underrun, the
-// result is at most the position up to which the ring is filled.
+// For a stream that waits for data on an underrun, the result is at most the position up to which the ring is filled.
 StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlace) const
 {
     if (waitsForData(stream))
@@ -61,15 +58,14 @@ StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlac
     return lastMeasured.movedTo(std::max(ringPlace, lastMeasured.ringPlace), stream.mLength);
 }
 
-// Whether the position in the stream stops during an underrun, until new data arrives. While the voice is virtual,
-// there is no data at all, so the position must advance, unless the stream can't seek to it later.
+// While the voice is virtual, there is no data at all, so the position must advance, unless the stream can't seek to it
+// later.
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
     return stream.waitsOnUnderrun() && (mRingState != RingState::Off || !stream.canSeek());
 }
 
-// Measures the present position, and stores it with the number of loops that are left. The caller holds
-// CRIT_STREAM_CHANNEL.
+// The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
 {
     uint64_t ringPlace = 0;
@@ -81,8 +77,8 @@ ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
     return ZIRK_OK;
 }
 
-// Updates the position, and ends the play if the stream has reached its end: the stream thread may not have noticed the
-// end yet. Also called before the loop changes, because the position can only be computed with the old loop.
+// Ends the play itself, because the stream thread may not have noticed the end yet. Also called before the loop
+// changes, because the position can only be computed with the old loop.
 ZIRK_RESULT ChannelStream::updatePositionOrEndPlay()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -97,8 +93,7 @@ ZIRK_RESULT ChannelStream::updatePositionOrEndPlay()
 
 // --- What the ring contains.
 
-// Called when the whole ring has been filled: stores where playback begins. The next sample to be played is at `place`
-// in the ring, and at `position` in the stream. The caller holds CRIT_STREAM_CHANNEL.
+// The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::markRingFilled(const Stream &stream, uint64_t place, uint32_t position)
 {
     mRingPlace = place;
@@ -109,8 +104,8 @@ void ChannelStream::markRingFilled(const Stream &stream, uint64_t place, uint32_
         mRingState = RingState::Valid;
 }
 
-// Sets mRingState to `state` if this is worse than the present state. A better state is ignored, because the refill
-// that repairs the worse one is enough for both. The caller holds CRIT_STREAM_CHANNEL.
+// A better state is ignored, because the refill that repairs the worse one is enough for both. The caller holds
+// CRIT_STREAM_CHANNEL.
 void ChannelStream::setRingStateIfWorse(RingState state)
 {
     if (state > mRingState)
@@ -124,16 +119,14 @@ void ChannelStream::markRingValid()
         mRingState = RingState::Valid;
 }
 
-// The frame of the stream up to which the ring is filled, if playback is at frame `position`, and no loop and no end of
-// the stream lies between these two frames.
+// Assumes that no loop and no end of the stream lies between `position` and the result.
 uint64_t ChannelStream::ringEndFrame(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo;
     return position + filledTo - std::min(std::max(mRingPlace, mZeroPositionUntil), filledTo);
 }
 
-// The number of frames in the ring that are still to be played, if playback is at frame `position`. 0 if a loop or the
-// end of the stream lies among these frames.
+// Returns 0 if a loop or the end of the stream lies among the frames ahead.
 uint32_t ChannelStream::continuousFramesAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, bufferedFrames = filledTo - std::min(mRingPlace, filledTo);
@@ -325,8 +318,6 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 
 // --- The stream thread.
 
-// Called again and again: writes the next samples to the ring, and notices the end of the stream. The caller holds
-// CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -502,8 +493,6 @@ bool ChannelStream::hasShortRing() const
            stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
 }
 
-// Whether the stream is silent only because of a seek that will soon be done. False for data from a server or from the
-// host, which may take very long.
 bool ChannelStream::isWaitingForSeek() const
 {
     const Stream *const stream = this->stream();

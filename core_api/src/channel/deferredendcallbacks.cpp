@@ -1,6 +1,3 @@
-// End callbacks of channels that ended while another callback was running. They are invoked later, when the channel's
-// slot in the pool may already play another sound. So during such a callback, the host's calls reach mStandIn: a spare
-// channel object that has the values of the ended channel.
 #include "channel/deferredendcallbacks.h"
 
 #include "dsp/dspi.h"

@@ -1,5 +1,3 @@
-// A geometry object: a set of walls, which are flat polygons that attenuate each sound behind them.
-//
 // The walls are stored in the object's own space. A line test converts the positions of the listener and the source to
 // this space, finds the walls between them, and lowers the gains of the sound (Transmission) by their occlusion.
 #include "channel/geometryi.h"
@@ -57,7 +55,6 @@ ZIRK_RESULT GeometryI::release()
     return ZIRK_OK;
 }
 
-// The next line test then calls update().
 void GeometryI::markChanged()
 {
     mManager->queueUpdate(this);
@@ -261,7 +258,6 @@ void GeometryI::updatePlane(Polygon &polygon, Box *box)
         *box = {};
 }
 
-// Updates everything that depends on the polygons, and returns the object's bounding box in the world.
 Box GeometryI::update()
 {
     if (mPolygonsChanged)
@@ -309,9 +305,6 @@ bool GeometryI::polygonContains(const Polygon &polygon, const ZIRK_VECTOR &point
     return true;
 }
 
-// Applies all walls between `listener` and `source` to `transmission`. Returns false when the sound has become
-// inaudible.
-//
 // A one-sided wall only occludes a sound if its source is in front of the wall and the listener is behind the wall.
 bool GeometryI::applyWalls(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, bool onlyStrongest,
                            Transmission *transmission) const

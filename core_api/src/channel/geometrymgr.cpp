@@ -1,6 +1,5 @@
-// Finds the walls between the listener and a sound. mTree contains the bounding boxes of all geometry objects, so that
-// a line test only asks the objects whose boxes the line touches. Each object has an index (GeometryI::mIndex), under
-// which mBoxes and mObjectsByIndex contain its box and its pointer.
+// mTree contains the bounding boxes of all geometry objects, so that a line test only asks the objects whose boxes the
+// line touches.
 #include "channel/geometrymgr.h"
 
 #include "core/systemcore.h"

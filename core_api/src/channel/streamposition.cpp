@@ -1,5 +1,3 @@
-// Computes the position in a stream from the place in its ring buffer. A place is a frame number that doesn't restart
-// at 0 when playback returns to the ring's start.
 #include "channel/streamposition.h"
 
 #include "file/file.h"
