@@ -1,6 +1,5 @@
-// Decides which channels get real voices. More channels can play than the mixer can mix, so each update sorts them by a
-// key: the smaller the key, the more important the channel. The first ones get real voices. The others are virtual:
-// they keep counting their position, but are not mixed.
+// Decides which channels get real voices. Each update sorts all channels by a key: the smaller the key, the more
+// important the channel.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dsp_codecpool.h"

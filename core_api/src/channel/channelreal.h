@@ -20,9 +20,9 @@ enum VoiceFlag : uint32_t
     kVoicePaused = 0x10,
     kVoicePlaying = 0x20,
     kVoiceStopped = 0x40,
-    kVoiceGoingVirtual = 0x80,      // fading out, before it gives back its source unit and becomes virtual
-    kVoiceNeedsFadeIn = 0x400,      // starts in the middle of its sound, so it must fade in
-    kVoiceVirtual = 0x800,          // keeps counting its position, but makes no sound
+    kVoiceGoingVirtual = 0x80, // fading out, before it gives back its source unit and becomes virtual
+    kVoiceNeedsFadeIn = 0x400, // starts in the middle of its sound, so it must fade in
+    kVoiceVirtual = 0x800,
     kVoicePositionRestored = 0x8000 // stream: a seek has failed, so the position has jumped back to the old one
 };
 

@@ -380,8 +380,7 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     return ZIRK_OK;
 }
 
-// The reverb sends take the signal before this connection, so a sound behind a wall can still be heard through a
-// reverb.
+// The reverb sends take the signal before mOutput, so a sound behind a wall can still be heard through a reverb.
 ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t rampSamples)
 {
     return mChannel->mOutput->setMix(mDirectGain, {.ramp = rampSamples});

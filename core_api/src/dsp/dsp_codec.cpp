@@ -1,8 +1,7 @@
 // Two codecs are involved. The sound's own codec has read its file, and knows the format. The unit's mCodec is a
 // decoder with its own state: it is attached (bound) to the sound's codec, and decodes the compressed bytes in memory.
 //
-// mDecodePosition is the next frame to be decoded. It is ahead of mPosition, the play position. A round is one pass
-// through the loop. mUnplayedLoops counts the jumps back to the loop start that were decoded but not played yet.
+// A round is one pass through the loop.
 #include "dsp/dsp_codec.h"
 
 #include "dsp/builtin_unit.h"
@@ -112,8 +111,7 @@ DSPCodec::Loop DSPCodec::currentLoop() const
     return mMode & ZIRK_LOOP_NORMAL && points.start < end ? Loop{points.start, uint32_t(end)} : Loop{};
 }
 
-// Applies changes of the loop, before each block. If frames that were decoded ahead are now wrong, drops these frames,
-// and decodes again from the play position.
+// Applies changes of the loop, before each block.
 ZIRK_RESULT DSPCodec::applyLoopChanges()
 {
     const int loopCountBefore = mLoopCount;

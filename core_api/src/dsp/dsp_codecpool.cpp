@@ -74,8 +74,8 @@ ZIRK_RESULT DSPCodecPool::close()
     return ZIRK_OK;
 }
 
-// Gets a free unit. After release(), the mixer may still be running the unit for a while: it is free only when
-// isAvailable() returns true.
+// After release(), the mixer may still be running a unit for a while: the unit is free only when isAvailable() returns
+// true.
 ZIRK_RESULT DSPCodecPool::alloc(DSPSource **unit, bool fromReserve)
 {
     const int count = mNumUnits - (fromReserve ? 0 : mReserve);
@@ -93,7 +93,6 @@ ZIRK_RESULT DSPCodecPool::alloc(DSPSource **unit, bool fromReserve)
     return ZIRK_ERR_NO_CHANNEL;
 }
 
-// Marks the unit as no longer in use.
 void DSPCodecPool::release(DSPSource *unit)
 {
     bool &inUse = mSlots[unit->mPoolIndex].inUse;

@@ -3,7 +3,6 @@
 //     of the ramp, mPendingRamp. The next call of mix() starts the ramp; mRampCount is the rest of it, in samples.
 //     A ramp between two matrices goes from the gains of mMixMatrixBefore to those of mMixMatrix.
 //     The envelope is a second gain, with a ramp of its own: only faders use it.
-//     Host threads post their changes to the mixer as commands. The fields that end with User are copies for getters.
 //     The functions for mixing read a kernel matrix: gains that already include the level (mixmatrix.h).
 #include "dsp/dsp_connectioni.h"
 
@@ -44,8 +43,7 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
     return findObjectOf(handle, connection, scope);
 }
 
-// Calls `use` under the lock that the mixer needs to execute commands. So no queued command can free the connection
-// while `use` runs.
+// No queued command can free the connection while `use` runs.
 template <class Use> ZIRK_RESULT DSPConnectionI::withQueueLocked(Use use)
 {
     const SystemCrit queueLock(mSystem, CRIT_DSP_QUEUE);
@@ -63,8 +61,8 @@ ZIRK_RESULT DSPConnectionI::getOutput(DSPI *&output)
     return getUnitAt(&DSPConnectionI::mOutputUnit, output);
 }
 
-// Gets the unit at one end of the connection: `end` is mInputUnit or mOutputUnit. Executes all queued commands first,
-// so that the caller sees his own earlier changes. One of these commands may free this connection.
+// Executes all queued commands first, so that the caller sees his own earlier changes. One of these commands may free
+// this connection.
 ZIRK_RESULT DSPConnectionI::getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit)
 {
     unit = nullptr;
@@ -175,8 +173,6 @@ void DSPConnectionI::snapToTarget()
     mVolumePrevious = mVolume;
 }
 
-// Called before the block `tick` is mixed. Ends the ramp if a new sound starts in this block, because the ramp would
-// soften the start of the sound.
 [[gnu::hot]] void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
 {
     // The ramp continues if the sound does, and also if a ramp from silence was requested.
@@ -195,7 +191,6 @@ void DSPConnectionI::snapToTarget()
     mFromSilence = false;
 }
 
-// `volume` is the current value of the envelope, `target` its value after a ramp of `ramp` samples.
 void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
 {
     mEnvelopeVolume = volume;
@@ -295,8 +290,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
         });
 }
 
-// Stores the current matrix as the start of the next ramp. Must be called before new gains are set. If a ramp between
-// matrices is already running, keeps the start of that ramp.
+// Must be called before new gains are set. If a ramp between matrices is already running, keeps the start of that ramp.
 void DSPConnectionI::storeMatrixAsRampStart()
 {
     mRampCount = 0;
@@ -304,7 +298,6 @@ void DSPConnectionI::storeMatrixAsRampStart()
         std::swap(mMixMatrixBefore, mMixMatrix);
 }
 
-// Sets the matrix without a command: for the mixer itself, and for connections that are in no graph.
 ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int rowStride,
                                          uint32_t ramp)
 {
@@ -333,7 +326,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     return ZIRK_OK;
 }
 
-// Executes the command that postMatrix() has posted. The connection takes over the memory of the command's gains.
+// The connection takes over the memory of the command's gains.
 void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
 {
     storeMatrixAsRampStart();
@@ -404,9 +397,6 @@ void DSPConnectionI::unlink()
 
 // --- Mixing.
 
-// Mixes `length` frames of the input unit into the buffer of the output unit. `isRaw`: the channels don't belong to
-// speakers, so the default gains mix channel n only to channel n. `overwrite`: replaces the content of `outbuffer`
-// instead of adding to it.
 [[gnu::hot]] ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels,
                                              int inchannels, uint32_t length, bool overwrite)
 {
@@ -509,8 +499,7 @@ static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int in
     }
 }
 
-// Fills the kernel matrix `gains` with the gains at the current point of the ramp. They include the level, but not the
-// envelope.
+// The gains include the level, but not the envelope.
 void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const
 {
     const MixMatrix &matrix = mIsBetweenMatrices ? mMixMatrixBefore : mMixMatrix;
@@ -520,8 +509,7 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels,
         adaptGainsToInputs(gains, isRaw, outchannels, inchannels, inchannelsOfMatrix);
 }
 
-// Returns what the output unit has heard of `sourceFrames`, the last frames of the input unit. If the connection is
-// cut, these frames are needed to fade out the sound.
+// If the connection is cut, the result is needed to fade out the sound.
 [[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &sourceFrames, int channels) const
 {
     const int naturalChannels = outChannels(sourceFrames.mNumChannels);

@@ -72,7 +72,7 @@ public:
     void unlink();
     void setType(ZIRK_DSPCONNECTION_TYPE type);
     ZIRK_DSPCONNECTION_TYPE type() const;
-    // Is it neither a sidechain nor a send?
+    // Is the connection neither a sidechain nor a send?
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
     // Has the engine made this connection for its channels and groups? If the host has made it, the result is false.
     bool isInTree() const { return mFlags & CONNECTION_TREE; }

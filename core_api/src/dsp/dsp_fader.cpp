@@ -1,11 +1,5 @@
-// The envelope is a list of fade points, and its volume changes linearly from point to point. Host threads add and
-// remove points. The mixer applies the envelope block by block, and deletes the points that have passed. If no point is
-// left, the volume stays at mFadeGain. While mSettled is set, the mixer need not look at the list.
-//
-// The clock of a point is the clock of the group that the fader's channel or group feeds, as fixed point with 20
-// fractional bits. Points are at whole samples: `clock & kLastWholeSample` removes the fraction.
-//
-// A fader has an owner, which is a channel or a group. Faders of channels are used again for the next sound.
+// Host threads add and remove fade points. The mixer applies the envelope block by block, and deletes the points that
+// have passed. If no point is left, the volume stays at mFadeGain.
 #include "dsp/dsp_fader.h"
 
 #include "dsp/builtin_unit.h"
@@ -53,7 +47,7 @@ void DSPFader::resetInternal(FaderReset what)
     }
 }
 
-// Prepares the fader for a new owner. The mixer may still be fading out the sound of the old one.
+// The mixer may still be fading out the sound of the old owner.
 ZIRK_RESULT DSPFader::init()
 {
     ZIRK_TRY(resetHostSettings(*this));
@@ -231,7 +225,6 @@ ZIRK_RESULT DSPFader::getFadePoints(uint32_t *count, uint64_t *clocks, float *vo
     return ZIRK_OK;
 }
 
-// Returns the envelope's volume at `clock`.
 float DSPFader::volumeAt(uint64_t clock) const
 {
     if (mFadePointData.mSettled)
@@ -272,8 +265,6 @@ float DSPFader::highestVolumeFrom(uint64_t clock)
 
 // --- The envelope in the mixer.
 
-// Returns the clock to which the times of fade points refer, at the first frame of this block in which the fader is
-// heard.
 DSPFader::FadeClock DSPFader::fadeClock() const
 {
     const DSPClock &clockSource = mClockSource ? *mClockSource : mJob;
@@ -300,8 +291,8 @@ float DSPFader::envelopeAt(uint32_t sample) const
     return volumeAt(now + uint64_t(sample) * increment);
 }
 
-// Called once for each block: deletes the points that have passed. Keeps the last passed point if another point
-// follows, because the volume ramps from the passed point to the next one.
+// Called once for each block. Keeps the last passed point if another point follows, because the volume ramps from the
+// passed point to the next one.
 void DSPFader::updateFadeState()
 {
     if (mFadePointData.mSettled)
@@ -338,8 +329,7 @@ void DSPFader::updateFadeState()
     mFadePointData.mSettled = !mIsFading && !mFadePointData.mResetFadePending;
 }
 
-// Sets the connection's envelope for the frames from `firstFrame` on. Returns for how many frames this envelope is
-// valid: until the next point, but at most `length`.
+// Returns for how many frames the envelope is valid: until the next point, but at most `length`.
 uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
 {
     const auto [now, increment] = fadeClock();

@@ -143,7 +143,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     unit.mBlockLength = heardFrames;
 }
 
-// Calls the unit's clock event. If the event fails, the unit still runs.
+// If the event fails, the unit still runs.
 void DSPI::runClockEvent()
 {
     if (!(mRegistration.mEventMask & DSP_EVENT_CLOCK))
@@ -177,9 +177,8 @@ static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
     return false;
 }
 
-// Builds the list, and advances the clocks of the listed units by one block. Walks the graph depth first from the head,
-// so that every unit is listed after its inputs. Each unit stores to which unit the walk returns. Recursion would be
-// simpler, but a long chain could overflow the mixer's stack.
+// Walks the graph depth first from the head, so that every unit is listed after its inputs. Each unit stores to which
+// unit the walk returns. Recursion would be simpler, but a long chain could overflow the mixer's stack.
 //
 // A send does not make its source run. The walk still lists the source and its inputs, so that they come before the
 // unit that receives the send. At the end, units that were reached only through sends are removed. If a host connects a
@@ -257,8 +256,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         int(std::remove_if(firstJob, endOfJobs, [=](DSPClock *job) { return job->mTick != tick; }) - firstJob);
 }
 
-// Advances the clocks of the listed units by one block, while the list stays the same. Begins with the head, because
-// each clock depends on the clock above.
+// Begins with the head, because each clock depends on the clock above.
 void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
 {
     if (!jobs.mNumJobs)

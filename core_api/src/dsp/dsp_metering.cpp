@@ -1,5 +1,3 @@
-// In each block, the mixer adds the squared samples of a metered unit to the unit's meters. System::update calculates
-// the levels that the host reads, and starts a new measurement.
 #include "dsp/dsp_metering.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -114,7 +112,6 @@ static void addBlock(DSPMeter &meter, const BlockLevels &block, float gain, uint
     }
 }
 
-// Clears the measured levels.
 static void clearLevels(DSPMeter &meter)
 {
     const DSPMeter old = std::exchange(meter, {});
@@ -172,8 +169,7 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
                  mDeferredLevels ? mDeferredLevels->steadyGain() : 1.0f, frames, tick);
 }
 
-// Called by System::update for each meter. Calculates the levels that the host reads from the blocks since the last
-// update, and starts a new measurement. `tick` is the number of the mixer's block.
+// `tick` is the number of the mixer's block.
 void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
 {
     if (int32_t(meter.mTick + 2 - tick) < 0) // the unit does not run any more

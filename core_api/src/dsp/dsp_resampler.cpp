@@ -99,7 +99,7 @@ void DSPResampler::setFrequency(float hz)
     mFrequency = std::fabs(hz);
 }
 
-// The buffer of this resampler gets the read position of `other`, but no sound: it contains silence.
+// The buffer gets no sound from `other`: it contains silence.
 void DSPResampler::synchronize(const DSPResampler &other)
 {
     ZIRK_CHECK_TEXT(mResampleBufferLength == other.mResampleBufferLength,
@@ -112,7 +112,6 @@ void DSPResampler::synchronize(const DSPResampler &other)
 
 // --- The source.
 
-// Reads the next frames from the source, which is the callback or the input unit, into the resampler's buffer.
 ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channels)
 {
     if (mReadCallback)
@@ -123,8 +122,7 @@ ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channel
     return ZIRK_OK;
 }
 
-// Runs the input unit and all units below it for one block of `frames` frames, and converts their output to mFormat.
-// `runsWithMixer`: see DSPJobList::mRunsWithMixer.
+// Also runs all units below the input unit, and converts the output to mFormat.
 ZIRK_RESULT DSPResampler::runInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer)
 {
     const uint32_t tick = ++mReadTick;
@@ -142,10 +140,9 @@ ZIRK_RESULT DSPResampler::runInput(void *buffer, uint32_t frames, int channels, 
     return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
-// Runs the input unit for one block, and writes its output directly to `out`, without resampling and without reading
-// ahead. This is only possible if the input runs at the mixer's rate. So the input stays synchronous with the mixer's
-// graph, in which the same units may be heard, too. The last frames are also stored as history, because the next block
-// may need resampling.
+// This is only possible if the input runs at the mixer's rate. Nothing is read ahead, so the input stays synchronous
+// with the mixer's graph, in which the same units may be heard, too. The last frames are also stored as history,
+// because the next block may need resampling.
 ZIRK_RESULT DSPResampler::playInputDirectly(float *out, uint32_t frames, int channels)
 {
     const ZIRK_RESULT result = runInput(out, frames, channels, true);
@@ -162,8 +159,6 @@ ZIRK_RESULT DSPResampler::playInputDirectly(float *out, uint32_t frames, int cha
     return ZIRK_OK;
 }
 
-// Reads new frames from the source until the buffer has all frames that interpolation needs for the next output frame.
-// `step` is the distance between two output frames in the source.
 ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
 {
     const size_t frameBytes = channels * bytesPerSample(mFormat);
@@ -247,8 +242,6 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     return ZIRK_OK;
 }
 
-// Advances mPosition by `distance`. This is the play position in the sound, which hosts can read; mResamplePosition is
-// the position in the buffer. At the end of each loop in mUnplayedLoops, mPosition goes back to the start of the loop.
 void DSPResampler::advanceHostPosition(uint64_t distance)
 {
     uint64_t position = mPosition;

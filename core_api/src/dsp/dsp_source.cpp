@@ -18,7 +18,7 @@ ZIRK_RESULT DSPSource::initSource()
     return ZIRK_OK;
 }
 
-// Clears everything that belongs to the previous sound. The unit counts as in use afterwards.
+// The unit counts as in use afterwards.
 void DSPSource::resetPlaybackState()
 {
     mSound = nullptr;
@@ -161,8 +161,6 @@ static bool hasHostUnitBelowFader(const DSPI *unit)
     return walk->mJob.is(DSP_FROM_HOST);
 }
 
-// Puts `next` at the place of this unit: `next` becomes an input of the unit above, and continues at the same position.
-// `active`: whether `next` plays immediately.
 ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 {
     DSPConnectionI *const connection = mOutputs.first();

@@ -341,7 +341,6 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t framesWith
     return frames;
 }
 
-// Tells the mixer the format of the output, and whether the unit is silent in this block: called before perform().
 ZIRK_RESULT DSPWaveTable::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out)
 {
     if (out && mSound)

@@ -1,9 +1,6 @@
 // Creates, resets and frees units, and changes their settings. The other functions of DSPI are in dspi_graph.cpp
 // (connections), dspi_run.cpp (mixing of a block), dspi_declick.cpp (smooth changes of the graph), dspi_parameter.cpp
 // and dsp_metering.cpp.
-//
-// Members whose names end with "User" contain what the host has set last, and getters return them. The mixer works with
-// its own copies, which change when it executes the queued command.
 #include "dsp/dspi.h"
 
 #include "core/position.h"
@@ -222,8 +219,6 @@ ZIRK_RESULT DSPI::resetMidSound()
     return ZIRK_OK;
 }
 
-// Calls clearSoundHistory() for this unit and the units above it in its chain, so that none of them fades out an old
-// sound.
 void DSPI::clearChainHistory()
 {
     DSPI *top = this;

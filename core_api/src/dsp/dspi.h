@@ -406,7 +406,6 @@ public:
     // Was the unit audible at the end of the last block in which it ran? Unlike hadOutput(), false for a unit that
     // outputs silence, as a host's unit may do all the time.
     bool endedAudibly() const { return hadOutput() && !mLastOutput.isSilent(); }
-    // Is this the first block of the unit after its clock was stopped?
     bool isResuming() const { return mJob.isResuming(); }
     // Did the unit run in the mixer's last block?
     bool ranInLastBlock() const { return mHasRun && uint32_t(mSystem->mMixerBlockNumber) - mJob.mTick <= 1; }
@@ -677,7 +676,7 @@ private:
     // --- Prevents clicks when a sound continues with another number of channels.
     // Does the sound of the unit's last block continue, but with `channels` channels instead of the old number?
     bool changesLayoutTo(int channels, uint32_t tick) const;
-    bool hasOutputLayoutChanged(uint32_t tick) const; // has mOutputBuffer another number of channels than mLastOutput?
+    bool hasOutputLayoutChanged(uint32_t tick) const;
     ZIRK_RESULT rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOutputs, uint32_t length) const;
     ZIRK_RESULT crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
                                  uint32_t length);

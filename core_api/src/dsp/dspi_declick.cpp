@@ -86,7 +86,6 @@ ZIRK_RESULT DSPI::widenInputForDeclickFrames(int channels, uint32_t length, uint
 
 // --- How a sound starts in a new connection.
 
-// Was the unit's output audible at the end of its last block before `tick`?
 [[gnu::hot]] bool DSPI::endedAudiblyBefore(uint32_t tick) const
 {
     return mLastOutput.mNumChannels && mLastOutput.mTick == previousTick(tick) && !mLastOutput.isSilent();
@@ -192,8 +191,7 @@ static float loudness(const LastFrames &frames)
     return std::sqrt(energy);
 }
 
-// Returns how loud `frames` are in the mix if this unit gets them as its input. If a group on the path has just moved,
-// the result is based on the group's level before the move.
+// If a group on the path has just moved, the result is based on the level that the group had before the move.
 float DSPI::levelInMix(LastFrames frames) const
 {
     TreeWalk unit(this);
@@ -209,8 +207,6 @@ float DSPI::levelInMix(LastFrames frames) const
     return loudness(frames);
 }
 
-// If `source` has just moved to this unit from a place where it was softer, returns its old level divided by the new
-// one. Otherwise returns 1.
 float DSPI::levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
 {
     if (source.mTickBeforeMove != source.previousTick(tick))
@@ -219,9 +215,8 @@ float DSPI::levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &s
     return newLevel > 1.01f * source.mLevelBeforeMove ? source.mLevelBeforeMove / newLevel : 1;
 }
 
-// Was the unit inaudible at the end of its last block, because a fader above it was at 0? If the unit has moved since
-// that block, the question is about the faders that were above it before the move. Returns false if an effect or a send
-// may have received the sound before that fader.
+// If the unit has moved since its last block, the result is about the faders that were above it before the move.
+// Returns false if an effect or a send may have received the sound before the fader at 0.
 bool DSPI::wasMutedByFader() const
 {
     for (const DSPI *unit = this; unit && unit->isChannelOrGroupFader(); unit = unitAboveInTree(unit))
@@ -237,8 +232,6 @@ bool DSPI::wasMutedByFader() const
     return false;
 }
 
-// Fades out the sound that this unit got through the connection. The source may continue to play in another place of
-// the graph. So its level in the mix is stored: the source must not suddenly be louder there.
 void DSPI::fadeOutInputThatMayMove(DSPConnectionI &connection)
 {
     DSPI &source = *connection.mInputUnit;
@@ -259,10 +252,8 @@ void DSPI::fadeOutInputThatMayMove(DSPConnectionI &connection)
     mSystem->mDSPJobList->mUnitsWithLostInput.pushBack(this);
 }
 
-// Moves the fade-out of a sound that was disconnected from this unit. If the unit does not run in this block, it can't
-// fade the sound out, although the sound already fades in at its new place. So the first running unit above takes over
-// the declick frames. If the clock of a group on the path is stopped, the frames are not moved, because the group's
-// whole last output fades out anyway.
+// If the clock of a group on the path is stopped, the declick frames are not moved, because the group's whole last
+// output fades out anyway.
 ZIRK_RESULT DSPI::moveDeclickFramesUp(uint32_t tick)
 {
     if (mJob.mTick == tick || !hasDeclickFramesAfter(tick - 1))

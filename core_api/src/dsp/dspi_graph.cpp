@@ -1,16 +1,8 @@
-// How units are connected. Each public function that changes connections posts a command. The mixer executes this
-// command by calling the function of the same name with the ending `Internal`. For a unit outside the running graph,
-// the public function calls the `Internal` function itself.
+// How units are connected. The words chain, head, bus, tree, above and below are explained in dspi.h.
 //
-// Five ideas on which the code relies:
-// - The units of one channel or group form a chain. "Below" means towards the sources. The top unit of a chain is its
-//   head. It feeds the bus of a group, which is the lowest unit in the chain of that group.
-// - All chains together are the tree. Connections that the host has added are not in the tree.
-// - DSPI::mJob, a DSPClock, is the part of a unit that the mixer uses most: its clock, its flags and its inputs.
-// - While the clock of a group is stopped, the units below do not run. Later they continue as if no time had passed.
-// - Before a connection is cut or moved, fadeOutInput() is called. Then the sound that the connection carried fades out
-//   in the unit that it fed. If the sound continues through another connection, it fades in there at the same time. The
-//   frames that fade out are the declick frames of the unit: see dspi_declick.cpp.
+// Before a connection is cut or moved, fadeOutInput() is called. Then the sound that the connection carried fades out
+// in the unit that it fed. If the sound continues through another connection, it fades in there at the same time: see
+// dspi_declick.cpp.
 #include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
@@ -70,8 +62,6 @@ DSPI *unitBelowInChain(const DSPI *unit)
 
 bool TreeWalk::moveUp()
 {
-    // If the host has connected the units in a circle, the walk would never end. So it marks a unit after 1, 2, 4 ...
-    // steps, and ends when it comes to the marked unit again.
     const DSPI *const next = unitAboveInTree(mUnit);
     if (!next || next == mMarkedUnit)
         return false;
@@ -85,8 +75,7 @@ bool TreeWalk::moveUp()
     return true;
 }
 
-// Wakes all sleeping voices that feed the unit. When a voice wakes, its connection moves from mSleepingInputs to
-// mInputs. So mInputs, which the function returns, then contains all inputs.
+// When a voice wakes, its connection moves from mSleepingInputs to mInputs.
 IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 {
     while (const DSPConnectionI *connection = mJob.mSleepingInputs.first())
@@ -127,7 +116,6 @@ void DSPI::addOrRemoveInput(DSPConnectionI *connection, int change)
         mJob.mInputs.unlink(connection);
 }
 
-// Adds the connection to this unit's outputs (`change` is 1), or removes it from them (-1).
 void DSPI::addOrRemoveOutput(DSPConnectionI *connection, int change)
 {
     wakeAndMarkGraphChanged();
@@ -502,8 +490,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     return ZIRK_OK;
 }
 
-// Inserts the units from `unit` down to `bottom` between this unit, the head of a chain, and the units that it feeds.
-// `newConnection` becomes the connection to this unit.
+// This unit is the head of a chain. `newConnection` becomes the connection to this unit.
 ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
     while (DSPConnectionI *output = firstInTree(mOutputs))
@@ -512,8 +499,7 @@ ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConne
     return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection);
 }
 
-// Inserts the units from `unit` down to `bottom` between this unit and the units that feed it. `newConnection` becomes
-// the connection to this unit.
+// `newConnection` becomes the connection to this unit.
 ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
     while (DSPConnectionI *input = firstInTree(wakeInputs()))
@@ -523,8 +509,7 @@ ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConne
     return ZIRK_OK;
 }
 
-// Prepares the units from this one down to `bottom` for their first block in the chain of `head`, where a sound may
-// already be playing. `isNew`: the units were not in this chain before.
+// A sound may already be playing in the chain of `head`. `isNew`: the units were not in this chain before.
 ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
 {
     bool hasSound = false; // a sound is playing and continues in the next block
@@ -569,7 +554,6 @@ void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
     }
 }
 
-// Removes the units from this one down to `bottom`, including these two, from their chain.
 ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
 {
     if (!mSystem)
@@ -621,8 +605,7 @@ void DSPI::fadeOutAndRemove(DSPConnectionI *connection)
     removeConnection(connection, true);
 }
 
-// Removes the units from this one down to `bottom` from their chain. The connections that feed `bottom` survive, and
-// now feed the unit above.
+// The connections that feed `bottom` survive, and now feed the unit above.
 ZIRK_RESULT DSPI::removeUnitsKeepingInputs(DSPI *bottom)
 {
     DSPConnectionI *const output = firstInTree(mOutputs);
@@ -637,8 +620,7 @@ ZIRK_RESULT DSPI::removeUnitsKeepingInputs(DSPI *bottom)
     return ZIRK_OK;
 }
 
-// Removes the units from this one down to `bottom` from their chain. The connections from this unit survive, and now
-// start at the unit below.
+// The connections from this unit survive, and now start at the unit below.
 void DSPI::removeUnitsKeepingOutputs(DSPI *bottom)
 {
     DSPConnectionI *const input = firstInTree(bottom->wakeInputs());

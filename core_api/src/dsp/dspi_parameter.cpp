@@ -198,7 +198,7 @@ ZIRK_RESULT DSPI::returnDataToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
     return ZIRK_OK;
 }
 
-// Gives all data that the unit still has back to the host, even if the host's callback fails for a part of it.
+// Continues even if the host's callback fails for a part of the data.
 ZIRK_RESULT DSPI::returnParameterData()
 {
     FirstFailure first;

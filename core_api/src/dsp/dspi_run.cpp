@@ -1,13 +1,8 @@
 // One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
 // in its buffer, turns them into its output (runUnit), and mixes this output into the buffers of the units that it
 // feeds (mixIntoOutputs). Where a connection does not change the signal, the units at its two ends share one buffer.
-// When the graph changes between two blocks, no click is heard: the sound of an input that was cut is continued
-// from its last frames (the declick frames), and fades out. See dspi_declick.cpp. The words head, bus, chain, above and
+// dspi_declick.cpp prevents clicks when the graph changes between two blocks. The words head, bus, chain, above and
 // below are explained in dspi.h.
-//
-// Besides the mixer's graph there are other graphs: when a host plays a unit, a resampler runs this unit and all units
-// below it as a graph of its own. A unit may belong to several graphs. In each mixer block, the first graph that needs
-// the unit runs it, and the others use a copy of its output (mForOtherGraphs).
 //
 // Functions that run for each voice in each block are marked with [[gnu::hot]]. The linker puts all of them side by
 // side, so that they fit into the instruction cache together.
@@ -138,8 +133,6 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     return ZIRK_OK;
 }
 
-// Makes `head` the head of the graph. In the next output of read(), the sound of the old head fades out, and the sound
-// of the new head fades in.
 ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 {
     const DSPI *const oldHead = std::exchange(mHead, head);
@@ -288,8 +281,7 @@ void DSPI::startMidSound()
     mStartsMidSound = true;
 }
 
-// Returns the levels at the end of the ramp. While the unit is bypassed, its own output is silent, and its input is
-// heard unchanged.
+// While the unit is bypassed, its own output is silent, and its input is heard unchanged.
 DSPI::WetDry DSPI::targetLevels() const
 {
     return mIsBypassed ? WetDry{mWetDry.mPreWet, 0.0f, 1.0f} : mWetDry;
@@ -322,8 +314,8 @@ void DSPI::snapLevelsToTarget()
 
 // --- The end of a sound.
 
-// Releases the output after ten seconds of silence without an input. This is for units that never report silence to the
-// mixer. The unit keeps running, but events, which wait until all sound has ended, no longer wait for this unit.
+// Needed for units that never report silence to the mixer. The unit keeps running, but events, which wait until all
+// sound has ended, no longer wait for this unit.
 [[gnu::hot]] void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
 {
     constexpr uint32_t kMaxSilenceSeconds = 10;
@@ -343,9 +335,8 @@ void DSPI::snapLevelsToTarget()
         mOutputBuffer.release();
 }
 
-// Silences the output outside the unit's delay window: before the start and after the end that setDelay sets. The
-// output of a source stops on the exact sample. The output of an effect fades out after the end: in this block, or in
-// the next one if this block is too short.
+// The output of a source stops on the exact sample. The output of an effect fades out after the end: in this block, or
+// in the next one if this block is too short.
 ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 {
     if (!mJob.mBlockLength)
@@ -365,9 +356,9 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 
 // --- Formats.
 
-// Returns the format of the nearest 3D group that contains the unit, or 0 channels if there is none. A 3D group pans
-// its mix in a fixed format, so its effects and the groups inside it must work in that format. Called for each bus
-// while the job list is built, from the head of the graph downwards.
+// The result has 0 channels if no 3D group contains the unit. A 3D group pans its mix in a fixed format, so its effects
+// and the groups inside it must work in that format. Called for each bus while the job list is built, from the head of
+// the graph downwards.
 DSPI::Format DSPI::findGroup3DFormat() const
 {
     for (TreeWalk unit(this); unit.moveUp();)
@@ -380,16 +371,13 @@ DSPI::Format DSPI::findGroup3DFormat() const
     return {};
 }
 
-// Returns the format in which the unit works, whatever its input is. Most units have no such format: then the result
-// has 0 channels.
+// Most units have no fixed format: then the result has 0 channels.
 DSPI::Format DSPI::fixedFormat() const
 {
     const Format own = ownFormat();
     return own.channels || !mJob.is(DSP_BUS) ? own : mGroup3DFormat;
 }
 
-// Returns the format of the unit's input buffer. `inputs`: the number of units that are mixed into this buffer;
-// `incoming`: the format of one of them.
 [[gnu::hot]] DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
     if (const Format fixed = fixedFormat(); fixed.channels)
@@ -418,8 +406,7 @@ DSPI::Format DSPI::fixedFormat() const
     return {1, ZIRK_SPEAKERMODE_MONO};
 }
 
-// Returns the format of the bus above. If all mix matrices of a unit have this output format, a ramp from any of them
-// to any other is possible.
+// If all mix matrices of a unit have this output format, a ramp from any of them to any other is possible.
 DSPI::Format DSPI::busFormat() const
 {
     for (TreeWalk unit(this); unit.moveUp();)
@@ -428,8 +415,6 @@ DSPI::Format DSPI::busFormat() const
     return {mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
 }
 
-// Returns the speaker mode of a signal that has passed through a mix matrix. With ZIRK_SPEAKERMODE_DEFAULT, the mode
-// follows from the number of channels.
 ZIRK_SPEAKERMODE DSPI::modeAfterMatrix() const
 {
     const bool isRaw = mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW && busFormat().mode == ZIRK_SPEAKERMODE_RAW;
@@ -442,7 +427,6 @@ ZIRK_SPEAKERMODE DSPI::modeAfterMatrix() const
     return next && next->mJob.is(DSP_BUS);
 }
 
-// Called when a unit answers the query of the mixer: requests an output in the format of the bus above.
 void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 {
     const Format format = busFormat();
@@ -663,8 +647,8 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
     }
 }
 
-// Applies only the wet and dry levels. Called instead of process() when the unit does not process this block. `silent`:
-// the unit has reported silence. `isUnchanged` is set if the output equals the input.
+// Applies only the wet and dry levels. `silent`: the unit has reported silence. `isUnchanged` is set if the output
+// equals the input.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isUnchanged)
 {
     mMustCrossfadeOutput |= startsWithOtherChannelCount(mOutputBuffer.mNumChannels);
@@ -700,8 +684,6 @@ static bool isReceiverRunning(const DSPConnectionI &connection, const DSPJobList
                                     receiverTick == uint32_t(jobs.mSystem->mMixerBlockNumber - 1));
 }
 
-// Mixes the output into the inputs of all units that this one feeds. If the unit is the head, its output also goes to
-// `headOutput`.
 [[gnu::hot]] ZIRK_RESULT DSPI::mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode,
                                               uint32_t tick, DSPBufferHandle *headOutput)
 {
@@ -733,7 +715,6 @@ static bool isReceiverRunning(const DSPConnectionI &connection, const DSPJobList
     return ZIRK_OK;
 }
 
-// Applies the gains that the unit has passed to deferLevels(), and writes the result to a new buffer.
 [[gnu::hot]] ZIRK_RESULT DSPI::applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
     const int channels = mOutputBuffer.mNumChannels;
@@ -761,8 +742,7 @@ static bool isReceiverRunning(const DSPConnectionI &connection, const DSPJobList
            levels.outChannels(input.mNumChannels) == input.mNumChannels;
 }
 
-// Applies the gains from deferLevels() while the output is added to the input of the next unit. Call this only if
-// canMixWithDeferredLevels() returns true.
+// Call this only if canMixWithDeferredLevels() returns true.
 [[gnu::hot]] ZIRK_RESULT DSPI::mixWithDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
     DSPConnectionI &connection = *mOutputs.first();
@@ -789,8 +769,8 @@ void DSPI::keepForOtherGraphs(const DSPI &receiver, const DSPBufferHandle &outpu
     mForOtherGraphs.mBlock = mSystem->mMixerBlockNumber;
 }
 
-// Mixes the output through one connection. If the connection did not carry the sound in the last block, or the number
-// of channels has changed, a fade or crossfade prevents a click.
+// If the connection did not carry the sound in the last block, or the number of channels has changed, a fade or
+// crossfade prevents a click.
 [[gnu::hot]] ZIRK_RESULT DSPI::mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
                                           ZIRK_SPEAKERMODE speakermode)
 {

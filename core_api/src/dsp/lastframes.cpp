@@ -1,4 +1,3 @@
-// Continues the waveform of a sound from its last frames, so that the sound can fade out after it was cut off.
 #include "dsp/lastframes.h"
 
 #include "dsp/dsp_connectioni.h"

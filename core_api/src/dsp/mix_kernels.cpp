@@ -309,7 +309,6 @@ void selectMixKernels()
         gMixKernels = gMixKernelsVector;
 }
 
-// The gain ramps from `startGain` to `endGain` within `rampFrames` frames. The ramp may end after this block.
 void applyGainRamp(float *samples, int channels, uint32_t frames, float startGain, float endGain, uint32_t rampFrames)
 {
     const uint32_t rampEnd = startGain == endGain ? 0 : std::min(frames, rampFrames);

@@ -3,8 +3,7 @@
 // them is a gap. Two virtual speakers in the gap then form a pair instead. A source that covers a wide arc (its extent)
 // is played by several pairs.
 //
-// In a matrix, each row has the gains of one output channel, and each column those of one source channel. All functions
-// add their gains to the matrix.
+// In a matrix, each row has the gains of one output channel, and each column those of one source channel.
 #include "dsp/pan.h"
 
 #include "core/vector.h"
@@ -145,8 +144,6 @@ ZIRK_RESULT Pan::init(std::span<const ChannelKind> kinds, std::span<const float>
     return createRing(ring);
 }
 
-// Sets the layout to the channels of `source` whose bits are set in the mask. `heightRing`: uses the speakers above the
-// listener, not those at ear height.
 ZIRK_RESULT Pan::initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing)
 {
     ZIRK_CHECK_TEXT(source.mChannels > 0, "layout->isValid()");
@@ -453,8 +450,6 @@ static void addNormalizedGains(int count, const float *gains, int rowStride, flo
         column[i * rowStride] += gains[i] * level;
 }
 
-// Pans a stereo source: the gains of its left channel are in column 0 of the matrix, those of its right one in
-// column 1.
 void Pan::sumStereoToSurround(int rowStride, float *matrix, float direction, float extent, float rotation,
                               float lfeGain, float level) const
 {
@@ -556,7 +551,6 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
     }
 }
 
-// Pans all channels of the layout `source` to the layout `target`.
 void Pan::sumSurround(const Pan &source, const Pan &target, int rowStride, float *matrix, int flags, float direction,
                       float extent, float rotation, float lfeGain, float level)
 {
