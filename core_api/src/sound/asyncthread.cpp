@@ -1,10 +1,4 @@
-// Three ideas are needed to read this file:
-// - An opening thread opens sounds, one after another. A second thread beside it does all other tasks for streams, such
-//   as seeks, so that these need not wait until a long sound is open.
-// - The open state of a sound is also its task. ZIRK_OPENSTATE_LOADING means that the sound must be opened,
-//   ZIRK_OPENSTATE_READY that the buffer of a stream must be refilled.
-// - A sound's busy count is at least 1 from the moment when its task is queued until the task is done or removed. The
-//   sound is not freed before.
+// Opens sounds and does other slow tasks in the background. sound/asyncthread.h explains the two kinds of threads.
 #include "sound/asyncthread.h"
 #include "core/systemcore.h"
 #include "runtime/disk.h"
@@ -120,7 +114,6 @@ static void setOpenStates(SoundI *sound, ZIRK_OPENSTATE state)
         sound->mSubSound[0]->setOpenState(state); // all subsounds of a stream are the same object
 }
 
-// Queues a task for a sound: on this thread if the sound must be opened, otherwise on the second thread.
 ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
 {
     AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSecondThread.load();
@@ -151,7 +144,6 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     return worker.wakeupThread();
 }
 
-// Removes the sound's task from the queue. Returns false if no task is queued; a thread may then be doing the task.
 bool AsyncThread::remove(SoundI *sound)
 {
     CritScope scope(mQueueCrit);
@@ -224,7 +216,6 @@ ZIRK_RESULT AsyncThread::threadFunction()
     return ZIRK_OK;
 }
 
-// Removes the tasks of a system that closes, and waits until no thread works on its sounds.
 void AsyncThread::endWorkFor(const SystemCore *system)
 {
     const DiskLoan loan; // lets the background threads read, even if this thread has reserved the disk

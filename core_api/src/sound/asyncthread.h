@@ -58,7 +58,7 @@ public:
     // a stream; the host gets no callback for a refill.
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
     // Removes the sound from the queue of this thread or of its second thread. Returns false if the sound was in
-    // neither queue.
+    // neither queue; a thread may then be working on the sound.
     bool remove(SoundI *sound);
     // Whether the second thread is working on this stream now.
     bool isWorkingOn(const AsyncRecord &stream) const;

@@ -121,7 +121,7 @@ ZIRK_RESULT Sample::unlock(void *part1, void *, uint32_t length1, uint32_t)
     return part1 && length1 ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// From here on, offsets and lengths are in steps: a step is a frame, or one byte of compressed data.
+// From here on, offsets and lengths are in steps: see bytesPerStep().
 
 ZIRK_RESULT Sample::findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *stepsAvailable) const
 {
@@ -146,8 +146,8 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
     return result;
 }
 
-// Writes each sample with a single atomic store, because the mixer may be reading the same samples now. If `source` is
-// null, writes silence. The mixer itself reads without atomics, which the thread sanitizer would report as a race.
+// Writes each sample with a single atomic store, because the mixer may be reading the same samples now. The mixer
+// itself reads without atomics, which the thread sanitizer would report as a race.
 template <class SampleBits>
 [[gnu::no_sanitize("thread")]] static void storeSamples(uint8_t *destination, const uint8_t *source, uint32_t bytes)
 {

@@ -55,7 +55,6 @@ ZIRK_RESULT SoundGroupI::addChannel(SoundGroupChannel *channel)
     return mChannels.pushBack(channel);
 }
 
-// Whether the channel is important enough to be heard: the lower its mAudibilityKey, the more important it is.
 bool SoundGroupI::mayStartAudible(const SoundGroupChannel &channel) const
 {
     if (mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_MUTE || !mutesWithoutFade())
@@ -68,7 +67,6 @@ bool SoundGroupI::mayStartAudible(const SoundGroupChannel &channel) const
     return mMaxAudible < 0 || numMoreImportant < mMaxAudible;
 }
 
-// Makes the next updates check whether more channels are audible than mMaxAudible allows.
 void SoundGroupI::queueForLimitCheck()
 {
     const SystemCrit lock = lockGroups(mSystem);

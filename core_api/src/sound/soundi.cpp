@@ -1,9 +1,4 @@
-// Three ideas are needed to read this file:
-// - A sound is a sample in memory, a stream, or a container of subsounds. A stream is decoded while it plays, into a
-//   small ring buffer: the ring.
-// - The subsounds of a container can share the codec of their parent. The codec reads one subsound at a time.
-// - Background threads open sounds, and seek in streams. mBusyCount is the number of their unfinished tasks for this
-//   sound, plus the number of running calls in which the host reads its data. The sound is only freed when it is 0.
+// The subsounds of a container can share the codec of their parent. The codec reads one subsound at a time.
 #include "sound/soundi.h"
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
@@ -133,9 +128,8 @@ void SoundI::ensureCanRelease()
         ZIRK_OS_Time_Sleep(kBusyCheckMs);
 }
 
-// Changes the number of tasks and calls that use the sound. Also changes the number of the parent, because the release
-// of the parent must wait for this work, too. The sound's own count changes last: once it is 0, another thread may free
-// the sound at any moment.
+// Also changes the busy count of the parent, because the release of the parent must wait for this work, too. The
+// sound's own count changes last: once it is 0, another thread may free the sound at any moment.
 void SoundI::changeBusyCount(int change)
 {
     if (mSubSoundParent)
@@ -163,7 +157,7 @@ void SoundI::setOpeningFile(File *file)
     mOpeningFile = file;
 }
 
-// --- Default settings for channels. Because of lockSettings(), a channel gets either all values of a call or none.
+// --- Default settings for channels
 
 SystemCrit SoundI::lockSettings()
 {
@@ -420,8 +414,7 @@ ZIRK_OS_CRITICALSECTION *SoundI::streamLock()
     return voice ? voice->mUpdateCrit.get() : nullptr;
 }
 
-// The state of a sound that has been played. ZIRK_OPENSTATE_READY means that the host can release the sound without
-// waiting.
+// ZIRK_OPENSTATE_READY means that the host can release the sound without waiting.
 ZIRK_OPENSTATE SoundI::getPlayingState(const File *file)
 {
     if (isStream())
@@ -486,9 +479,8 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     return result;
 }
 
-// Decodes the next samples, or reads the next bytes of compressed data. If the host has set a read callback, this
-// callback gets the decoded data, and may change them. For a sound that the host generates (ZIRK_OPENUSER), the codec
-// only counts the samples, and the callback writes them.
+// If the host has set a read callback, this callback gets the decoded data, and may change them. For a sound that the
+// host generates (ZIRK_OPENUSER), the codec only counts the samples, and the callback writes them.
 ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 {
     const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -513,7 +505,6 @@ ZIRK_RESULT SoundI::callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit)
     return mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit);
 }
 
-// Sets where the next call of readData() continues.
 ZIRK_RESULT SoundI::seekData(uint32_t position)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
@@ -533,7 +524,6 @@ void SoundI::invalidateRing()
         setFlags(SOUND_NEEDS_SEEK);
 }
 
-// Seeks in the codec, and invokes the host's seek callback.
 ZIRK_RESULT SoundI::seek(uint32_t position)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);

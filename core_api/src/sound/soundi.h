@@ -159,8 +159,8 @@ public:
         return state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
                state == ZIRK_OPENSTATE_BUFFERING;
     }
-    // Adds `change`, 1 or -1, to the number of threads that work on the sound without the sound lock. A release waits
-    // until this number is 0.
+    // Adds `change`, 1 or -1, to the number of background tasks for the sound, queued or running, and of calls that use
+    // the sound without its lock. A release waits until this number is 0.
     void changeBusyCount(int change);
     bool isReleased() const
     {
@@ -209,7 +209,7 @@ public:
     DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // sorted by subsound, then by offset; guarded by CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
-    std::atomic<int> mBusyCount = 0; // threads that work on the sound: see changeBusyCount
+    std::atomic<int> mBusyCount = 0; // see changeBusyCount
     // The host's memory from which the sound was opened, or the host's data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
     // Whether the sound needs mHostData until it is released. Other sounds only use mHostData while they are being

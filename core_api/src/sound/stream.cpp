@@ -1,10 +1,4 @@
-// Four ideas are needed to read this file:
-// - The ring is a small ring buffer of decoded samples. A voice plays it. fill() decodes the next part of the stream
-//   into the ring, and seeks back to the start of the loop whenever it arrives at the loop's end.
-// - If the ring can hold the whole stream (fitsIntoRing), the stream is decoded once, and plays like a sample.
-// - The length of some streams is only a guess. Such a stream ends where its data ends.
-// - A stream with subsounds has one child object, which stands for one subsound at a time. It shares ring and voice
-//   with its parent.
+// Decodes streams into their rings. sound/stream.h explains the ring, and the child object for subsounds.
 #include "sound/stream.h"
 #include "file/file.h"
 #include "sound/asyncthread.h"
@@ -172,8 +166,6 @@ ZIRK_RESULT Stream::copyDataFromHost()
 
 // --- Filling the ring
 
-// Decodes the next `samples` samples into the ring, from `ringOffset` on, and follows the loop. `loop.count` is the
-// number of repeats that are left; -1 means without end.
 ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool isPlaying)
 {
     const uint32_t ringLength = mRing->mLength;
@@ -307,7 +299,6 @@ uint32_t Stream::repeatLoop(uint32_t ringOffset, uint32_t loopLength, uint32_t s
     return copied;
 }
 
-// Subtracts one repeat from those that are left.
 void Stream::countRepeat(Loop &loop)
 {
     loop.count -= loop.count > 0;
@@ -343,7 +334,6 @@ bool Stream::fitsIntoRing() const
            !(mCodec && mCodec->mDescription.getmusicnumchannels);
 }
 
-// Replaces the whole contents of the ring, after a seek or a change of the loop.
 ZIRK_RESULT Stream::flush(Loop &loop)
 {
     if (!mRing)
@@ -389,7 +379,6 @@ bool Stream::canSeek() const
     return mCodec->mDescription.setposition && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE));
 }
 
-// Whether the position of the stream stops when no decoded samples are left, until new data arrives.
 bool Stream::waitsOnUnderrun() const
 {
     return !canSeek() || (mCodec->mFile && mCodec->mFile->isFromNetwork());
@@ -423,7 +412,6 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     return ZIRK_OK;
 }
 
-// Sets the speed of a song. `factor` is its new length divided by its old length.
 ZIRK_RESULT Stream::setSpeed(float speed, double factor)
 {
     ZIRK_TRY(mCodec->mDescription.setmusicspeed(mCodec, speed));

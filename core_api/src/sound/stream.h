@@ -92,8 +92,8 @@ protected:
 private:
     uint32_t repeatLoop(uint32_t ringOffset, uint32_t loopLength, uint32_t samples, Loop &loop);
     ZIRK_RESULT returnToLoopStart(Loop &loop);
-    void countRepeat(Loop &loop);        // subtracts one repeat from the count of `loop`, unless the loop is infinite
-    void markEnded(uint32_t ringOffset); // `ringOffset`: where in the ring the stream ends
+    void countRepeat(Loop &loop); // subtracts one repeat from the count of `loop`, unless the loop is infinite
+    void markEnded(uint32_t ringOffset);
     ZIRK_RESULT decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool isPlaying, uint32_t *decoded);
     bool isBusy() const;
     bool isReadInBackground() const;
@@ -101,8 +101,8 @@ private:
     void clearPlayedAndEnded();
 
     Loop mLoopAtFlush; // the loop that was set when flush() filled the ring
-    bool mNeedsSeekBeforeRead =
-        false;                // the last read was cut off, perhaps within an encoded frame: seek before the next read
-    uint32_t mBlockBytes = 0; // bytes of the file that a block needs, as measured; 0 before the first block
+    // The last read was cut off, perhaps within an encoded frame: seek before the next read.
+    bool mNeedsSeekBeforeRead = false;
+    uint32_t mBlockBytes = 0;        // bytes of the file that a block needs, as measured; 0 before the first block
     Relaxed<uint32_t> mHostLoopMode; // ZIRK_LOOP_OFF or ZIRK_LOOP_NORMAL, as set by the host; 0: the file decides
 };

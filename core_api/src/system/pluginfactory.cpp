@@ -1,5 +1,4 @@
-// A plugin is a codec, an output or a type of unit, built-in or not. A library may contain several plugins, which are
-// then in one PluginList. The handle of the first one stands for all of them: only this handle unloads the library.
+// Registers plugins, and loads them from libraries.
 #include "system/pluginfactory.h"
 
 #include "runtime/firstfailure.h"
@@ -523,7 +522,6 @@ ZIRK_RESULT PluginFactory::getCodecs(DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> *de
 
 // --- Units.
 
-// Creates a unit. If `*unit` is not null, only initialises that unit, which the caller has constructed.
 ZIRK_RESULT PluginFactory::createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
                                      DSPI **unit)
 {
@@ -577,14 +575,12 @@ ZIRK_RESULT PluginFactory::createDSPByPlugin(uint32_t handle, DSPI **unit)
     return ZIRK_OK;
 }
 
-// Called when a unit of the plugin has been freed. A plugin can only be unloaded while it has no units.
 void PluginFactory::countReleasedUnit(uint32_t handle)
 {
     if (auto *dsp = findPlugin<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP); dsp && dsp->mNumUnits > 0)
         dsp->mNumUnits--;
 }
 
-// Tells the types of units that have a mixstage callback which point of the block the mixer has reached.
 ZIRK_RESULT PluginFactory::notifyMixStage(ZIRK_DSP_MIXSTAGE stage)
 {
     FirstFailure result;

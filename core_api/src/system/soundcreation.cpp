@@ -396,7 +396,7 @@ ZIRK_RESULT SoundCreation::countSubSounds()
     return ZIRK_OK;
 }
 
-// Only songs can be too long: a music file of a few bytes may play for hours. Their codecs set `defaultasstream`.
+// Only the codecs of songs set `defaultasstream`.
 bool SoundCreation::isTooLongForSample() const
 {
     return mCodec->mDescription.defaultasstream &&

@@ -400,7 +400,6 @@ ZIRK_RESULT SoundCreation::prepareFirstPlay(Stream &stream)
     return ZIRK_OK;
 }
 
-// Gives the file its final buffer, unless it already has one.
 ZIRK_RESULT SoundCreation::allocateFileBuffer(const Stream &stream)
 {
     return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()

@@ -246,7 +246,6 @@ ZIRK_RESULT SystemI::startProfilerLink()
     return ProfileStats::create(mProfile, this);
 }
 
-// Connects to a profiler tool, instead of waiting until a tool connects.
 ZIRK_RESULT SystemI::createClientProfile()
 {
     ZIRK_ASSERT(mProfile == nullptr, ZIRK_ERR_INTERNAL_FAULT);

@@ -98,7 +98,8 @@ public:
     // Makes sure that a free channel exists. If the channel `index` is playing, stops it. -1 means any channel: if none
     // is free, the least important one is stopped.
     ZIRK_RESULT ensureFreeChannel(int index);
-    // Takes a channel from the list of free channels: the channel `index`, or any if `index` is -1.
+    // Moves a free channel to the playing ones: the channel `index`, or any if `index` is -1. Call ensureFreeChannel()
+    // first.
     ChannelI *getFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
 
@@ -323,7 +324,7 @@ private:
     void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);
-    ZIRK_RESULT startOpenedDriver(int blockCount, int additionalBlocks); // the second half of startDriver()
+    ZIRK_RESULT startOpenedDriver(int blockCount, int additionalBlocks);
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);
@@ -363,8 +364,8 @@ private:
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
     ZIRK_RESULT stopRecording(RecordDriver &driver);
     ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
-    // Called in each update: stops finished recordings. If `updateDevices` is true, also tells the host of new and lost
-    // devices.
+    // Called in each update: stops the recordings whose sound is full or whose device has failed. If `updateDevices` is
+    // true, also tells the host of new and lost devices.
     ZIRK_RESULT finishRecordings(bool updateDevices);
     ZIRK_RESULT setRecordingsSuspended(bool suspend); // tells the output to pause or continue all recordings
     // saveRecordings() stops all recordings before the driver is restarted. After the restart, restartRecordings()

@@ -1,9 +1,9 @@
 // Chooses the output and its driver, starts and stops them, and handles devices that appear and disappear.
 //
-// An output is a kind of destination, such as sound devices or WAV files. A driver is one of its devices. On all
-// operating systems, the default output has the type ZIRK_OUTPUTTYPE_WASAPI. While no device exists, the silent output
-// (ZIRK_OUTPUTTYPE_NOSOUND) plays instead. A ReconfigureScope exists while the output is being replaced. During that
-// time, callbacks of the host must not replace the output again.
+// An output is a kind of destination, such as sound devices or WAV files. On all operating systems, the default output
+// has the type ZIRK_OUTPUTTYPE_WASAPI. While no device exists, the silent output (ZIRK_OUTPUTTYPE_NOSOUND) plays
+// instead. A ReconfigureScope exists while the output is being replaced. During that time, callbacks of the host must
+// not replace the output again.
 //
 // Calls of the host hold the API lock. A device may take long to open, so an APILockPause releases this lock meanwhile.
 // mSearch searches for devices in a background thread.
@@ -422,9 +422,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     return result;
 }
 
-// Handles changes of the device list. `isInUpdate` is true in System::update. There, an output that has the callback
-// searchdevices searches for its devices in a background thread. `isInUpdate` is false if the host asks for the
-// drivers. In that case, this function only refreshes the list of devices, and the output stays as it is.
+// In System::update, an output that has the callback searchdevices searches for its devices in a background thread.
 ZIRK_RESULT SystemI::updateDriver(bool isInUpdate)
 {
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
@@ -496,8 +494,6 @@ bool SystemI::hostHandlesDeviceChanges() const
     return isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
-// Whether it is time to search for devices. If the search is urgent, for example because a device was lost, it starts
-// immediately. Other searches only start while the silent output plays, and the time between them grows.
 bool SystemI::isSearchDue(bool isUrgent)
 {
     const bool usesSilentOutput = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;

@@ -23,8 +23,6 @@ ZIRK_RESULT SystemI::ensureFreeChannel(int index)
     return mFreeList.isEmpty() ? ZIRK_ERR_NO_CHANNEL : ZIRK_OK;
 }
 
-// Takes a channel from the free ones, and adds it to the playing ones. ensureFreeChannel() must have been called
-// before.
 ChannelI *SystemI::getFreeChannel(int index)
 {
     ChannelI *channelToUse = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();

@@ -11,8 +11,7 @@
 
 constexpr uint32_t kDevicePollIntervalMs = 1000;
 
-// Asks the output for its recording devices, at most once a second. If `mayWait` is true, the first call waits until
-// the output has found them.
+// Asks the output at most once a second.
 ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
@@ -268,7 +267,6 @@ ZIRK_RESULT SystemI::updateRecordings()
     return ZIRK_OK;
 }
 
-// Stops the recordings whose sound is full or whose device has failed. Then tells the host of new and lost devices.
 ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
 {
     for (RecordDriver &driver : mRecordDrivers)
@@ -294,7 +292,6 @@ ZIRK_RESULT SystemI::setRecordingsSuspended(bool suspend)
     return ZIRK_OK;
 }
 
-// Stops all recordings before the output is restarted. restartRecordings() continues them.
 ZIRK_RESULT SystemI::saveRecordings()
 {
     for (RecordDriver &driver : mRecordDrivers)

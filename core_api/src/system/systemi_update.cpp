@@ -343,9 +343,8 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
 }
 
 // Refills each voice of the list once. Before a voice is refilled, it moves to the end of the list. So the next voice
-// is always the first one, even if other threads add and remove voices during a refill. If `waitsForBusyStreams` is
-// false, voices that another thread is refilling are skipped. If it is true, other threads may change the order of the
-// list while this function waits, so mLastRound marks the voices that are done.
+// is always the first one, even if other threads add and remove voices during a refill. While this function waits for
+// another thread, the order of the list may change, so mLastRound marks the voices that are done.
 ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
 {
     bool hasShortRings = false;

@@ -25,9 +25,8 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
-// Sets the properties of a reverb unit, and creates the unit if it doesn't exist. If `properties` is null, releases the
-// unit. While 3D reverb zones exist, the unit with the index reverb3Dinstance plays a blend. Properties that the host
-// sets for this unit are then not applied here, but become a part of the next blend: see update3DReverbs().
+// While 3D reverb zones exist, the unit with the index reverb3Dinstance plays a blend. Properties that the host sets
+// for this unit are then not applied here, but become a part of the next blend: see update3DReverbs().
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties,
                                                  bool isZoneBlend)
 {

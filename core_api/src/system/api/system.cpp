@@ -1,11 +1,9 @@
-// The exported methods of System. For call<> and its arguments, see system/api/call.h: hidden(x), for example, passes x
-// to the method, but is not printed in error reports.
+// The exported methods of System. system/api/call.h explains call<>, and arguments that are wrapped in a struct, such
+// as SoundSource, NewUnit and hidden().
 #include "runtime/strings.h"
 #include "system/api/call.h"
 
 // The source of a new sound: a name or URL, or the address of its data. Error reports show URLs without passwords.
-// Like NewUnit below, this struct wraps an argument: call<> passes methodArgument() to the method, and shows the text
-// of printTo() in error reports.
 struct SoundSource
 {
     const char *name;
