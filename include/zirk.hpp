@@ -148,8 +148,8 @@ public:
        default. `filebuffersizetype`: ZIRK_TIMEUNIT_MS, _PCM, _PCMBYTES or _RAWBYTES. */
     ZIRK_RESULT setStreamBufferSize(unsigned int filebuffersize, ZIRK_TIMEUNIT filebuffersizetype);
     ZIRK_RESULT getStreamBufferSize(unsigned int *filebuffersize, ZIRK_TIMEUNIT *filebuffersizetype);
-    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. If a field is 0, and 0 is not
-       valid for it, the engine keeps its current setting, and the call writes this setting into the field. */
+    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. If a field is 0, and 0 is not valid for it,
+       the engine keeps its current setting, and the call writes this setting into the field. */
     ZIRK_RESULT setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
     ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
 

@@ -221,10 +221,13 @@ typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
 typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *function,
                                            const char *message);
 
-/* Your own memory functions, for ZIRK_Memory_Initialize. `type`: what the memory is for, as bits: 1 file buffers, 2
-   decoded samples of streams, 4 samples of other sounds, 0x10 plugins; 0 is anything else. `source`: the place in the
-   code that uses the memory, as text, for your statistics. */
+/* What a block of memory is for, as bits: 1 file buffers, 2 decoded samples of streams, 4 samples of other sounds, 0x10
+   plugins; 0 is anything else. */
 typedef unsigned int ZIRK_MEMORY_TYPE;
+
+/* Your own memory functions, for ZIRK_Memory_Initialize. `source`: the place in the code that uses the memory, as text,
+   for your statistics. */
+
 /* Returns `size` bytes of memory, aligned as malloc does it; null if there is not enough. */
 typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
 /* Changes the size of a block of memory to `size` bytes, as realloc does. */
@@ -720,6 +723,7 @@ typedef struct ZIRK_SYNCPOINT ZIRK_SYNCPOINT;
    returned. `userdata`: ZIRK_CREATESOUNDEXINFO::fileuserdata.
    Note: if you call the engine inside one of these functions, the call waits at most 0.2 s for other threads, because
    they may be waiting for this very file. After this time, the call fails with ZIRK_ERR_WRONG_THREAD. */
+
 typedef struct ZIRK_ASYNCREADINFO ZIRK_ASYNCREADINFO;
 /* Opens a file. `filesize` receives its size in bytes, `handle` a pointer of your own for the other functions. Return
    ZIRK_ERR_FILE_MISSING if the file does not exist. */

@@ -148,7 +148,6 @@ bool isEndless(const InstrumentModel &instrument)
         return true;
     if (const auto *silence = modelAs<const SilenceInstrumentModel>(&instrument))
         return silence->mLengthMs < 0;
-    // A scatterer starts sounds at random intervals.
     const auto *scatterer = modelAs<const ScattererInstrumentModel>(&instrument);
     return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kUnlimitedSpawnCount;
 }

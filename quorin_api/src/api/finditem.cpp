@@ -1,4 +1,3 @@
-// Finds objects by their IDs. Each class `Shadow...` is the copy of an object for the host's threads.
 #include "api/finditem.h"
 
 template <class Model> static Model *findModel(Manager &manager, const ZIRK_GUID &id)

@@ -1,5 +1,5 @@
-// Finds the shadow of an object (the copy for the host's threads) by the object's ID. Creates the shadow on the first
-// request. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank contains the object.
+// Finds the shadow of an object by the object's ID. Creates the shadow on the first request. Fails with
+// ZIRK_ERR_NOT_FOUND if no loaded bank contains the object.
 #pragma once
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"

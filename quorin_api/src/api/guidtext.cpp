@@ -1,4 +1,3 @@
-// Parses the text of an ID.
 #include "api/guidtext.h"
 
 #include <cstring>

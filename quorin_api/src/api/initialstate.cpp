@@ -1,5 +1,3 @@
-// Writes the current state of a runtime into a capture that starts in the middle of a game. AsyncCommandPrinter writes
-// the text of the capture.
 #include "api/initialstate.h"
 
 #include "capture/asynccommandprinter.h"

@@ -1,5 +1,4 @@
-// The shadow of an event: the object whose getters the host calls. The host knows a shadow by a number, its handle.
-// Each instance of the event has a shadow of its own (shadowinstance.cpp), which is linked to the playing instance.
+// The shadows of events. Those of event instances are in shadowinstance.cpp.
 #include "api/shadowevent.h"
 
 #include "model/timeline.h"

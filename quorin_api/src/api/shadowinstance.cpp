@@ -1,6 +1,5 @@
-// The shadow of an event instance: the copy for the host's threads. It stores what the host has set. The playing
-// instance (EventInstance) writes mPublishedValues and mState in each update pass. The shadow of the event itself is in
-// shadowevent.cpp.
+// The shadows of event instances. The playing instance (EventInstance) writes mPublishedValues and mState in each
+// update pass.
 #include "api/shadowevent.h"
 #include "zirk_result.h"
 

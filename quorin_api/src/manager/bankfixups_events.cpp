@@ -137,8 +137,8 @@ ZIRK_RESULT linkVCAs(const OldBank &old)
     return result;
 }
 
-// Sets mIsSideChainEnabled, which old banks don't store. In an old bank, the first 32 bits of a side-chain parameter
-// say whether the effect uses its side-chain input.
+// Sets mIsSideChainEnabled, which old banks don't store. In an old bank, the first 32 bits of a sidechain parameter
+// say whether the effect uses its sidechain input.
 ZIRK_RESULT enableSideChainInputs(const OldBank &old)
 {
     return old.eachUnconverted<BuiltInEffectModel, PluginEffectModel>(

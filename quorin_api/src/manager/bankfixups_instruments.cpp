@@ -187,10 +187,10 @@ ZIRK_RESULT removeOldProperties(const OldBank &old)
 
 // --- Modulators
 
-// Links side chains (SideChainEffectModel) directly to their envelope followers (SideChainModulatorModel). An envelope
-// follower is a modulator that follows the level of a side chain. In old banks, the side chain and the follower both
+// Links sidechains (SideChainEffectModel) directly to their envelope followers (SideChainModulatorModel). An envelope
+// follower is a modulator that follows the level of a sidechain. In old banks, the sidechain and the follower both
 // refer to a placeholder effect, which does nothing but store the follower's attack and release times. In newer banks,
-// the follower stores these times itself. The side chain and the follower may be in different banks.
+// the follower stores these times itself. The sidechain and the follower may be in different banks.
 ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
 {
     ZIRK_TRY(old.eachUnconverted<ModulatorModel>(

@@ -59,7 +59,7 @@ void setPlaylistEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
                 copyOutputMode(multiInstrument->mOutput, scatterer->mOutput);
 }
 
-// A side chain effect gets the speaker mode of the next effect after it, or that of the bus's output if the side chain
+// A sidechain effect gets the speaker mode of the next effect after it, or that of the bus's output if the sidechain
 // is the last effect.
 template <class Bus> ZIRK_RESULT setSideChainModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {

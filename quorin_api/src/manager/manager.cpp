@@ -1,5 +1,3 @@
-// Creates and releases a runtime. In each update pass, updates everything that the runtime owns, after the queued
-// commands were executed.
 #include "manager/manager.h"
 
 #include "playback/resource.h"

@@ -35,8 +35,8 @@ public:
     bool isLoadingBanks() const override { return mBankLoader.isBusy() || mBanksWaitingForReaders > 0; }
     bool isLoadingSamples() const override { return mPlayback->mResourceLoader->isBusy(); }
 
-    // --- Banks. addBank runs in the host's call and creates the bank's shadow (the host's copy of its state). The
-    // other functions run in the update pass.
+    // --- Banks. addBank runs in the host's call and creates the bank's shadow. The other functions run in the update
+    // pass.
     ZIRK_RESULT addBank(uint32_t *handle);
     ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t loadFlags);
     ZIRK_RESULT unloadBank(ShadowBank &shadow);          // if the bank is still in use, only queues the unload

@@ -165,7 +165,7 @@ void DSPEffectModel::serializeParameters(BankStream &s)
     s.resizeForReading(mParameters, parameterCount, 5); // a type has 4 bytes, and a value at least 1
     for (EffectParameterValue &parameter : mParameters)
         s.serialize(parameter);
-    s.serializeSince(110, mIsSideChainEnabled); // whether the unit uses its side-chain input
+    s.serializeSince(110, mIsSideChainEnabled); // whether the unit uses its sidechain input
 }
 
 // `description` is null for a unit without parameters.
@@ -299,7 +299,7 @@ ZIRK_RESULT getPluginHandle(ZIRK::System *system, const char *name, uint32_t *ha
     return ZIRK_ERR_PLUGIN_UNAVAILABLE;
 }
 
-// --- Sends and side chains
+// --- Sends and sidechains
 
 float *SendEffectModel::findPropertyField(uint32_t index)
 {

@@ -1,4 +1,4 @@
-// Effects on buses: DSP units (built-in ones and plugins), sends, and side chains. A side chain passes the signal of a
+// Effects on buses: DSP units (built-in ones and plugins), sends, and sidechains. A sidechain passes the signal of a
 // bus to an effect on another bus, or to a modulator, which then reacts to this signal.
 #pragma once
 #include "model/bus.h"
@@ -141,7 +141,7 @@ public:
     }
 
     DynamicArray<EffectParameterValue> mParameters;
-    bool mIsSideChainEnabled = false; // side chains are connected to the unit's side-chain input
+    bool mIsSideChainEnabled = false; // sidechains are connected to the unit's sidechain input
 
 protected:
     float *findPropertyField(uint32_t index) override;
@@ -213,7 +213,7 @@ private:
     float *findPropertyField(uint32_t index) override;
 };
 
-// Sends the signal of its bus to the side-chain inputs of other effects, and to modulators.
+// Sends the signal of its bus to the sidechain inputs of other effects, and to modulators.
 class SideChainEffectModel final : public EffectModel
 {
 public:

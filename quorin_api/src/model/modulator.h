@@ -1,5 +1,5 @@
 // A modulator changes a property of an object while the object plays. There is one class for each kind: envelopes,
-// LFOs, random values, followers of a side chain, and limits to the speed of a change (seek).
+// LFOs, random values, followers of a sidechain, and limits to the speed of a change (seek).
 #pragma once
 #include "model/curve.h"
 
@@ -118,19 +118,19 @@ private:
     void serializeKindFields(BankStream &s) override;
 };
 
-// An envelope follower: its value depends on the level of a side chain.
+// An envelope follower: its value depends on the level of a sidechain.
 class SideChainModulatorModel final : public ModulatorModel
 {
 public:
     SideChainModulatorModel() : ModulatorModel(Kind::SideChain) {}
 
     float mAmount = 0; // how far the modulator changes the property at its full effect; see ValueMode
-    // dB. At the minimum level of the side chain, the modulator has no effect; at the maximum level, it has its full
+    // dB. At the minimum level of the sidechain, the modulator has no effect; at the maximum level, it has its full
     // effect.
     float mMinimumLevel = 0, mMaximumLevel = 0;
     float mAttackTime = 0, mReleaseTime = 0; // ms
     bool mUseRMS = false;                    // false: follows the peak level
-    // Only in banks before version 83: the effect whose side-chain input was followed.
+    // Only in banks before version 83: the effect whose sidechain input was followed.
     Ref<class EffectModel> mSourceEffect;
     // Only in banks before version 85: an unused word, and the amount on the slider scale.
     uint32_t mUnusedOldWord = 0;

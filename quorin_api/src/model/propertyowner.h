@@ -11,7 +11,7 @@ namespace PropertyIndex
 {
 enum : uint32_t
 {
-    Volume = 0,              // dB; also the level of sends and side chains
+    Volume = 0,              // dB; also the level of sends and sidechains
     Pitch = 1,               // semitones
     Value = 2,               // of a parameter, or the value that a command instrument sets
     Intensity = 3,           // of a snapshot, percent
@@ -38,7 +38,7 @@ enum : uint32_t
     SpawnCount = 32,      // of a scatterer: how many sounds it starts
     SeekSpeed = 33,       // of a seek modulator: the largest change per second
     SeekSpeedDown = 34,   // the same for falling values
-    AnalysisMinimum = 35, // 35 and 36: the limits of the frequency band that a spectral side chain analyses, Hz
+    AnalysisMinimum = 35, // 35 and 36: the limits of the frequency band that a spectral sidechain analyses, Hz
     AnalysisMaximum = 36,
     Mix = 37,        // of an effect, percent
     WetLevel = 38,   // dB

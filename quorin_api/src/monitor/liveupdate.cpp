@@ -1,6 +1,5 @@
-// Connects the runtime with an authoring tool, which can then change events while they play. The engine's
-// System::update receives the tool's commands and stores them. The next update pass executes them. liveupdate.h shows
-// the layout of all packets. The offsets below count from the start of a packet's header.
+// The engine's System::update receives the tool's commands and stores them. The next update pass executes them.
+// liveupdate.h shows the layout of all packets. The offsets below count from the start of a packet's header.
 #include "monitor/liveupdate.h"
 
 #include "manager/manager.h"

@@ -1,8 +1,5 @@
-// Builds the packet that shows tools what plays. The packet contains an array of records for each kind of object:
-// events, their instances, buses, and so on. Numbers take as few bytes as they need: putCompact, putCount and putVarint
-// (packetstream.h) are three ways to write them.
-//
-// An EventContainer holds all instances of one event.
+// Numbers in the packet take as few bytes as they need: putCompact, putCount and putVarint (packetstream.h) are three
+// ways to write them.
 #include "monitor/monitoring_builder.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"

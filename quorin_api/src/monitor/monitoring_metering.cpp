@@ -1,5 +1,5 @@
-// Builds the packet with the levels that tools show. Tools get one record for each bus, and one for each event. The
-// record of a bus also contains the values of its effects. An EventContainer holds all instances of one event.
+// Tools get one record for each bus, and one for each event. The record of a bus also contains the values of its
+// effects.
 //
 // An effect measures its levels while it has users that need them. EffectInstance::setMetering(user, user) adds a user,
 // and setMetering(user, 0) removes it. The tools are the user EffectInstance::Monitoring.

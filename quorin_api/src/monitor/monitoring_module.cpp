@@ -1,5 +1,4 @@
-// Queues packets for the connected tools, with one queue for each kind of packet (subtype). Profile, the engine's
-// connection to the tools, takes the packets from the queues.
+// Profile, the engine's connection to the tools, takes the packets from the queues.
 #include "monitor/monitoring_module.h"
 
 #include <algorithm>

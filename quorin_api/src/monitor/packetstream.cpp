@@ -1,4 +1,3 @@
-// Builds the content of a packet for tools. If there is no memory for some bytes, no packet is made.
 #include "monitor/packetstream.h"
 
 #include <algorithm>

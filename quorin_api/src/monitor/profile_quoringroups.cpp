@@ -1,6 +1,5 @@
-// Shows tools to which event or bus each channel of the engine belongs. The packet is a list of objects: events, buses,
-// and the engine's channels and channel groups on which these play. Each entry refers to its parent, the object to
-// which it belongs.
+// The packet is a list of objects: events, buses, and the engine's channels and channel groups on which these play.
+// Each entry refers to its parent, the object to which it belongs.
 #include "monitor/profile_quoringroups.h"
 #include "channel/channeli.h"
 #include "instrument/playlist.h"
