@@ -1,8 +1,5 @@
-// Two ideas are needed to read this file:
-// - Some codecs can only decode whole blocks. They decode a block into the staging buffer, from which read() copies as
-//   many frames as the caller wants.
-// - The codec of a container, which is a file with several subsounds, does not decode. It has a second codec, mDecoder,
-//   which bind() attaches to the current subsound.
+// Some codecs can only decode whole blocks. They decode a block into the staging buffer, from which read() copies as
+// many frames as the caller wants.
 #include "codec/codec.h"
 #include "core/systemcore.h"
 #include "file/file.h"
@@ -40,7 +37,6 @@ ZIRK_RESULT Codec::create(const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCo
     return ZIRK_OK;
 }
 
-// Frees what is only needed to decode. The codec itself remains, with its tags and formats.
 void Codec::releaseBuffers()
 {
     if (mDecoder)
@@ -113,7 +109,6 @@ void Codec::logWrongId(const char *codec, const char *id, const char *idSuffix, 
              toPrintable(0), toPrintable(1), toPrintable(2), toPrintable(3));
 }
 
-// Allocates the memory in which a decoder keeps its state. bind() passes this memory to the decoder.
 ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
 {
     if (!bytes)
@@ -136,9 +131,8 @@ ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FO
     return ZIRK_OK;
 }
 
-// Reads any number of frames, although some codecs can only decode whole blocks. These codecs write a block into the
-// staging buffer, and callers get their frames from there. When the caller wants whole blocks, the codec writes them
-// directly into the caller's buffer.
+// When the caller wants whole blocks, the codec writes them directly into the caller's buffer, not into the staging
+// buffer.
 ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
 {
     ZIRK_CODEC_WAVEFORMAT format;
@@ -312,7 +306,6 @@ ZIRK_RESULT Codec::reset()
     return mDescription.reset ? mDescription.reset(this) : ZIRK_OK;
 }
 
-// Attaches this codec, as a decoder, to a subsound of `source`.
 ZIRK_RESULT Codec::bind(Codec *source, int channels, int frequency, int subsound)
 {
     if (!mDescription.bind)

@@ -136,8 +136,8 @@ ZIRK_RESULT CodecFLAC::createDecoder()
     return status == FLAC__STREAM_DECODER_INIT_STATUS_OK ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
 }
 
-// Sets the format and length of the sound. If the engine has no sample format for this bit depth, the format stays
-// unset, and the engine refuses the sound. Once the file is open, further StreamInfo records are ignored.
+// If the engine has no sample format for this bit depth, the format stays unset, and the engine refuses the sound. Once
+// the file is open, further StreamInfo records are ignored.
 void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
 {
     const uint32_t bits = info.bits_per_sample;

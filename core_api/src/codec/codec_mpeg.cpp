@@ -1,10 +1,3 @@
-// Four ideas are needed to read this file:
-// - A frame has one or two channels. A sound with more channels is stored as pairs of channels: first a frame of each
-//   pair, then the next frame of each pair. The last pair has only one channel if their number is odd.
-// - The data of a frame may begin in the frames before it: in the bit reservoir. So a seek starts to read some frames
-//   before its target.
-// - The seek table contains the position of each 16th frame. It is built from the headers of the frames.
-// - In a sample bank, there is padding after a frame. Its stored bytes are those of the frame and of this padding.
 #include "codec/codec_mpeg.h"
 #include "codec/bytes.h"
 #include "codec/mpeg_decoder.h"
@@ -169,8 +162,8 @@ bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames)
     return !statedFrames && (!(mode & ZIRK_CREATESTREAM) || needsLoopEnd || mWaveFormat.lengthbytes <= kShortFileBytes);
 }
 
-// Finds the length in samples: counts the frames, or uses `statedFrames`, the number in the Xing record, or else
-// estimates their number from the size of the first frame.
+// Finds the length in samples: counts the frames, or uses `statedFrames`, or else estimates their number from the size
+// of the first frame.
 ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
 {
     const uint32_t dataBytes = mWaveFormat.lengthbytes;
@@ -214,8 +207,6 @@ ZIRK_RESULT CodecMPEG::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecCon
     return ZIRK_OK;
 }
 
-// Prepares this codec to decode the data of `source`, the codec that has opened the file. `memory` is for the decoders
-// of all pairs of channels.
 ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec *source)
 {
     mPairs = static_cast<ChannelPair *>(memory);
@@ -277,7 +268,6 @@ ZIRK_RESULT CodecMPEG::readExactly(void *buffer, uint32_t size)
     return result == ZIRK_OK && bytesRead < size ? ZIRK_ERR_FILE_EOF : result;
 }
 
-// Reads the frame header at `position`, which counts from the start of the data.
 ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
 {
     uint8_t bytes[MPEGHeader::kBytes];
@@ -528,8 +518,6 @@ CodecMPEG::FrameCursor CodecMPEG::moveToSeekEntry(const DynamicArray<uint32_t> &
     return {.frame = entry * kFramesPerSeekEntry, .position = values ? values[0] : 0};
 }
 
-// Reads frame headers, from the end of mOwnSeekTable up to `frame`, and adds an entry for each 16th frame. `numFrames`
-// gets the number of frames up to there.
 ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
 {
     *numFrames = 0;

@@ -1,5 +1,3 @@
-// Plays Ogg Vorbis files with libvorbisfile. A file can be a chain of several streams, called links. The sound has the
-// sample rate and the number of channels of the first link. Later links are converted to them.
 #include "codec/codec_oggvorbis.h"
 #include "codec/bytes.h"
 #include "codec/vorbis_comment.h"

@@ -1,5 +1,6 @@
 // Ogg Vorbis files, also inside a WAV file. libvorbisfile decodes them. A file can be a chain of several streams,
-// called links, with different sample rates.
+// called links. The sound has the sample rate and the number of channels of the first link. Later links are converted
+// to them.
 #pragma once
 #include "codec/codec.h"
 #include "codec/rate_converter.h"

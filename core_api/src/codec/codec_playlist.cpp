@@ -215,7 +215,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return ZIRK_OK;
 }
 
-// Adds a text as a tag of the sound. The length of such a tag includes the terminating 0.
+// The length of a text tag includes the terminating 0.
 ZIRK_RESULT CodecPlaylist::addText(const char *name, const char *value, ZIRK_TAGDATATYPE type)
 {
     uint32_t length = ZIRK_strlen(value);
@@ -230,7 +230,6 @@ ZIRK_RESULT CodecPlaylist::addText(const char *name, const char *value, ZIRK_TAG
     return metaData(ZIRK_TAGTYPE_PLAYLIST, name, value, length + 1, type, false);
 }
 
-// Adds the playing time of an entry, in seconds, as a tag of the sound.
 ZIRK_RESULT CodecPlaylist::addLength(const char *secondsText)
 {
     int32_t seconds = 0;

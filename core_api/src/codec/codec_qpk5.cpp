@@ -1,5 +1,3 @@
-// Opens sample banks. The headers of a bank are in a cache that all sounds of a system share; mCache is the entry of
-// this bank. This codec only finds the data of a sound in the file. A second codec, mDecoder, decodes them.
 #include "codec/codec_qpk5.h"
 #include "codec/bytes.h"
 #include "core/systemcore.h"
@@ -112,8 +110,7 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
     return ZIRK_OK;
 }
 
-// Reads the bank's headers, unless they are in the cache. All sounds of the bank share the headers, so memory tracking
-// must not count them for a single sound.
+// All sounds of the bank share the headers, so memory tracking must not count them for a single sound.
 ZIRK_RESULT CodecQPK5::readBankHeaders(bool withNames)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
@@ -182,7 +179,6 @@ QPK5CacheEntry *CodecQPK5::cacheFetch(const ZIRK_GUID &guid)
     return nullptr;
 }
 
-// Adds a new entry with its first reference.
 ZIRK_RESULT CodecQPK5::cacheAdd(QPK5CacheEntry *cache)
 {
     ZIRK_CHECK(cache->mRefCount == 0);

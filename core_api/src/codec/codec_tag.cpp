@@ -28,8 +28,8 @@ static uint32_t readSyncSafe(const uint8_t *bytes)
     return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
 }
 
-// Reads the tags, and moves the start of the file's window to the end of the first tags. When a tag is damaged, the
-// window is not changed: the sound's codec then starts at the beginning of the file.
+// When a tag is damaged, the start of the file's window is not changed: the sound's codec then starts at the beginning
+// of the file.
 ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_TAGS;

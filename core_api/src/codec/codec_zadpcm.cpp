@@ -27,8 +27,8 @@ namespace
 // The last two decoded samples of a channel.
 struct History
 {
-    int32_t last;       // the last sample
-    int32_t secondLast; // the sample before the last one
+    int32_t last;
+    int32_t secondLast;
 };
 } // namespace
 

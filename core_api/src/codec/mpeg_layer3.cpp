@@ -12,7 +12,6 @@
 // - The lines are divided into bands. The lines of a band are multiplied by the same scale factor.
 // - Long blocks have a fine frequency resolution. Short blocks are used for sudden sounds: they consist of three
 //   windows, one after the other, with a third of the lines each. A mixed block has long bands, and then short ones.
-// - The main data of a frame can begin in earlier frames. The decoder keeps their last bytes: the bit reservoir.
 #include "codec/mpeg_layer3.h"
 
 #include <bit>
@@ -21,7 +20,6 @@
 constexpr int kShortWindows = 3;
 constexpr int kNoIntensity = 7; // a band with this value instead of a speaker position is not in intensity stereo
 
-// Reads the side information of one channel of a granule: it says how the lines are stored.
 void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEGTables &tables)
 {
     const int rateIndex = header.rateIndex;
@@ -34,8 +32,7 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
     blockType = NORMAL;
     isMixed = false;
     std::fill_n(subblockGain, kShortWindows, uint8_t(0));
-    // The lines that are stored in pairs form three regions with different Huffman tables. These are their ends, if the
-    // pairs reach so far.
+    // The ends of the three regions, if the pairs of lines reach so far.
     uint32_t fullRegionEnds[3] = {0, 0, kSpectrumLines};
     if (reader.get(1)) // not a normal block
     {
@@ -216,8 +213,6 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
     return line;
 }
 
-// Reads the scale factors and the lines of one channel, and multiplies the lines by their gains. Returns false if the
-// data are damaged.
 bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule,
                               int channel, float *lines)
 {
@@ -410,7 +405,6 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         if (header.mode == MPEGHeader::JOINT_STEREO && header.modeExtension)
             decodeJointStereo(header, granules[i], lines);
 
-        // transform() converts the lines to 18 samples of each subband, and synthesise() converts these to the output.
         SubbandBlock block = {};
         for (int channel = 0; channel < channels; ++channel)
             transform(granules[i][channel], granules[i][channel].activeLines, lines[channel], channel, block);

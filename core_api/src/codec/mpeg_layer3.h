@@ -1,5 +1,5 @@
-// A granule is a part of a layer III frame: 576 frequency lines for each channel. Layer3Granule is the side information
-// for one channel of a granule, which says how the lines are stored. Only the decoder uses this file.
+// The side information for one channel of a granule, which says how its lines are stored. Only the decoder uses this
+// file.
 #pragma once
 #include "codec/mpeg_decoder.h"
 

@@ -327,7 +327,6 @@ void MPEGTables::buildTransforms()
             *secant++ = float(1 / (2 * std::cos(pi / (2 * n) * (2 * k + 1))));
 }
 
-// Builds the Huffman tables for pairs of values: see `pairs`.
 void MPEGTables::buildPairTables()
 {
     constexpr int kLongestCodeBits = 19;

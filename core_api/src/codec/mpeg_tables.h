@@ -19,7 +19,7 @@ struct Layer2Band
 // The subbands that a frame contains. They depend on the sampling rate and the bit rate.
 struct Layer2Allocation
 {
-    uint8_t subbands; // number of subbands that a frame contains
+    uint8_t subbands; // their number
     Layer2Band bands[4];
 };
 const Layer2Allocation &layer2Allocation(int rateIndex, int kbpsPerChannel);
@@ -77,8 +77,8 @@ struct MPEGTables
 
     float layer2ScaleFactors[64]; // gain for each code of a scale factor
 
-    // For MPEGDecoder::transform: the two halves of the window for each block type, except for short blocks. longSums()
-    // returns cosine sums that are multiplied by constant factors. The window is divided by these factors.
+    // For MPEGDecoder::transform: the two halves of the window for each block type, except for short blocks. The window
+    // is divided by the constant factors that the results of longSums() contain.
     float firstHalf[4][kValuesPerSubband];
     float secondHalf[4][kValuesPerSubband];
     // The transform of one short window: the factor of each of the 6 lines for each of the 12 samples.

@@ -1,6 +1,4 @@
-// Each sound of a sample bank has a sample header of 8 bytes. After it, a list of chunks may follow. Each chunk states
-// one more property of the sound, for example its loop. mSubSoundChunk contains the sample headers of all sounds with
-// their chunks, as they are in the file.
+// Each chunk after a sample header states one more property of the sound, for example its loop.
 #include "codec/qpk5_cache.h"
 #include "codec/bytes.h"
 #include "codec/codec_qpkvorbis.h"
@@ -190,8 +188,6 @@ ZIRK_RESULT QPK5CacheEntry::readNamesChunk(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
-// The sounds of a Vorbis bank share decoder setups. Adds a reference to the setup of each sound; the destructor
-// releases these references.
 ZIRK_RESULT QPK5CacheEntry::addCodecSetups()
 {
     for (; mNumCodecSetups < mNumSubSounds; ++mNumCodecSetups)

@@ -283,8 +283,8 @@ uint32_t VorbisDecoder::blockSize(const VorbisSetup &setup, const void *packet, 
     return mode ? 2 * valuesIn(mode->isLong) : 0;
 }
 
-// Sets the block sizes and the number of available samples. Each packet after the first one gives the samples from the
-// middle of the previous block to the middle of its own block.
+// Each packet after the first one gives the samples from the middle of the previous block to the middle of its own
+// block.
 void VorbisDecoder::beginBlock(bool isLong)
 {
     mIsPreviousLong = mIsCurrentLong;
@@ -294,7 +294,6 @@ void VorbisDecoder::beginBlock(bool isLong)
     mHasStarted = true;
 }
 
-// Skips a packet without decoding it. `blockSize` is its number of samples.
 void VorbisDecoder::skip(uint32_t blockSize)
 {
     beginBlock(blockSize == kVorbisLargestBlock);
@@ -386,7 +385,6 @@ void VorbisDecoder::overlapBlocks(int channel)
     }
 }
 
-// Returns decoded frames, or drops them if `frames` is null.
 void VorbisDecoder::readFrames(float *frames, uint32_t count)
 {
     count = std::min(count, available());

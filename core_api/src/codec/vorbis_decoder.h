@@ -54,7 +54,7 @@ private:
     float *mCurrentBlocks; // one for each channel: its frequency values, which decode() replaces by its samples
     int mChannels;
     bool mHasStarted;     // true once a packet was decoded or skipped
-    bool mIsPreviousLong; // true when the previous block was long; mIsCurrentLong is the same for the current block
+    bool mIsPreviousLong; // whether the previous block was long
     bool mIsCurrentLong;
     uint32_t mAvailable;  // number of frames that the last packet has completed
     uint32_t mFramesRead; // how many of these frames were read

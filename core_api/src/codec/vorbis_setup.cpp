@@ -1,9 +1,5 @@
-// Unpacks the setup header of a Vorbis stream into arrays for fast decoding. The header contains:
-//
-// - Codebooks: Huffman codes. Each codeword selects an entry of the codebook: a number, or a vector of several values.
-// - Floors: how the envelope of a spectrum is stored, as a curve of lines between points (posts).
-// - Residues: how the fine structure of a spectrum is stored, as sums of vectors.
-// - Mappings: which floor and residue each channel uses. Modes: the block size and the mapping of a packet.
+// Unpacks the setup header of a Vorbis stream into arrays for fast decoding. The structures in vorbis_setup.h explain
+// the parts of the header.
 #include "codec/vorbis_setup.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -320,7 +316,6 @@ bool SetupReader::readFloor(VorbisFloor1 &floor)
     for (int i = 1; i < posts; ++i)
         if (floor.x[floor.sorted[i]] == floor.x[floor.sorted[i - 1]])
             return false;
-    // For each post, find the nearest neighbours on both sides among the posts that are stored before it.
     for (int i = 2; i < posts; ++i)
     {
         floor.low[i] = 0;

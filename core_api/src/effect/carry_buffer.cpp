@@ -1,6 +1,3 @@
-// A CarryWriter writes the sound of one unit into a carry buffer, from which another unit reads it one block later. A
-// turn is a mixer block in which the buffer is used (carry_buffer.h). What is written in one turn is read in the next.
-// mLastFrames.mTick is the turn in which the writer has last written; 0 if its sound has ended, and needs no fade-out.
 #include "effect/carry_buffer.h"
 
 #include "core/systemcore.h"
@@ -81,14 +78,12 @@ void CarryWriter::fadeOutInRemainingFrames(float *samples, uint32_t frames)
     mLastFrames.extrapolate(samples, frames);
 }
 
-// Ends the sound with a fade-out, while the mixer runs a block.
 void CarryWriter::endSoundInBlock(CarryBuffer *buffer)
 {
     addFadeOut(buffer);
     resetToSilence();
 }
 
-// Ends the sound with a fade-out, between two blocks.
 void CarryWriter::endSoundBetweenBlocks(CarryBuffer *buffer)
 {
     // The fade-out belongs to the next block, so the next turn starts here. A unit that has not written lately needs no
@@ -110,7 +105,6 @@ void CarryWriter::addFadeOut(CarryBuffer *buffer)
     mLastFrames.fadeOut(samples, system->mDSPBlockSize);
 }
 
-// Forgets the last sound without a fade-out. The next one ramps up from 0.
 void CarryWriter::resetToSilence()
 {
     mLastFrames.mTick = 0;

@@ -69,7 +69,6 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
     return plan.worker ? plan.worker->add(this) : ZIRK_OK;
 }
 
-// Stores the spectrum of one block of the impulse response.
 ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *samples)
 {
     // A transform followed by its inverse multiplies the signal by the size of the transform. Dividing the response by
@@ -81,7 +80,7 @@ ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *sa
     return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mBins}, mFFTScratch.get());
 }
 
-// The memory for the input of a job. Later jobs reuse this memory.
+// Later jobs reuse this memory.
 float *ConvolutionPart::inputBlock(uint32_t job, int channel) const
 {
     return mInput.get() + (size_t(job % kQueueLength) * mChannels + channel) * mBlockLength;
@@ -91,7 +90,6 @@ float *ConvolutionPart::outputBlock(uint32_t job, int channel) const
     return mOutput.get() + (size_t(job % 2) * mChannels + channel) * mBlockLength;
 }
 
-// Collects `frames` frames of input, and adds as many frames of finished output to `out`.
 ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputCount, float *const *out, int frames)
 {
     collectInput(in, inputCount, frames);
@@ -131,7 +129,7 @@ void ConvolutionPart::collectInput(const float *const *in, int inputCount, int f
         std::copy_n(in[std::min(i, inputCount - 1)], frames, inputBlock(job, i) + mCollectedSamples);
 }
 
-// Called when the input of a job is complete. Also chooses the job whose output plays next.
+// Also chooses the job whose output plays next.
 ZIRK_RESULT ConvolutionPart::finishInputBlock()
 {
     const uint32_t job = mQueuedJobs.load(std::memory_order_relaxed);
@@ -175,7 +173,6 @@ void ConvolutionPart::clear()
     mMustClearHistory = true;
 }
 
-// Called by the worker. Convolves all jobs that the mixer has queued.
 ZIRK_RESULT ConvolutionPart::convolveQueuedBlocks()
 {
     for (uint32_t job = mFinishedJobs.load(std::memory_order_relaxed);

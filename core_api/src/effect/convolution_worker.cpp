@@ -1,4 +1,3 @@
-// A thread that convolves parts of impulse responses. The mixer wakes it when a part has a new block of input.
 #include "effect/convolution_worker.h"
 
 #include "core/systemcore.h"

@@ -262,7 +262,6 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
     return ZIRK_OK;
 }
 
-// Computes how each listener hears the source, and stores that for collectParameters().
 void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     HeardSource heard[ZIRK_MAX_LISTENERS] = {};
@@ -272,7 +271,6 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
     std::copy(std::begin(heard), std::end(heard), mHeardSources);
 }
 
-// Returns all parameters as the host has set them last.
 PanParameters DSPPanner::collectParameters()
 {
     PanParameters current = {
@@ -349,7 +347,7 @@ ZIRK_SPEAKERMODE DSPPanner::outputMode() const
     return mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
 }
 
-// Called by the mixer, and at creation. Ramps to the matrix for these parameters.
+// Ramps to the matrix for these parameters.
 ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 {
     const bool hasNewSpeakers = !mSurroundLayout || parameters.speakerMode != mParam.speakerMode ||
@@ -406,7 +404,6 @@ float DSPPanner::extentOf(const HeardSource &heard) const
     return extentAt(heard.horizontalDistance, mParam.extentMode, mParam.range.min, mParam.soundSize, mParam.minExtent);
 }
 
-// Adds to `matrix` the gains that place the input on the speakers of `target`, except for its height channels.
 void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const
 {
     constexpr int kStride = Matrix::kStride;

@@ -1,5 +1,3 @@
-// Return: plays what sends have written into its carry buffer in the previous turn. A turn is a mixer block in which
-// the return or one of its sends runs: see carry_buffer.h.
 #include "effect/dsp_return.h"
 
 #include "effect/dsp_send.h"

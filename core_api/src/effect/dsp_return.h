@@ -16,8 +16,8 @@ inline constexpr auto kReturnParameters = parameterTable<ZIRK_DSP_RETURN_NUM_PAR
 class DSPReturn final : public Effect<DSPReturn, kReturnParameters>, public ListNode<DSPReturn>
 {
 public:
-    // The last value is the events that the mixer sends to onEvent(): COMMAND when the return was created or has a new
-    // buffer, MIXER_RELEASE after its release.
+    // The last value lists the events that the mixer sends to onEvent(): DSP_EVENT_COMMAND when the return was created
+    // or has a new buffer, and DSP_EVENT_MIXER_RELEASE after the host has released the return.
     static constexpr EffectInfo kInfo = {"ZIRK Return", ZIRK_DSP_TYPE_RETURN, 0x00020000, 1,
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
 

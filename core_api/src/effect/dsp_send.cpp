@@ -1,4 +1,3 @@
-// Send: passes its input on, and also writes it into the carry buffer of a return, which plays it one block later.
 #include "effect/dsp_send.h"
 
 #include "effect/dsp_return.h"
@@ -29,7 +28,6 @@ CarryBuffer *DSPSend::returnBuffer() const
     return mReturn ? &mReturn->buffer() : nullptr;
 }
 
-// Sends to another return from now on. What was sent to the old one fades out there.
 void DSPSend::connect(DSPReturn *newReturn)
 {
     if (newReturn == mReturn)

@@ -41,9 +41,9 @@ public:
 private:
     float mCurrent = 0;
     float mTarget = 0;
-    float mStep = 0;            // change of the gain per frame
-    uint32_t mFramesLeft = 0;   // remaining frames of the ramp; 0 when the gain has reached its target
-    bool mSkipsNextRamp = true; // the next target applies immediately
+    float mStep = 0;          // change of the gain per frame
+    uint32_t mFramesLeft = 0; // remaining frames of the ramp; 0 when the gain has reached its target
+    bool mSkipsNextRamp = true;
 };
 
 // The gain curve of a dynamics unit: Curve::gainAt(level) is the gain for a signal level. When the host changes the
@@ -80,5 +80,5 @@ public:
 private:
     Curve mCurve = {}, mOldCurve = {}; // the crossfade goes from mOldCurve to mCurve
     uint32_t mFramesLeft = 0;          // remaining frames of the crossfade; 0 when only the new curve applies
-    bool mSkipsNextRamp = true;        // the next curve applies immediately
+    bool mSkipsNextRamp = true;
 };
