@@ -1,6 +1,4 @@
-// Reads IT modules. A module contains patterns (tables with the notes and commands of all channels), the list of orders
-// (which patterns play, one after the other), instruments and samples. An effect slot is a plug-in effect of the
-// module.
+// Reads the files of IT modules. music/music.h explains patterns and orders.
 #include "music/codec_it.h"
 
 #include "file/file.h"

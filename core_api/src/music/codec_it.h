@@ -61,14 +61,14 @@ private:
     void processCommand(ITChannel &channel, ITVoice &voice);
     // Command S. The upper 4 bits of its parameter select an effect.
     void processSpecial(ITChannel &channel, ITVoice &voice);
-    // The command S7: ends the background voices, sets what happens to the playing note when the next one starts, or
-    // switches the volume envelope on or off.
+    // The command S7x. `kind` 0 to 2: ends the background voices of the channel. 3 to 6: sets what happens to this
+    // voice at the next note. 7 and 8: switch the volume envelope of this voice off and on.
     void processNoteAction(ITChannel &channel, ITVoice &voice, int kind);
     void setPan(ITChannel &channel, ITVoice &voice, int pan);
     // The command O: starts the new note at a later frame of its sample.
     void setOffset(ITChannel &channel, ITVoice &voice);
-    // Adds `periods` to the voice's period, so positive values lower the pitch.
-    void slidePitch(ITVoice &voice, int periods);
+    // Adds `periodChange` to the voice's period, so positive values lower the pitch.
+    void slidePitch(ITVoice &voice, int periodChange);
     // Where the last parameter of the channel's tone portamento is stored.
     uint8_t &tonePortamentoMemory(ITChannel &channel);
     // If the cell has a note, the channel's tone portamento starts to slide to this note.

@@ -1,10 +1,4 @@
-// Opens and plays MIDI files.
-//
-// - Positions in the song are counted in ticks. The tempo says how long a tick lasts.
-// - The song is rendered in steps. Events, volumes and pitches are only processed at the start of a step. tick() is the
-//   position at the end of the current step. mStepSamplesLeft samples of this step were not rendered yet.
-// - The events are read for different purposes (MIDIPass): to find the length of the song, to seek, or to play.
-// - A DLS bank contains the instruments. Its waves are the samples that the notes play.
+// Opens and plays MIDI files. music/codec_midi.h explains the steps in which a song is rendered.
 #include "music/codec_midi.h"
 #include "core/systemcore.h"
 #include "dsp/mix_kernels.h"
@@ -130,13 +124,12 @@ ZIRK_RESULT CodecMIDI::createVoices(int count)
     return ZIRK_OK;
 }
 
-// Sorts the heap mTracksByNextTick: its first element is the track with the earliest event.
+// The order of the heap mTracksByNextTick.
 static bool isLater(const CodecMIDITrack *a, const CodecMIDITrack *b)
 {
     return a->nextTick() != b->nextTick() ? a->nextTick() > b->nextTick() : a > b;
 }
 
-// Processes the next events of the song. They are all on the same track and at the same tick.
 void CodecMIDI::processNextTrack(MIDIPass pass)
 {
     std::pop_heap(mTracksByNextTick.begin(), mTracksByNextTick.end(), isLater);
@@ -144,7 +137,6 @@ void CodecMIDI::processNextTrack(MIDIPass pass)
     std::push_heap(mTracksByNextTick.begin(), mTracksByNextTick.end(), isLater);
 }
 
-// Reads all events without playing them, to find the length of the song and the waves that it needs. Loads these waves.
 ZIRK_RESULT CodecMIDI::scanEvents()
 {
     mNeededWaves = makeArray<bool>(uint64_t(mBank->waves().count()));
@@ -258,8 +250,6 @@ const DLSInstrument *CodecMIDI::findInstrument(uint32_t bank, uint32_t program) 
     return nullptr;
 }
 
-// Returns a voice for a new note. If all are in use, steals one: if possible, a voice whose key was released, and of
-// these the quietest.
 CodecMIDIVoice *CodecMIDI::takeVoice()
 {
     if (mFreeVoices.isEmpty())
@@ -291,7 +281,6 @@ void CodecMIDI::freeVoice(CodecMIDIVoice *voice)
     mFreeVoices.pushFront(voice);
 }
 
-// Begins the next step: processes its events, updates all notes, and sets the length of the step.
 void CodecMIDI::update(MIDIPass pass)
 {
     if (mAppliedSpeed != mSpeed)
@@ -340,7 +329,6 @@ void CodecMIDI::render(float *mix, uint32_t frames)
             voice->mix(mix, mScratch, frames);
 }
 
-// Called when the song loops: renders the fade-out of the notes that still sound.
 void CodecMIDI::renderTail()
 {
     float *const tail = mTail.beginFadeOut();
@@ -349,8 +337,8 @@ void CodecMIDI::renderTail()
         voice->mix(tail, mScratch, MusicTail::kFrames);
 }
 
-// Plays the next `samples` frames, or without `out`, moves on by so many frames. If the exact length is known, the
-// caller stops reading at the end of the song. Otherwise this function returns ZIRK_ERR_FILE_EOF there.
+// If the exact length is known, the caller stops reading at the end of the song. Otherwise this function returns
+// ZIRK_ERR_FILE_EOF there.
 ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *framesDone)
 {
     for (*framesDone = 0; samples;)

@@ -1,5 +1,4 @@
-// Reads XM modules. A module contains the list of orders (which patterns play, one after the other), the patterns
-// (tables with the notes and effects of all channels), and the instruments, each with its envelopes and samples.
+// Reads the files of XM modules. music/music.h explains patterns and orders.
 #include "music/codec_xm.h"
 
 #include "codec/codec_oggvorbis.h"

@@ -1,5 +1,3 @@
-// DLS banks that several MIDI songs share. The list of all banks is SystemCore::mDLSBanks. The first song opens the
-// file of the bank, and each wave is loaded when a song first needs it.
 #include "music/dls_bank.h"
 #include "codec/decoders.h"
 #include "core/systemcore.h"
@@ -50,8 +48,6 @@ ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreHo
     return ZIRK_OK;
 }
 
-// Called when a song no longer uses the bank. After the last song, removes the bank from the list and returns true: the
-// caller must then delete the bank.
 bool DLSBank::removeSong()
 {
     const SystemCrit listLock(mSystem, CRIT_SAMPLEBANK);

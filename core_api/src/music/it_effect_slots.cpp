@@ -14,7 +14,7 @@ constexpr size_t kDataSize = 128;
 constexpr size_t kData = 132;
 
 // A plug-in, identified by its name and its number of parameters, and the effect of the engine that replaces it. `set`
-// converts the plug-in's parameters (`p`) and passes them to the unit.
+// converts the plug-in's parameters and passes them to the unit.
 struct KnownEffect
 {
     const char *name;
@@ -119,7 +119,6 @@ ZIRK_RESULT ITEffectSlots::connect(uint32_t frames)
     return ZIRK_OK;
 }
 
-// Replaces `samples` by the output that the slot's effect has for them.
 void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
 {
     if (slot.isBypassed)

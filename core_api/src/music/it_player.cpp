@@ -1,10 +1,6 @@
-// Plays the rows of IT modules, and the commands in their cells.
+// Plays the rows of IT modules, and the commands in their cells. For patterns, orders and ticks, see music/music.h.
 //
-// - A pattern is a table with a column for each channel. Its rows play one after the other. The list of orders says
-//   which patterns play, one after the other. A row lasts several ticks. Some commands act in its first tick, others in
-//   each later tick.
-// - The pitch of a voice is stored as a period: a longer period is a lower pitch. An effect that
-//   only lasts for a tick, such as a vibrato, doesn't change the period: it sets periodDelta, which is added to it.
+// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
 // - voiceOf(channel) plays the channel's newest note. Older notes may continue in background voices.
 // - Commands only change the fields of a channel or voice, and set flags in ITVoice::update. At the end of the tick,
 //   processVoice() in it_voices.cpp makes these changes heard.
@@ -41,7 +37,6 @@ ZIRK_RESULT CodecIT::resetInternal()
     return MusicSong::resetInternal();
 }
 
-// Ends the notes that began before the target of a seek.
 void CodecIT::silenceAfterSeek()
 {
     for (int i = 0; i < mChannels.count(); ++i)
@@ -50,8 +45,7 @@ void CodecIT::silenceAfterSeek()
     MusicSong::silenceAfterSeek();
 }
 
-// If mOrder is at a marker, moves it to the next order with a pattern. After an end marker, this is the first order
-// with a pattern in the whole list.
+// After an end marker, the song continues at the first order with a pattern in the whole list.
 void CodecIT::skipMarkers()
 {
     int order = mOrder;
@@ -163,7 +157,6 @@ void CodecIT::unpackRow()
     mNextPackedRow = nextByte;
 }
 
-// Plays the first tick of a row.
 void CodecIT::updateRow(bool isAudible)
 {
     bool hasJumpedToOrder = false;
@@ -262,7 +255,7 @@ void CodecIT::updateEffects()
         }
 }
 
-// Processes the channel's cell for one tick. The command SDx delays the cell: its first tick is then tick x of the row.
+// The command SDx delays the cell: its first tick is then tick x of the row.
 void CodecIT::processChannel(ITChannel &channel)
 {
     for (MusicVoice *voice = channel.voice; voice; voice = voice->next)
@@ -531,7 +524,6 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
     }
 }
 
-// The command S. The upper 4 bits of its parameter select an effect, the lower 4 bits are the value of this effect.
 void CodecIT::processSpecial(ITChannel &channel, ITVoice &voice)
 {
     const int effect = channel.special >> 4, value = channel.special & 15;
@@ -577,8 +569,7 @@ void CodecIT::setPan(ITChannel &channel, ITVoice &voice, int pan)
         voice.pan = pan;
 }
 
-// The command "sample offset": a note that starts in this row begins at a later frame of its sample. Notes that are
-// already playing don't change.
+// Notes that are already playing don't change.
 void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 {
     if (!voice.sample)
@@ -591,7 +582,7 @@ void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 
 // --- Pitch
 
-// Adds `periodChange` to the period. If the pitch gets too high, the voice stops.
+// If the pitch gets too high, the voice stops.
 void CodecIT::slidePitch(ITVoice &voice, int periodChange)
 {
     voice.period = std::min(voice.period + periodChange, kLongestPeriod);
@@ -599,8 +590,7 @@ void CodecIT::slidePitch(ITVoice &voice, int periodChange)
         voice.update |= MUSIC_STOP;
 }
 
-// The last parameter of a tone portamento. In some modules, tone portamentos and pitch slides share their last
-// parameter.
+// In some modules, tone portamentos and pitch slides share their last parameter.
 uint8_t &CodecIT::tonePortamentoMemory(ITChannel &channel)
 {
     return mHasOwnTonePortamento ? channel.tonePortamento : channel.portamento;
@@ -612,7 +602,6 @@ void CodecIT::restartTonePortamento(ITChannel &channel)
         channel.hasReachedTarget = false;
 }
 
-// Moves the pitch of the voice by one step towards the channel's last note.
 void CodecIT::tonePortamento(ITChannel &channel, ITVoice &voice)
 {
     if (channel.hasReachedTarget || voice.isBackground)
@@ -649,8 +638,6 @@ static int halfWave(const ITChannel::Oscillator &lfo)
     return lfo.wave == 2 ? 255 : kMusicSine[step];
 }
 
-// Changes the pitch like a wave: each call plays one tick. tremolo() does this with the volume, panbrello() with the
-// pan.
 void CodecIT::vibrato(ITChannel &channel, ITVoice &voice)
 {
     constexpr int kRandomWave = 3;
@@ -682,7 +669,6 @@ void CodecIT::tremolo(ITChannel &channel)
     advance(&lfo);
 }
 
-// Switches the note on and off alternately.
 void CodecIT::tremor(ITChannel &channel)
 {
     if (channel.tremorCount >= channel.tremorOnTicks) // the note is switched off
@@ -702,8 +688,6 @@ void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
     lfo.position = (position + lfo.speed) & 255;
 }
 
-// The command S7x. `kind` 0 to 2: ends the background voices of the channel. 3 to 6: sets what happens to this voice at
-// the next note. 7 and 8: switch the volume envelope of this voice off and on.
 void CodecIT::processNoteAction(ITChannel &channel, ITVoice &voice, int kind)
 {
     constexpr ITNoteAction kBackgroundActions[] = {ITNoteAction::CUT, ITNoteAction::NOTE_OFF, ITNoteAction::FADE};

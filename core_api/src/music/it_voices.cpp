@@ -1,10 +1,8 @@
 // Plays the notes of IT modules: selects instrument and sample, ends or continues the previous note, and updates
 // envelopes, fades and filters of each voice at every tick.
 //
-// - A voice plays one note. When its channel starts a newer note, it ends, or it continues as a background voice.
 // - A source (MusicSource) plays the sample of a voice. Until the end of a tick, only the fields of the voice change,
 //   and ITVoice::update gets the flags MUSIC_START or MUSIC_STOP. Then processVoice() passes the changes to the source.
-// - The pitch is stored as a period: a longer period is a lower pitch.
 // - A source plays into the mix of the song, or into an effect slot: a plug-in effect that the module contains.
 #include "music/codec_it.h"
 #include "music/it_envelope.h"
@@ -24,8 +22,7 @@ const ITInstrument *CodecIT::instrumentOf(const ITVoice &voice) const
 
 // --- Notes
 
-// Applies the note and the instrument of the channel's cell. Called once for each row, at the tick at which the cell
-// takes effect.
+// Called once for each row, at the tick at which the cell takes effect.
 void CodecIT::beginNote(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;
@@ -137,7 +134,6 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
     return static_cast<ITVoice &>(*voice);
 }
 
-// Steals the quietest background voice, if there is one. Of several that are equally quiet, steals the oldest.
 void CodecIT::freeBackgroundVoice()
 {
     ITChannel *channelOfQuietest = nullptr;
@@ -157,7 +153,6 @@ void CodecIT::freeBackgroundVoice()
         releaseVoice(*channelOfQuietest, *quietest);
 }
 
-// Ends a note in one of several ways. CONTINUE does nothing.
 void CodecIT::endNote(ITVoice &voice, ITNoteAction action)
 {
     if (action == ITNoteAction::CUT)
@@ -178,7 +173,6 @@ void CodecIT::releaseNote(ITVoice &voice)
         voice.isFading = true;
 }
 
-// Sets the voice to the start of a new note. Its source starts later in the same tick: see processVoice().
 void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
 {
     channel.vibrato.position = channel.tremolo.position = channel.panbrello.position = 0;
@@ -226,7 +220,6 @@ void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const
 
 // --- Updates of a voice at each tick
 
-// Runs the envelopes and the vibrato of a voice for one tick, and then applies all changes of this tick to its source.
 void CodecIT::processVoice(ITChannel &channel, ITVoice &voice)
 {
     const ITInstrument *const instrument = instrumentOf(voice);
@@ -307,7 +300,6 @@ void CodecIT::processAutoVibrato(ITVoice &voice)
 
 // --- The source of a voice
 
-// Returns the filter and the destination of the voice's current source.
 CodecIT::Output &CodecIT::outputOf(const ITVoice &voice)
 {
     const int firstSource = 2 * voice.index; // each voice has two sources: see MusicSong::mSources

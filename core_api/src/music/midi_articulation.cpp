@@ -1,6 +1,6 @@
-// Calculates the envelopes, the vibrato and the tremolo of a note from the connections in the DLS bank. A connection
-// adds source * control * scale to its destination. The source and the control are for example the velocity, a MIDI
-// controller or the oscillator (LFO). The destination is a property such as the pitch, or the attack time.
+// A connection adds source * control * scale to its destination. The source and the control are for example the
+// velocity, a MIDI controller or the oscillator (LFO). The destination is a property such as the pitch, or the attack
+// time.
 #include "music/midi_articulation.h"
 #include "dsp/decibels.h"
 

@@ -1,5 +1,3 @@
-// A note of a MIDI song. Its volume and pitch are calculated again at each step (see CodecMIDI), from the channel's
-// controllers and from the instrument's articulation: envelopes, vibrato and tremolo.
 #include "music/midi_voice.h"
 #include "music/music.h"
 

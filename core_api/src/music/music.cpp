@@ -1,10 +1,5 @@
-// Time, voices, seeking and mixing of tracker modules.
-//
-// - The list of orders says which patterns play, one after the other. A pattern consists of rows, a row of ticks.
-// - update() plays a tick: it changes the voices. render() then mixes the frames of this tick.
-// - The length of the song is measured by playing it without sound, until a row repeats. For this, each row that was
-//   played is marked as visited.
-// - When the song loops, mTail fades out the notes that still sound, while the song already plays its start.
+// What the players of all tracker modules have in common. The length of a song is measured by playing it without sound,
+// until a row repeats. For this, each row that was played is marked as visited.
 #include "music/music.h"
 
 #include "dsp/mix_kernels.h"
@@ -142,7 +137,6 @@ ZIRK_RESULT MusicSong::openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *ex
     return ZIRK_OK;
 }
 
-// Plays the whole song without sound. Sets the length of the sound, and the tick at which each order begins.
 void MusicSong::measureLength()
 {
     reset(false);
@@ -160,7 +154,6 @@ void MusicSong::measureLength()
 
 // --- Voices
 
-// Takes an unused voice for a new note of the channel. Fails if all voices are in use.
 ZIRK_RESULT MusicSong::allocVoice(MusicChannel &channel, MusicVoice **voice)
 {
     for (int i = 0; i < mVoices.count() - 1; ++i)
@@ -181,7 +174,6 @@ ZIRK_RESULT MusicSong::allocVoice(MusicChannel &channel, MusicVoice **voice)
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-// Fades a voice out and removes it from its channel. Other notes can then use it.
 void MusicSong::releaseVoice(MusicChannel &channel, MusicVoice &voice)
 {
     if (voice.source)
@@ -203,8 +195,7 @@ void MusicSong::releaseVoiceIfStopped(MusicChannel &channel, MusicVoice &voice)
         releaseVoice(channel, voice);
 }
 
-// Starts a sample in a voice. Each voice has two sources: the previous note fades out in one while the new note plays
-// in the other.
+// Each voice has two sources: the previous note fades out in one while the new note plays in the other.
 void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
 {
     if (&voice == &idleVoice())
@@ -275,7 +266,6 @@ MusicPattern *MusicSong::currentPattern()
     return pattern < mPatterns.count() && mPatterns[pattern].cells ? &mPatterns[pattern] : nullptr;
 }
 
-// Returns false if the current row has already been played, so that the song repeats.
 bool MusicSong::markRowVisited()
 {
     if (!mVisited)
@@ -308,7 +298,6 @@ void MusicSong::loopPattern(MusicChannel &channel, int count)
             mVisited[mOrder * kMaxMusicRows + row] = 0;
 }
 
-// Selects the row that plays next, unless an effect has already done so.
 void MusicSong::advanceRow()
 {
     if (mNextRow >= 0)
@@ -324,7 +313,7 @@ void MusicSong::advanceRow()
     onListRestart();
 }
 
-// Plays one tick, but doesn't mix its frames yet: see render(). At the first tick of a row, first moves to this row.
+// At the first tick of a row, first moves to this row.
 void MusicSong::update(bool isAudible)
 {
     if (mTick == 0 && mFinished && !mLoopsAtEnd)
@@ -356,7 +345,6 @@ void MusicSong::update(bool isAudible)
     endTick(mSpeed * (1 + mDelayRows));
 }
 
-// Goes to the next tick, and calculates how many frames the tick that was just played lasts.
 void MusicSong::endTick(int ticksOfRow)
 {
     if (++mTick >= ticksOfRow)
@@ -382,13 +370,11 @@ void MusicSong::applyHostSpeed()
     mTickFramesLeft = std::min<uint32_t>(mTickFramesLeft, mPosition);
 }
 
-// Converts a time in frames at normal speed to a position at the speed that the host has set.
 uint32_t MusicSong::positionAt(uint64_t time) const
 {
     return time ? uint32_t(uint64_t(double(time) / double(mAppliedSpeed) + 0.5)) + mTickDelay : 0;
 }
 
-// Plays the next tick. Its frames are mixed later: mTickFramesLeft gets their number.
 void MusicSong::beginTick()
 {
     const bool isNewRow = mTick == 0;
@@ -398,7 +384,6 @@ void MusicSong::beginTick()
         addRowToHistory();
 }
 
-// Stores when the current row began, so that the host can be told which row is heard.
 void MusicSong::addRowToHistory()
 {
     const uint32_t count = mHistoryRowCount;
@@ -407,8 +392,6 @@ void MusicSong::addRowToHistory()
     mHistoryRowCount = count + 1;
 }
 
-// Finds the row that the listener hears now. Streams decode in advance, so this may be an earlier row than the current
-// one.
 MusicSong::PlayedRow MusicSong::findAudibleRow() const
 {
     const uint32_t count = mHistoryRowCount;
@@ -424,7 +407,6 @@ MusicSong::PlayedRow MusicSong::findAudibleRow() const
     return result;
 }
 
-// Plays the next tick with its frames, but without output.
 void MusicSong::skipTick()
 {
     beginTick();
@@ -486,8 +468,6 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
     return ZIRK_OK;
 }
 
-// Seeks to an order. If it is known when the song reaches this order, plays the song up to there without sound, because
-// earlier rows set the tempo and the volumes.
 ZIRK_RESULT MusicSong::seekOrder(int order)
 {
     reset(false);

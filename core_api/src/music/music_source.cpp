@@ -1,6 +1,5 @@
-// Plays a sample of a song and adds it to the stereo mix. The base class reads and resamples the sample (perform()).
-// This file applies the volume and the pan: a gain for the left and one for the right side. When they change, they
-// reach their new values in a short ramp.
+// The base class reads and resamples the sample (perform()). This file applies the volume and the pan: a gain for the
+// left and one for the right side. When they change, they reach their new values in a short ramp.
 #include "music/music_source.h"
 
 #include "dsp/mix_kernels.h"

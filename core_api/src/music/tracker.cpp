@@ -1,9 +1,3 @@
-// What the players of MOD, S3M and XM modules have in common.
-//
-// - A cell is what a channel does in one row: a note, an instrument, a volume and an effect. A row lasts several ticks.
-// - The pitch of a voice is stored as a period: a longer period is a lower pitch.
-// - Effects only change the fields of a voice, and set flags in MusicVoice::update. At the end of the tick,
-//   updateSource() passes these changes to the source that plays the sample.
 #include "music/tracker.h"
 
 #include "file/file.h"
@@ -107,7 +101,6 @@ MusicVoice &TrackerSong::voiceForNote(TrackerChannel &channel)
     return voiceOf(channel);
 }
 
-// Makes the changes of this tick heard: passes them to the source that plays the sample of the channel's voice.
 void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, float volume, float hz)
 {
     MusicVoice &voice = voiceOf(channel);
@@ -131,8 +124,6 @@ void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, flo
 
 // --- Effects
 
-// Ends the vibrato and the tremolo of the previous cell, unless this cell continues them. After a tremolo, the note
-// keeps the volume that it has reached. `tremolo` is the number that the format gives to this effect.
 void TrackerSong::endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
 {
     const bool hadTremolo = std::exchange(channel.lastEffect, cell.effect) == tremolo;
@@ -143,8 +134,6 @@ void TrackerSong::endPreviousEffects(TrackerChannel &channel, MusicVoice &voice,
     voice.periodDelta = 0;
 }
 
-// Plays the first tick of an extended effect. All extended effects have the same number in a cell, and the parameter
-// selects one of them.
 void TrackerSong::startExtended(int effect, int value, TrackerChannel &channel, MusicVoice &voice)
 {
     switch (effect)
@@ -204,9 +193,8 @@ void TrackerSong::jumpToOrder(int order)
     mHasJumped = true;
 }
 
-// The effect "pattern break": continues at a row of the next order. If another effect in the same row has jumped to an
-// order, continues in that order instead. The parameter contains the number of the row as two decimal digits, with 4
-// bits each.
+// If another effect in the same row has jumped to an order, continues in that order instead. The parameter contains the
+// number of the row as two decimal digits, with 4 bits each.
 void TrackerSong::breakToRow(const MusicCell &cell)
 {
     const int row = 10 * cell.high() + cell.low();
@@ -223,7 +211,6 @@ void TrackerSong::changeVolume(MusicVoice &voice, int change)
     voice.update |= MUSIC_VOLUME;
 }
 
-// Moves the pitch of the voice by one step towards the channel's last note.
 void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
 {
     const int step = kSlideStep * channel.slideSpeed;
@@ -231,7 +218,6 @@ void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
     voice.update |= MUSIC_FREQUENCY;
 }
 
-// Returns by how much the vibrato changes the period in this tick.
 int TrackerSong::vibratoDelta(const MusicOscillator &oscillator, bool isFine)
 {
     const int scaledWave = oscillator.depth * oscillator.level(oscillator.waveform(), mRandom);

@@ -1,6 +1,5 @@
 // Plays the cells of XM modules: notes, the volume column, effects, and the envelopes and vibrato of instruments. For
-// cells, ticks and periods, see music/tracker.h. The effects are divided like the cells: start...() plays their first
-// tick, and continue...() each later tick.
+// cells, ticks and periods, see music/tracker.h.
 //
 // The key of a note selects a sample of the instrument. The sample then says how far the pitch is from the key.
 #include "music/codec_xm.h"
@@ -49,14 +48,12 @@ static bool isNote(const MusicCell &cell)
 
 // --- Envelopes
 
-// Returns by how much the value changes per tick between this point and the next.
 int XMEnvelope::delta(int point) const
 {
     const int ticks = points[point + 1].tick - points[point].tick;
     return ticks ? (value(point + 1) - value(point)) / ticks : 0;
 }
 
-// Moves the envelope on by one tick. It stays at its sustain point until the key is released (`keyOff`).
 void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
 {
     const auto isPointReached = [&] { return state.point < pointCount && state.tick == points[state.point].tick; };
@@ -121,7 +118,6 @@ int CodecXM::periodOf(int note, int finetune) const
     return kMusicPeriods[note] + (higherNote[0] - higherNote[-1]) * finetune / 128;
 }
 
-// Returns by how much the period changes when the note rises by `semitones`.
 int CodecXM::arpeggioDelta(const CellContext &context, int semitones) const
 {
     const int finetune = context.sample.mFinetune;
@@ -145,7 +141,7 @@ void CodecXM::reset(bool newSeed)
         sample.mFinetune = sample.mFileFinetune;
 }
 
-// If mOrder is at a marker, moves it to the next order with a pattern. After an end marker, this is the restart order.
+// After an end marker, the song continues at its restart order.
 void CodecXM::skipMarkers()
 {
     int ordersLeft = mNumOrders; // a limit, because the list of orders may contain only markers
@@ -218,7 +214,6 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
         updateVoice(context);
 }
 
-// Resets the volume, pan, envelopes and vibrato of the voice for a new note. The sample is not started here.
 void CodecXM::restartVoice(const CellContext &context)
 {
     XMVoice &voice = context.voice;
@@ -579,7 +574,7 @@ void CodecXM::continueExtended(const CellContext &context)
     }
 }
 
-// Starts the note again, and changes its volume. In XM modules, the actions 6 and 14 multiply the volume.
+// In XM modules, the actions 6 and 14 multiply the volume.
 void CodecXM::multiRetrigger(const CellContext &context)
 {
     const int action = context.channel.retriggerAction;
