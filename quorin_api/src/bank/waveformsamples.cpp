@@ -169,8 +169,7 @@ SampleInstance *WaveformSamples::acquireRequestedSample(BankTag bank)
     return sample;
 }
 
-// Called when one of the waveform's banks is unloaded. If possible, the sample of this bank stays in memory. Otherwise
-// its data is freed, even if the sample is in use.
+// If possible, the sample of this bank stays in memory. Otherwise its data is freed, even if the sample is in use.
 ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
 {
     for (SampleInstance *sample : mSamples)
@@ -186,8 +185,8 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Called before the waveform's model is deleted: frees the data of all samples. A sample that still has references
-// stays, without data, until its last reference is removed.
+// Frees the data of all samples. A sample that still has references stays, without data, until its last reference is
+// removed.
 ZIRK_RESULT WaveformSamples::waveformSourceDestroyed()
 {
     bool isReferenced = false;

@@ -60,8 +60,7 @@ ZIRK_RESULT Manager::checkLiveUpdateBank(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Gives the loaded models the data of the bank's models. Continues after a failure, because the models would not fit
-// together if only some of them were updated.
+// Continues after a failure, because the models would not fit together if only some of them were updated.
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
     FirstFailure result;

@@ -196,9 +196,9 @@ ZIRK_RESULT EventModelAPIData::loadMissingSamples()
     return walk.result();
 }
 
-// Loads a waveform, unless one of the first `oldSampleCount` elements of mLoadedSamples has it already. Later elements
-// don't count. They were added by the present search, in which each instrument that plays the waveform adds a reference
-// of its own. If no loaded bank contains the waveform, onBankLoaded tries again later.
+// Only the first `oldSampleCount` elements of mLoadedSamples count. Later elements were added by the present search, in
+// which each instrument that plays the waveform adds a reference of its own. If no loaded bank contains the waveform,
+// onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id, int oldSampleCount)
 {
     WaveformResourceModel *waveform = mRuntime.models().find(id);

@@ -260,9 +260,8 @@ void LiveUpdate::executeToolRequests()
     mMeterRequests.clear();
 }
 
-// Sends the hashes of the models in new banks. With these hashes, the tool finds the models that the author has
-// changed. When a bank is loaded, it gets a number, its tag, which is higher than the tags of all banks that were
-// loaded before. So a bank is new if its tag is higher than mNewestHashedBank.
+// With these hashes, the tool finds the models that the author has changed. A bank is new if its tag is higher than
+// mNewestHashedBank, because each bank gets a higher tag than all banks that were loaded before.
 void LiveUpdate::sendNewHashes()
 {
     BankTag newestTag = 0;
