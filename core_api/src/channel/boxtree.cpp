@@ -1,3 +1,4 @@
+// A tree of boxes, stored in depth-first order: the first child of a node is the next node.
 #include "channel/boxtree.h"
 
 #include "core/vector.h"

@@ -2,7 +2,7 @@
 //
 // Each channel and group has a fader (mFader), which applies the volume, the mix matrix and the fade points. Each also
 // has its own clock. But the times of fade points and delays refer to the clock of the parent, which is the group
-// above.
+// above. setDelay sets the delay window, in which a channel or group is heard.
 #include "channel/channelcontroli.h"
 
 #include "channel/channelgroupi.h"

@@ -240,8 +240,8 @@ float ChannelControlI::faderLevel() const
     return mFader && mFader->mConnection ? mFader->mConnection->mVolumeUser : 1;
 }
 
-// In a group, this function sets the unit's parameter for the output gain. In a channel, the host uses this parameter,
-// so the unit gets the level by an event.
+// In a group, this function sets the object panner's parameter for the output gain. In a channel, the host uses this
+// parameter, so the panner gets the level by an event.
 ZIRK_RESULT ChannelControlI::updateObjectPannerLevel(DSPI &dsp)
 {
     double level = 1;

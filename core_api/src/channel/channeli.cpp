@@ -1,4 +1,6 @@
 // A channel from its start to its stop: the handle, the voice, pauses and the group. Also the settings of a channel.
+// The words slot and play are explained in channeli.h. mRealChannel is the voice that plays the sound, even while this
+// voice is virtual.
 #include "channel/channeli.h"
 
 #include "channel/channelgroupi.h"

@@ -1,7 +1,7 @@
-// While the voice is real, its source unit (mSource) comes from a pool (DSPCodecPool). For System::playDSP, the source
-// is mResampler, which plays the host's unit. While the voice is virtual, its source is the channel's mVirtualDSP. This
-// unit makes no sound, and only advances the play position. When a voice becomes virtual or real, the mixer exchanges
-// the two source units.
+// The voice that each channel owns. While the voice is real, its source unit (mSource) comes from a pool
+// (DSPCodecPool). For System::playDSP, the source is mResampler, which plays the host's unit. While the voice is
+// virtual, its source is the channel's mVirtualDSP. This unit makes no sound, and only advances the play position. When
+// a voice becomes virtual or real, the mixer exchanges the two source units.
 #include "channel/channelsoftware.h"
 
 #include "channel/channelgroupi.h"

@@ -1,4 +1,5 @@
 // Start, stop, pause, loop and seek of a stream's voice. channelstream_ring.cpp keeps the ring buffer filled.
+// The words ring, ring voice and place are explained in channelstream.h.
 //
 // Three independent values make up the state of a stream:
 //

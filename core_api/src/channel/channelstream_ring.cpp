@@ -1,5 +1,6 @@
 // Keeps the ring buffer of a stream (the ring) filled. During normal playback, the stream thread writes the next
-// samples of the stream over those that were already played, block by block.
+// samples of the stream over those that were already played, block by block. The words ring voice and place are
+// explained in channelstream.h.
 //
 // mRingState says whether the ring contains the samples that must be played next. How it changes:
 //

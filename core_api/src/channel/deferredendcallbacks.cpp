@@ -1,3 +1,5 @@
+// Invokes end callbacks that had to wait for another callback. By then, the slot of the ended channel may play another
+// sound. So the host's calls reach mStandIn, which gets the values of the ended channel.
 #include "channel/deferredendcallbacks.h"
 
 #include "dsp/dspi.h"

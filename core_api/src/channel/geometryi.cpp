@@ -1,5 +1,6 @@
-// The walls are stored in the object's own space. A line test converts the positions of the listener and the source to
-// this space, finds the walls between them, and lowers the gains of the sound (Transmission) by their occlusion.
+// A geometry object: a set of walls, stored in the object's own space. A line test converts the positions of the
+// listener and the source to this space, finds the walls between them, and lowers the gains of the sound (Transmission)
+// by their occlusion.
 #include "channel/geometryi.h"
 
 #include "channel/geometrymgr.h"

@@ -1,5 +1,5 @@
-// mTree contains the bounding boxes of all geometry objects, so that a line test only asks the objects whose boxes the
-// line touches.
+// Finds the walls between the listener and a sound. mTree contains the bounding boxes of all geometry objects, so that
+// a line test only asks the objects whose boxes the line touches.
 #include "channel/geometrymgr.h"
 
 #include "core/systemcore.h"

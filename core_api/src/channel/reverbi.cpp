@@ -1,3 +1,4 @@
+// 3D reverb zones, and the blend of several reverbs: each property of the blend is a weighted mean.
 #include "channel/reverbi.h"
 
 #include "core/systemobjects.h"

@@ -1,3 +1,4 @@
+// Computes the position in a stream from the place in its ring buffer.
 #include "channel/streamposition.h"
 
 #include "file/file.h"

@@ -1,3 +1,5 @@
+// DSPEmulated takes the place of the real source while a voice is virtual. It advances the play position, but makes no
+// sound.
 #include "dsp/dsp_emulated.h"
 
 #include "dsp/builtin_unit.h"

@@ -1,5 +1,6 @@
-// Host threads add and remove fade points. The mixer applies the envelope block by block, and deletes the points that
-// have passed. If no point is left, the volume stays at mFadeGain.
+// The envelope is a list of fade points, and its volume changes linearly from point to point. Host threads add and
+// remove points. The mixer applies the envelope block by block, and deletes the points that have passed. If no point is
+// left, the volume stays at mFadeGain.
 #include "dsp/dsp_fader.h"
 
 #include "dsp/builtin_unit.h"
@@ -47,7 +48,7 @@ void DSPFader::resetInternal(FaderReset what)
     }
 }
 
-// The mixer may still be fading out the sound of the old owner.
+// The fader gets a new owner, which is a channel or group. The mixer may still be fading out the sound of the old one.
 ZIRK_RESULT DSPFader::init()
 {
     ZIRK_TRY(resetHostSettings(*this));

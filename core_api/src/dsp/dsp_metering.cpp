@@ -1,3 +1,5 @@
+// The mixer adds the squared samples of each block to a unit's meters. System::update calculates the levels that the
+// host reads.
 #include "dsp/dsp_metering.h"
 
 #include "dsp/dsp_connectioni.h"

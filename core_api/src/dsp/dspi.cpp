@@ -1,6 +1,6 @@
 // Creates, resets and frees units, and changes their settings. The other functions of DSPI are in dspi_graph.cpp
 // (connections), dspi_run.cpp (mixing of a block), dspi_declick.cpp (smooth changes of the graph), dspi_parameter.cpp
-// and dsp_metering.cpp.
+// and dsp_metering.cpp. Members whose names end with "User" contain what the host has set last.
 #include "dsp/dspi.h"
 
 #include "core/position.h"

@@ -8,7 +8,6 @@
 // immediately.
 //
 // Words used in this folder:
-//     tick         the number of a mixer block
 //     chain        the units of one channel or group, connected one after the other
 //     head         the unit of a chain that feeds the next group; of a graph: the unit whose output is the mix
 //     bus          the unit in a group's chain that all channels and groups of that group feed

@@ -1,4 +1,5 @@
-// How units are connected. The words chain, head, bus, tree, above and below are explained in dspi.h.
+// How units are connected. The words chain, head, bus, tree, above and below are explained in dspi.h. A unit's mJob (a
+// DSPClock) contains its clock, its flags and its inputs.
 //
 // Before a connection is cut or moved, fadeOutInput() is called. Then the sound that the connection carried fades out
 // in the unit that it fed. If the sound continues through another connection, it fades in there at the same time: see

@@ -1,8 +1,11 @@
 // One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
 // in its buffer, turns them into its output (runUnit), and mixes this output into the buffers of the units that it
 // feeds (mixIntoOutputs). Where a connection does not change the signal, the units at its two ends share one buffer.
-// dspi_declick.cpp prevents clicks when the graph changes between two blocks. The words head, bus, chain, above and
-// below are explained in dspi.h.
+// When the graph changes between two blocks, the last frames of inputs that were cut (the declick frames) are continued
+// and fade out: see dspi_declick.cpp. The words head, bus, chain, above and below are explained in dspi.h.
+//
+// Besides the mixer's graph there are other graphs: when a host plays a unit, a resampler runs this unit and all units
+// below it as a graph of its own. A unit may belong to several graphs: see mForOtherGraphs.
 //
 // Functions that run for each voice in each block are marked with [[gnu::hot]]. The linker puts all of them side by
 // side, so that they fit into the instruction cache together.

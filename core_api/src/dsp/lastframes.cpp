@@ -1,3 +1,4 @@
+// Continues the waveform of a sound from its last frames, so that the sound can fade out after it was cut off.
 #include "dsp/lastframes.h"
 
 #include "dsp/dsp_connectioni.h"
