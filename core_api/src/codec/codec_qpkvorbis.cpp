@@ -1,5 +1,3 @@
-// Decodes the Vorbis sounds of sample banks. A setup is the header with the codebooks that a Vorbis decoder needs.
-// Banks contain only its hash: the setups themselves are built into the engine.
 #include "codec/codec_qpkvorbis.h"
 #include "codec/bytes.h"
 #include "codec/pcm.h"

@@ -1,5 +1,5 @@
 // The tags of a sound. mTags has them in the order in which they were added. mTagsByName finds them by a key: tags with
-// the same name have successive keys. A tag is updated if the host has not read it since it was added or changed.
+// the same name have successive keys.
 #include "core/metadata.h"
 #include "runtime/firstfailure.h"
 #include "runtime/give.h"

@@ -61,7 +61,7 @@ struct HostUnits;
 struct ReleaseList;
 
 constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
-constexpr int ZIRK_DSPCODECPOOL_MAX = 9;  // number of CodecKinds
+constexpr int ZIRK_DSPCODECPOOL_MAX = 9;  // greater than each CodecKind
 constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 
 // What the internal callback tells the event runtime. The comments list the data that the callback gets.

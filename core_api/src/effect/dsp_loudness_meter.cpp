@@ -441,8 +441,8 @@ private:
         mCompleteBlocks = std::min(mCompleteBlocks + 1, kShortTermBlocks);
     }
 
-    // Counts the momentary power of a block in the histogram that hosts read. Each bin is 1 LU wide. The first bin also
-    // counts all quieter values. Values above the last bin are ignored.
+    // Counts the momentary power of a block in the histogram that hosts read. The first bin also counts all quieter
+    // values. Values above the last bin are ignored.
     void countInHistogram(float power)
     {
         const int bin = std::max(int(std::floor(toLoudness(power))) + 1 - kFirstBinEnd, 0);

@@ -38,7 +38,7 @@ public:
     ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal, float *work = nullptr) const;
 
 private:
-    // --- A real signal of N samples is packed into N / 2 complex samples. These functions are explained in fft.cpp.
+    // --- These functions are explained in fft.cpp.
     template <class WidestVector, class Store> void unpackSpectrum(const Buffers &packedSpectrum, Store store) const;
     template <class WidestVector, class Load> void packSpectrum(const Buffers &packed, Load load) const;
     template <class WidestVector>

@@ -64,7 +64,6 @@ ZIRK_RESULT BlockOutput::update(ZIRK_OUTPUT_STATE *state)
     return output->writeBlock();
 }
 
-// Called again and again by the output's thread.
 ZIRK_RESULT BlockOutput::mixer(ZIRK_OUTPUT_STATE *state)
 {
     uint32_t nowMs;

@@ -1,6 +1,4 @@
-// The head of a port: the unit that the channel groups of the port feed. It writes its input to a ring buffer, from
-// which the output reads. If there is a main ring buffer, for the main mix, the head writes at the same positions, so
-// that both play together.
+// If there is a main ring buffer, for the main mix, the head writes at the same positions, so that both play together.
 #include "output/dsp_porthead.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/mix_kernels.h"

@@ -248,8 +248,7 @@ void Output::mixAhead()
         mixSystem(static_cast<float *>(ring.writePtr()), mSystem->mDSPBlockSize);
         ring.writeAdvance();
         SystemCrit ports{mSystem, CRIT_PORTS};
-        // A port's head may have missed this block, for example because the port is new. The port is then silent until
-        // the head has written as many blocks as the main mix.
+        // A port's head may have missed this block, for example because the port is new.
         for (OutputPort *port : mSystem->mPortList)
             port->isBehind = !ZIRK_PortHead_HasSameWritePosition(port->head, ring);
     } while (!ring.isFilled());

@@ -1,5 +1,3 @@
-// The ring buffer between the mixer and the device. Positions and lengths are in frames, so that the device may read
-// any number of them.
 #include "output/outputringbuffer.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
