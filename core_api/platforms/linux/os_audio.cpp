@@ -2,8 +2,6 @@
 // directly to that sound server instead: see os_pulse.h.
 //
 // - Each stream has a ring buffer between the engine and the device, and a thread that copies the frames.
-// - A call to ALSA may never return. So such calls are only made on the thread of a Worker (a stream, or a
-//   DeviceListing). If this thread doesn't end in time, the caller abandons it.
 // - A sink is what a player writes to: the sound server, or an ALSA device. It gets the frames in chunks.
 // - `pcm` is ALSA's word for an open device, and `period` its word for a block.
 #include "linux/os_alsa.h"
@@ -384,7 +382,6 @@ public:
         return mServer.open(request.format, targetFrames, chunkFrames, mWakeEvent.file(), mCloseRequest.isRequested);
     }
 
-    // False if the server can't be used. In that case, the device must be opened through ALSA.
     bool isConnected() const { return mServer.isConnected(); }
 
 private:

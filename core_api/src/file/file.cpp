@@ -130,14 +130,12 @@ ZIRK_RESULT File::close()
     return result;
 }
 
-// Aborts a read that is under way, and refuses further ones until resumeReads().
 ZIRK_RESULT File::cancel()
 {
     mReadsPaused = mCancelled = true;
     return reallyCancel(&mRequest);
 }
 
-// Like cancel(), but for ever: the file is about to be closed.
 ZIRK_RESULT File::abortReads()
 {
     refuseReads();
@@ -156,7 +154,6 @@ ZIRK_RESULT File::allocateBuffer()
     return ZIRK_OK;
 }
 
-// Makes the file read through memory of the caller, until allocateBuffer() replaces that memory.
 void File::useTemporaryBuffer(void *buffer)
 {
     mBufferMemory.reset();
@@ -339,8 +336,7 @@ void File::requestFill(uint64_t position)
     mFileThread->wakeupThread();
 }
 
-// Whether a reader that needs the next `bytes` bytes would have to wait. If so, wakes a helper thread when the file
-// thread is busy.
+// Also wakes a helper thread if the file thread is busy.
 bool File::isStarving(uint32_t bytes)
 {
     // When the mixer runs inside System::update, no device waits for its output. So the mixer may wait for a file,
@@ -359,7 +355,6 @@ bool File::isStarving(uint32_t bytes)
     return true;
 }
 
-// Waits at most a few milliseconds for the next `bytes` bytes. Returns whether they are in the buffer.
 bool File::waitBriefly(uint32_t bytes)
 {
     for (const uint32_t start = nowMs(); !has(STARVING);)
@@ -542,7 +537,6 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
     return mBlockSize ? ZIRK_OK : seekSource(target);
 }
 
-// Moves the reader to a position in the window, even if the source can't seek.
 ZIRK_RESULT File::goTo(uint64_t position)
 {
     ZIRK_REQUIRE(position <= kLastPosition, ZIRK_ERR_BAD_POSITION);
@@ -608,8 +602,7 @@ void File::setFileCategory(FileCategory category)
         mCategory = category;
 }
 
-// Replaces the buffer by one with two blocks of about `size` bytes, and lets a file thread fill them. Copies the
-// contents of the old buffer into the new one, because a network stream can't be read twice.
+// Copies the contents of the old buffer into the new one, because a network stream can't be read twice.
 ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
 {
     if (!mBlockSize || isDoubleBuffered())

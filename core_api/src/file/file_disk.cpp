@@ -1,4 +1,3 @@
-// A file of the operating system.
 #include "file/file_disk.h"
 #include "core/systemcore.h"
 #include "runtime/disk.h"

@@ -1,5 +1,3 @@
-// A block of the host's memory as a file. After copyHostMemory(), the file reads from a copy of a part of this block.
-// mMemoryStart is the position of the copy in the source.
 #include "file/file_memory.h"
 
 #include <algorithm>

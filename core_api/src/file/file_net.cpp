@@ -1,5 +1,3 @@
-// A stream over HTTP: sends the request, follows redirects, and separates the audio from the other data that the server
-// sends. A seek sends a new request that starts at the wanted position, unless the file keeps all data in memory.
 #include "file/file_net.h"
 #include "core/systemcore.h"
 #include "runtime/strings.h"

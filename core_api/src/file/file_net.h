@@ -32,8 +32,7 @@ private:
     ZIRK_RESULT openAsHTTP(uint32_t startOffset, HttpHead &head);
     ZIRK_RESULT sendRequest(uint32_t startOffset, const char *userAgent);
     ZIRK_RESULT readHead(HttpHead &head);
-    // reallyRead() calls readKeptData() or download(). download() calls readAudio(), which skips the song titles, and
-    // readAudio() calls readBody(), which skips the lengths of the chunks.
+    // The steps of a read: see file_net.cpp.
     ZIRK_RESULT readKeptData(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT download(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT reconnect(void *buffer, uint32_t size, uint32_t *read);

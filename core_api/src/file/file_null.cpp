@@ -1,4 +1,3 @@
-// A file without data. A read only moves the position.
 #include "file/file_null.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
-// Reads a file through the host's callbacks. If the host reads asynchronously, it gets a record of the request, and
-// tells later that the request is done. The host, the reader and a thread that cancels the request all use this record.
-// mRequestUsers counts them, so that the record is not reused too early.
+// If the host reads asynchronously, it gets a record of the request, and tells later that the request is done. The
+// host, the reader and a thread that cancels the request all use this record.
 #include "file/file_user.h"
 #include "core/systemcore.h"
 #include "runtime/debug.h"
@@ -81,8 +80,6 @@ void UserFile::onRequestDone(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
     static_cast<UserFile *>(static_cast<Request *>(request)->file)->completeRequest(result);
 }
 
-// Sets the result of the request, if it has none yet. The result comes from the host, from a cancel, or from a request
-// that the host has refused. Further calls for the same request have no effect.
 void UserFile::completeRequest(ZIRK_RESULT result)
 {
     ZIRK_RESULT noResultYet = ZIRK_ERR_NOT_YET_READY;
@@ -90,8 +87,7 @@ void UserFile::completeRequest(ZIRK_RESULT result)
         releaseRequest();
 }
 
-// Called by each user of the request when it no longer needs the record: see mRequestUsers. The last user publishes the
-// result in mRequestResult, for which the reader waits.
+// Called by each user of the request when it no longer needs the record: see mRequestUsers.
 void UserFile::releaseRequest()
 {
     if (--mRequestUsers)

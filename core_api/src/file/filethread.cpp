@@ -1,5 +1,3 @@
-// File threads fill the buffers of streams. A pass looks for files that have requested a fill, and does one fill for
-// each of them. Helpers are further threads that work on the files of the shared thread while it is busy.
 #include "file/filethread.h"
 #include "core/systemcore.h"
 #include "runtime/disk.h"
@@ -13,7 +11,6 @@ constexpr uint32_t kStalledMs = 20; // see isStalled()
 // Serves all files except network streams. Guarded by gGlobal.mAsyncCrit.
 static FileThread *gSharedFileThread = nullptr;
 
-// From now on, a file thread fills the buffer of this file.
 ZIRK_RESULT FileThread::addFile(File *file)
 {
     FileThread *thread = nullptr;
@@ -37,7 +34,6 @@ void FileThread::removeFile(File *file)
         stopAndDelete(thread);
 }
 
-// Returns the thread for a file: a new one for a network stream, otherwise the shared one.
 ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
 {
     if (file->mKind == FILE_KIND_NET)
@@ -79,14 +75,12 @@ ZIRK_RESULT FileThread::stopAndDelete(FileThread *thread)
     return ZIRK_OK;
 }
 
-// Whether the fill that the thread is doing now already takes too long.
 bool FileThread::isStalled() const
 {
     const uint32_t startMs = mFillStartMs;
     return startMs && nowMs() - startMs > kStalledMs;
 }
 
-// Wakes a helper that is idle, or creates one, if this thread is busy.
 ZIRK_RESULT FileThread::wakeHelper()
 {
     if (mServesOneStream || !mFillStartMs)
@@ -107,9 +101,6 @@ ZIRK_RESULT FileThread::wakeHelper()
     return ZIRK_OK;
 }
 
-// Finds a file that has requested a fill and was not filled in this `pass` or a later one. Sets `mustRetry` when such a
-// file can't be read now because the host has reserved the disk: then the thread must search again later. The caller
-// has locked mCrit.
 File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
 {
     for (File *file : mFiles)

@@ -28,7 +28,7 @@ private:
     static ZIRK_RESULT stopAndDelete(FileThread *thread);
     ZIRK_RESULT threadFunction() override;
     // Finds the next file to fill in this pass. Sets `mustRetry` when a file can't be read yet: then the thread must
-    // search again later.
+    // search again later. The caller has locked mCrit.
     File *nextToFill(uint64_t pass, bool *mustRetry);
 
     OwnedCrit mCrit;

@@ -1,5 +1,3 @@
-// Parses the lines that an HTTP server sends before the audio, and the song titles that a radio station sends in
-// between.
 #include "file/http.h"
 #include "runtime/debug.h"
 #include "runtime/strings.h"

@@ -1,4 +1,3 @@
-// Network settings of the whole process, and reads from a socket that end after a time-out.
 #include "file/net.h"
 #include "file/url.h"
 #include "runtime/debug.h"

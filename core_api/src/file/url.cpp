@@ -1,5 +1,3 @@
-// Splits addresses such as "http://user:password@host:port/path" into their parts, and follows redirects. The
-// credentials are the part "user:password".
 #include "file/url.h"
 #include "runtime/debug.h"
 #include "runtime/strings.h"

@@ -1,4 +1,3 @@
-// A file on the machine of a connected tool. ProfileRemoteFile does the communication with the tool.
 #include "profile/file_remote.h"
 #include "runtime/strings.h"
 

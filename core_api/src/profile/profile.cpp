@@ -1,5 +1,3 @@
-// The profiler link. A peer is the program at the other end of a connection, usually a tool. In this file, a client is
-// the ProfileClient of a connection. A module sends and receives one kind of data.
 #include "profile/profile.h"
 #include "file/net.h"
 #include "profile/profile_client.h"
@@ -39,7 +37,7 @@ ZIRK_RESULT Profile::release()
     return ZIRK_Net_Shutdown();
 }
 
-// Ends all connections for good. The threads of a connection may still run: update() or close() removes it later.
+// The threads of a connection may still run: update() or close() removes the connection later.
 void Profile::stop()
 {
     mIsStopped = true;
@@ -265,7 +263,7 @@ ZIRK_RESULT Profile::sendPacket(const ProfilePacketHeader *packet, ProfileClient
     return mClients.contains(client) ? client->writePacket(packet) : ZIRK_OK;
 }
 
-// Asks a peer for data. ProfileClient::requestDataType() is the opposite: it stores what the peer has asked for.
+// ProfileClient::requestDataType() is the opposite: it stores what the peer has asked for.
 ZIRK_RESULT Profile::requestDataType(ProfileDataType type, uint32_t intervalMs, ProfileClient *client)
 {
     struct

@@ -1,6 +1,4 @@
-// One connection of the profiler link. Profile::update() adds packets to mSendQueue, and mSendThread sends them.
-// mReceiveThread receives packets and adds them to mReceiveQueue, from which Profile::update() takes them. A connection
-// is dead when it has ended, but its threads may still run.
+// A connection is dead when it has ended, but its threads may still run.
 #include "profile/profile_client.h"
 #include "runtime/debug.h"
 
@@ -63,7 +61,6 @@ bool PacketQueue::hasRoom(uint32_t size) const
     return fits(size);
 }
 
-// Adds a packet. With `wait`, first waits until there is room for it.
 void PacketQueue::push(OwnedPacket packet, bool wait)
 {
     for (;;)
@@ -193,7 +190,6 @@ ZIRK_RESULT ProfileClient::requestDataType(ProfileDataType type, uint32_t interv
     return ZIRK_OK;
 }
 
-// Whether the peer wants packets of this type.
 bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
 {
     const std::span<const Request> knownRequests = requests();
@@ -201,7 +197,6 @@ bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
                                  [&](const Request &request) { return request.type.includes(type); });
 }
 
-// Whether the peer wants a packet of this type now: it has set a shortest time between two of them.
 bool ProfileClient::isReadyToSend(ProfileDataType type) const
 {
     const std::span<const Request> knownRequests = requests();

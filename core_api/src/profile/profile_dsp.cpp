@@ -1,6 +1,5 @@
-// Shows the DSP graph to tools. The mixer takes a snapshot: a packet with one node for each unit, and one more for each
-// further unit that it feeds. The next update converts levels and names, and sends the packet. mState tells whether the
-// mixer or the update may use the buffers.
+// A snapshot is a packet with one node for each unit, and one more for each further unit that this unit feeds. mState
+// tells whether the mixer or the update may use the buffers.
 #include "profile/profile_dsp.h"
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
@@ -96,7 +95,6 @@ ZIRK_RESULT ProfileDsp::allocateBuffers(uint32_t nodeCount)
 
 // --- The mixer
 
-// Takes a snapshot, unless no tool wants one, the last snapshot has not been sent yet, or it was taken too recently.
 void ProfileDsp::prepareGraph(DSPI *head)
 {
     if (!mViewers.load(std::memory_order_relaxed) || mState.load(std::memory_order_acquire) != EMPTY)

@@ -1,4 +1,3 @@
-// Sends statistics to tools: processor time, memory, channels and decoders.
 #include "profile/profile_stats.h"
 #include "core/systemcore.h"
 #include "dsp/dsp_codecpool.h"

@@ -1,4 +1,3 @@
-// The files of this machine that one peer reads over the profiler link.
 #include "profile/servedfiles.h"
 #include "runtime/disk.h"
 #include "runtime/strings.h"
@@ -47,7 +46,6 @@ ServedFiles::ServedFile *ServedFiles::findFile(uint32_t index)
     return file == mFiles.end() ? nullptr : file;
 }
 
-// Opens a file, and sends its size or an error to the peer.
 ZIRK_RESULT ServedFiles::open(const RemoteOpenRequest &request)
 {
     RemoteOpenResponse response = {.header = remoteFileHeader<RemoteOpenResponse>(REMOTE_OPENED),

@@ -1,5 +1,5 @@
-// Counts allocated bytes. Each thread claims a counter of its own. The current number is the sum of all counters. With
-// these counters, the peak is only updated when the bytes of a thread have changed much, or when the peak is read.
+// The current number of bytes is the sum of all counters. The peak is only updated when the bytes of a thread have
+// changed much, or when the peak is read.
 #include "runtime/bytecount.h"
 
 constinit ByteCount::ThreadCounter ByteCount::sCounters[kMaxThreadCounters] = {};
@@ -69,14 +69,12 @@ uint32_t ByteCount::peak() const
     return get(mPeak);
 }
 
-// For threads that have no counter: they count their bytes together.
 void ByteCount::addWithoutCounter(uint32_t bytes)
 {
     mSharedBytes.fetch_add(bytes, std::memory_order_relaxed);
     raisePeak(mPeak, current());
 }
 
-// Called when the bytes of a thread have changed much: raises the peak if necessary.
 void ByteCount::updatePeak(ThreadCounter &counter)
 {
     raisePeak(mPeak, totalAtMaxGrowth(counter, current()));

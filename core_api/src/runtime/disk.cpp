@@ -1,5 +1,3 @@
-// Lets the host reserve the disk: the engine's threads then don't read until the host releases it. The thread that has
-// reserved the disk can lend it to them (DiskLoan) while it waits for one of them.
 #include "runtime/disk.h"
 #include "runtime/debug.h"
 #include "runtime/global.h"

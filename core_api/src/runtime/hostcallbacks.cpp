@@ -1,4 +1,3 @@
-// Calls the system callbacks of the host. Each engine system has its own callback. `system` is the index of the system.
 #include "runtime/hostcallbacks.h"
 #include "runtime/os.h"
 
@@ -25,7 +24,6 @@ void HostCallbacks::remove(uint32_t system)
     setUserData(system, nullptr);
 }
 
-// Returns the system whose callback was set last among those that want this type of event; -1 if none wants it.
 int HostCallbacks::findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const
 {
     int newestSystem = -1;

@@ -149,7 +149,6 @@ void *MemPool::allocate(uint64_t size, const char *file, int line, uint32_t type
     return writeHeader(memory, fullSize, type);
 }
 
-// The slower way to allocate: for pools with a lock, for blocks that must be recorded, and after a failure.
 void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool mustRecord)
 {
     const uint32_t callNumber = mCallCount.fetch_add(1, std::memory_order_relaxed) + 1;
@@ -302,7 +301,6 @@ void MemPool::freeAligned(void *block, const char *file, int line)
 
 // --- Choosing the source of memory.
 
-// Makes the pool use mSpace: an allocator in `block`, or without `block`, in large blocks from the global pool.
 ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t type)
 {
     constexpr uintptr_t kSpaceAlignment = 256;
@@ -329,8 +327,6 @@ ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t
     return ZIRK_OK;
 }
 
-// Called by mSpace when a sub-pool needs more memory: takes another large block from the global pool. If `size` is 0,
-// returns the end of the block that was taken last.
 void *MemPool::morecore(intptr_t size, void *pool)
 {
     constexpr uintptr_t kAlignment = 16;

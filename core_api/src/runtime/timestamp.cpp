@@ -1,4 +1,3 @@
-// Measures which share of the time a task runs. stampIn() marks the start of the task, stampOut() its end.
 #include "runtime/timestamp.h"
 #include "runtime/debug.h"
 #include "runtime/os.h"
