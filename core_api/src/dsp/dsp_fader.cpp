@@ -292,8 +292,8 @@ float DSPFader::envelopeAt(uint32_t sample) const
     return volumeAt(now + uint64_t(sample) * increment);
 }
 
-// Called once for each block. Keeps the last passed point if another point follows, because the volume ramps from the
-// passed point to the next one.
+// Called once for each block. Deletes the points that have passed. But if another point follows, the last passed point
+// stays, because the volume ramps from there to the next point.
 void DSPFader::updateFadeState()
 {
     if (mFadePointData.mSettled)

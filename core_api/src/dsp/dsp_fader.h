@@ -98,7 +98,7 @@ private:
     };
     FadeClock fadeClock() const; // the clock to which the times of fade points refer
 
-    void updateFadeState(); // deletes the points that have passed
+    void updateFadeState();
     int64_t samplesUntil(uint64_t clock) const;
     // Sets the connection's envelope for a part of the block. Returns the length of this part.
     uint32_t updateEnvelope(uint32_t firstFrame, uint32_t length);
