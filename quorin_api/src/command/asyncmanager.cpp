@@ -1,12 +1,3 @@
-// Runs the update passes. A pass executes the queued commands of the host, and then updates all playing events.
-//
-// - A command is a call of the host. Its onCall runs immediately, in the host's thread. Its onUpdate runs in the pass.
-// - A CommandPrinter writes all commands into a capture. The commands of one pass are a frame of the capture.
-// - A CommandSource is the replay of a capture: it gives the recorded commands again.
-// - The API lock (mLock) protects what the host's threads and the pass both use. The engine has an API lock of its own.
-//
-// mRuntime.mSystem and mRuntime.mEngine are the same engine: the first is its public class, the second the
-// implementation.
 #include "command/asyncmanager.h"
 
 #include "command/command.h"
@@ -107,7 +98,6 @@ bool AsyncManager::isInHostCallback() const
     return isInPass() && mRuntime.mEngine->isInsideCall();
 }
 
-// Takes the engine's API lock first, and then the API lock of the event runtime.
 AsyncManager::EngineAndApiLockScope::EngineAndApiLockScope(AsyncManager &manager) : mManager(manager)
 {
     mResult = mEngineLock.lockSystem(manager.mRuntime.mEngine);
@@ -347,8 +337,6 @@ ZIRK_RESULT AsyncManager::updateCommandSources()
     return result;
 }
 
-// A pass updates the events in several phases (PlaybackCore::Phase). Tells the replays that one of the phases has
-// ended.
 ZIRK_RESULT AsyncManager::notifyUpdatePhaseEnd()
 {
     if (mCommandSources.isEmpty())
@@ -361,7 +349,7 @@ ZIRK_RESULT AsyncManager::notifyUpdatePhaseEnd()
     return result;
 }
 
-// Makes room in the queue for a command of `size` bytes. In a pass, commands aren't queued, so they need no room.
+// In a pass, commands aren't queued, so they need no room.
 ZIRK_RESULT AsyncManager::makeRoom(uint32_t size)
 {
     return isInPass() ? ZIRK_OK : mQueue.makeRoom(size, &mRuntime.mBufferUsage.commandqueue);
@@ -384,7 +372,6 @@ void AsyncManager::reportFailedCommand(const QueuedCommand &command, ZIRK_RESULT
     reportFailure(result, command.type->kind, command.object, command.type->name, text.text());
 }
 
-// Executes a call of the host: onCall immediately, and onUpdate in the next pass.
 ZIRK_RESULT runCommand(QueuedCommand &command)
 {
     AsyncManager &manager = *runtimeOf(command.object)->mAsyncManager;

@@ -1,7 +1,6 @@
 // Each call with which a host changes something in the event runtime is a command: a struct with the call's arguments
 // and two functions, onCall and onUpdate. A command needs no more code: its name and fields determine how the command
-// is queued, written into a capture (a text file that records the host's commands), read from a capture, and shown in
-// error reports.
+// is queued, written into a capture, read from a capture, and shown in error reports.
 //
 //     struct SetPitch : Command<"EventInstance::setPitch">
 //     {

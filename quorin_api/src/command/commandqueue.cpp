@@ -1,9 +1,3 @@
-// The queue is a list of ring buffers. New commands are written into the newest ring. When this ring is full, a larger
-// one is added, and the update pass deletes the old one after reading its last command. A command is committed when the
-// host's System::update has allowed the pass to read it.
-//
-// `written` and `read` of a ring are total numbers of bytes, which only grow. offsetOf() converts them to a place in
-// the ring.
 #include "command/commandqueue.h"
 
 #include "runtime/debug.h"
@@ -82,7 +76,6 @@ ZIRK_RESULT CommandQueue::grow()
     return ZIRK_OK;
 }
 
-// Copies the command into the newest ring. makeRoom() has made sure that there is room.
 void CommandQueue::add(const QueuedCommand &command)
 {
     const uint32_t size = roundUp(command.size);
@@ -104,7 +97,6 @@ void CommandQueue::commit()
     mCommitted = mNewest->written;
 }
 
-// Begins to read at the oldest command, and ends at the last committed one. Returns the number of bytes between them.
 uint32_t CommandQueue::beginRead()
 {
     mReadRing = mOldest;
@@ -137,7 +129,6 @@ QueuedCommand *CommandQueue::next()
     }
 }
 
-// Deletes the rings before the current one. The memory of the commands that were read can be written again.
 void CommandQueue::endRead()
 {
     while (mOldest != mReadRing)

@@ -1,6 +1,3 @@
-// A handle selects an entry of a table, which stores the object's address. The handle and the entry also contain a
-// generation. This number changes when the entry is reused, so that old handles become invalid. handle.h shows the bits
-// of handles and entries.
 #include "command/handle.h"
 
 #include "runtime/debug.h"
@@ -73,7 +70,6 @@ void HandleTable::addFreeEntry(uint32_t entryNumber, uint64_t generation)
     mLastFree = entryNumber;
 }
 
-// Gives the object a handle for the first free entry, and writes the object's address into this entry.
 ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
 {
     ZIRK_ASSERT_TEXT(object.mHandle == 0, "inst->mHandleBits == 0", ZIRK_ERR_INTERNAL_FAULT);

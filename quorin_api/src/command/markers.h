@@ -1,5 +1,5 @@
-// A capture is a text file that records the host's commands. Markers are additional lines in a capture. They record
-// when an update began or a bank was loaded, so that a replay can keep the same timing.
+// Markers are lines of a capture that aren't calls of the host. They record when an update began or a bank was loaded,
+// so that a replay can keep the same timing.
 #pragma once
 #include "command/command.h"
 

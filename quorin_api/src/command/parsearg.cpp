@@ -1,4 +1,3 @@
-// A field is the text of one argument in a line of a capture. It ends at the next comma outside of quotes and braces.
 #include "command/parsearg.h"
 
 #include "runtime/debug.h"

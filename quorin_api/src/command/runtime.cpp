@@ -13,7 +13,6 @@ void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *m
     invokeErrorCallback(result, kTypeOffset + uint32_t(kind), hostPointerOf<void>(object), method, arguments);
 }
 
-// Refuses new calls of the host, and waits until all running calls have ended. The caller then releases the runtime.
 bool RuntimeScope::close(int runtimeIndex)
 {
     Gate &gate = gGates[runtimeIndex];

@@ -1,6 +1,5 @@
 // The part of an event runtime that the calls of the host and the update pass need. The class Manager, in manager/, is
-// the whole runtime. The update pass executes the queued commands, and then updates all that plays
-// (command/asyncmanager.h).
+// the whole runtime.
 #pragma once
 #include "command/handle.h"
 #include "runtime/memory.h"

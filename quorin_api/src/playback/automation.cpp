@@ -1,8 +1,3 @@
-// A controller is a curve together with its input: a parameter, or the position on the timeline. An
-// AutomationDistributor connects all controllers of one property with the objects that have this property.
-//
-// The argument `timelinePoint` is null if the value for the present position on the timeline is needed. If an
-// instrument is scheduled ahead, `timelinePoint` is the position at which the instrument will start.
 #include "playback/automation.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"

@@ -4,7 +4,7 @@
 #pragma once
 #include "playback/property.h"
 
-// Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
+// Tags of lists.
 struct InController; // the controllers of one parameter layout or timeline
 struct InFactory;    // the distributors of one InstanceFactory
 

@@ -1,12 +1,5 @@
-// A BusInstance is either a bus of the mixer, which all events share (isGlobal), or a track of one event. In both
-// cases, it has a channel group of the engine.
-//
 // Settings of the host have names with "mAPI". They are stored in the bus's model, so they also apply to a bus that is
-// created later. A VCA is a fader for several buses. All events share the buses and VCAs of the mixer: functions with
-// "acquire" add a reference to a shared object, and those with "relinquish" remove it.
-//
-// resetProperty() doesn't reset a value to its default: it calculates a property with its curves, modulators and
-// snapshots, and gives the result to the bus (onPropertyChangedFloat).
+// created later.
 #include "playback/bus.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -270,13 +263,7 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
     return ZIRK_OK;
 }
 
-// --- Volume and pitch. Both are products of several factors:
-// - mVolume, mPitch: for the master track of an event, what the host has set for the event. mPitch also contains the
-//   Doppler effect.
-// - mInstrumentVolume, mInstrumentPitch: if the event plays within another event, the values of the instrument of the
-//   outer event that plays it. The functions "...FromEvent" set these two.
-// - mAutomationVolume, mAutomationPitch: the bus's own properties
-// - only for the volume: what the host has set for the bus (mAPIVolume), and the volumes of the VCAs
+// --- Volume and pitch.
 
 void BusInstance::updateShadow()
 {
@@ -475,10 +462,8 @@ ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::Channel
     return ZIRK_OK;
 }
 
-// --- Clocks. A track has the clock of its event's master track until it gets a pitch other than 1 (mHasOwnClock). From
-// then on, its clock runs faster or slower, and times must be converted.
+// --- Clocks.
 
-// Called in each update pass: stores the present time of this bus and of all buses that play into it.
 ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
 {
     ZIRK_TRY(mGroup->getDSPClock(&mClock, parentClock));
@@ -564,10 +549,8 @@ ZIRK_RESULT BusInstance::setMeteringEnabled(bool enabled)
     return std::exchange(mIsMetered, enabled) == enabled ? ZIRK_OK : updateMetering();
 }
 
-// Tells the units which of their levels they must measure. The input level of a bus is measured at the first unit of
-// its chain, the output level at the last unit. If a tool shows the levels of all units (mMeterAll), each unit measures
-// its output. An effect can have several users of its levels (MeterUser). The bus is two of them: BusInput and
-// BusOutput.
+// The input level of a bus is measured at the first unit of its chain, the output level at the last unit. If a tool
+// shows the levels of all units (mMeterAll), each unit measures its output.
 ZIRK_RESULT BusInstance::updateMetering()
 {
     ZIRK::DSP *fader;

@@ -10,7 +10,7 @@
 
 class SendEffectInstance;
 class VCAInstance;
-struct InReturnBus; // tag for IntrusiveList: the sends that play into one return bus
+struct InReturnBus; // tag of a list: the sends that play into one return bus
 
 // The copy of a mixer bus's state for the host's threads. If a bus is muted or paused, all buses that play into it are
 // muted or paused, too. setInheritedMute and setInheritedPaused tell the shadows of these other buses.
@@ -26,7 +26,6 @@ public:
     PublishedUsage mUsage;
 };
 
-// One mixer bus or one track of an event; see the top of this file.
 class BusInstance final : public PlaybackPropertyOwner,
                           public ListNode<BusInstance, InBuses>,
                           public ListNode<BusInstance, InEvent>,
@@ -37,7 +36,7 @@ public:
     BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *event);
     ~BusInstance() override;
     ZIRK_RESULT init();
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the bus to its model after a live update
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     BusModel &busModel() const { return mModel; }
     // The serial number of the event that the track belongs to; kNoEventSerial for buses of the mixer.
@@ -64,6 +63,7 @@ public:
 
     // --- Volume and pitch, as linear factors. The final volume and the final pitch are products of these factors:
     // - the arguments of setVolume and setPitch: for the master track of an event, what the host has set for the event
+    //   (the pitch is also changed by the Doppler effect)
     // - the arguments of the functions "...FromEvent": the values of the event instrument that plays the event, if any
     // - the bus's own properties Volume and Pitch
     // - only for the volume: what the host has set for the bus, and the volumes of the bus's VCAs

@@ -1,5 +1,4 @@
-// CPU time and memory of buses (see usage.h). The sums are calculated anew in each update pass. "Exclusive" values
-// count the bus and the events that play into it directly, "inclusive" values count everything that plays into it.
+// CPU time and memory of buses; see usage.h.
 #include "playback/bus.h"
 
 TimeUsage &BusInstance::timeUsage()

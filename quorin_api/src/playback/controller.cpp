@@ -1,11 +1,3 @@
-// A controller changes one property of a sound along a curve. The curve's input is a parameter or the position on the
-// timeline.
-//
-// A transition moves the playhead from one position of the timeline (the source) to another one (the destination). If
-// the transition has its own curve for the property, the value is blended from the source's value to this curve, and
-// from the curve to the destination's value. If this curve is "absolute", the property jumps to the curve instead. If
-// the transition has no curve for the property, the value is blended from the source's value directly to the
-// destination's value.
 #include "playback/controller.h"
 #include "model/registry.h"
 #include "model/timeline.h"
@@ -69,8 +61,6 @@ ZIRK_RESULT ControllerInstance::resetTransition()
     return refreshOutput(0);
 }
 
-// After a transition with an absolute curve, the property keeps the last value of that curve until the event starts
-// again.
 ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
 {
     if (mTransition.kind != Transition::Absolute)
@@ -89,7 +79,6 @@ void ControllerInstance::clearInput()
 
 // --- Output.
 
-// Calculates the curve's value for the present input (mOutput), and updates the property.
 ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime changeClock)
 {
     if (!mIsActive)
@@ -124,7 +113,6 @@ const CurveModel *ControllerInstance::findTransitionCurve(const DynamicArray<Cur
     return nullptr;
 }
 
-// Sets how the value is blended at `point`. Does nothing if no transition plays there.
 void ControllerInstance::calculateTransition(const TimelinePoint &point, Transition &transition) const
 {
     if (!point.region)

@@ -1,7 +1,5 @@
 // What all kinds of effects have in common: the DSP unit, its wet and dry levels, and the parameters through which a
 // unit exchanges data with the runtime, such as the event's 3D position. Plugins can have these "data parameters", too.
-// The members m3DAttributes, mMulti3DAttributes, mOverallGain, mAttenuationRange and mFiniteLength are the indices of
-// such parameters, or -1 if the unit doesn't have them.
 #include "playback/effect.h"
 #include "core/threadsafe.h"
 #include "dsp/decibels.h"
@@ -187,7 +185,7 @@ ZIRK_RESULT EffectInstance::setMuted(bool muted)
     return ZIRK_OK;
 }
 
-// --- Levels. A unit measures its levels while somebody reads them: the bus, a tool or a modulator (MeterUser).
+// --- Levels.
 
 ZIRK_RESULT EffectInstance::setMetering(uint32_t changedUsers, uint32_t activeUsers)
 {
@@ -248,7 +246,6 @@ ZIRK_RESULT EffectInstance::setAttenuationRange(float minimum, float maximum)
     return mAttenuationRange >= 0 ? mDSP->setParameterData(mAttenuationRange, &range, sizeof(range)) : ZIRK_OK;
 }
 
-// Lets a panner jump to its new position. Other units need nothing.
 ZIRK_RESULT EffectInstance::notifyPanStart()
 {
     ZIRK_DSP_TYPE type;

@@ -16,7 +16,6 @@ struct EffectContext
     uint32_t speakerMode = 0;                    // speaker mode of the effect's output; 0: that of the mixer
 };
 
-// The base class of all effects; see the top of this file.
 class EffectInstance : public PlaybackPropertyOwner
 {
 public:
@@ -25,7 +24,7 @@ public:
                               Owned<EffectInstance> *effect);
     ~EffectInstance() override;
 
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the effect to its model after a live update
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // Sets the speaker mode of the effect's output. 0: that of the mixer.
     ZIRK_RESULT setSpeakerMode(uint32_t speakerMode);
 

@@ -1,5 +1,4 @@
-// A send copies the signal of its bus to a return bus. The send isn't connected while no loaded bank contains the
-// return bus.
+// A send isn't connected while no loaded bank contains its return bus.
 #include "playback/effect_send.h"
 #include "dsp/decibels.h"
 #include "playback/bus.h"

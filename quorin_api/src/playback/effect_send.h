@@ -3,7 +3,7 @@
 #include "playback/effect.h"
 
 class BusInstance;
-struct InReturnBus; // tag for IntrusiveList: the sends that play into one return bus
+struct InReturnBus;
 
 class SendEffectInstance final : public EffectInstance, public ListNode<SendEffectInstance, InReturnBus>
 {

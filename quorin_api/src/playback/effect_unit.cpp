@@ -1,5 +1,3 @@
-// An effect that consists of one unit: a built-in unit of the engine, or one that a plugin has created. mUnitModel
-// contains the values of the unit's parameters.
 #include "playback/effect_unit.h"
 #include "dsp/dspi.h"
 #include "playback/effect_sidechain.h"
@@ -85,8 +83,7 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *oldM
     return ZIRK_OK;
 }
 
-// Returns ZIRK_OK if a plugin has refused a parameter value, for example because the parameter is read-only: the effect
-// must play nevertheless. Logs only the first refusal.
+// A plugin may refuse a value, for example because the parameter is read-only. Logs only the first refusal.
 ZIRK_RESULT UnitEffectInstance::ignoreRefusal(int index, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK || result == ZIRK_ERR_NOT_SUPPORTED)

@@ -2,7 +2,6 @@
 #pragma once
 #include "playback/effect.h"
 
-// Plays the effect with a DSP unit of the engine, or with a unit that a plugin has created.
 class UnitEffectInstance final : public EffectInstance
 {
 public:

@@ -1,9 +1,5 @@
 // Live update: an authoring tool has changed models while they play. The models already have their new data. Here, each
-// object that plays is adapted to its model; `lookup` contains the models that were changed or added. A failure doesn't
-// stop the update of the other objects.
-//
-// resetProperty() doesn't reset a value to its default: it calculates a property again, and gives the result to the
-// object that has the property.
+// object that plays is adapted to its model. A failure doesn't stop the update of the other objects.
 #include "model/registry.h"
 #include "model/timeline.h"
 #include "playback/bus.h"
@@ -97,8 +93,7 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
     return result;
 }
 
-// --- Curves and parameters. A controller is a curve with its input. An AutomationDistributor connects all controllers
-// of one property with the objects that have this property.
+// --- Curves and parameters
 
 ControllerInstance *findController(const IntrusiveList<ControllerInstance, InController> &controllers,
                                    const ZIRK_GUID &model)
@@ -276,7 +271,6 @@ ZIRK_RESULT PlaybackCore::connectMissingParts()
     return result;
 }
 
-// Called after a bank was loaded. This bank can contain an output, VCAs or effects that the bus lacked until now.
 ZIRK_RESULT BusInstance::connectMissingParts()
 {
     const auto isLoaded = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };
@@ -362,9 +356,7 @@ ZIRK_RESULT BusInstance::updateVCAs()
     return result;
 }
 
-// Replaces `effects`, the pre-fader or the post-fader effects of the bus, by the effects of `models`. `side`: 1 for the
-// pre-fader effects, -1 for the post-fader effects. Effects that the bus already had continue without a restart, but
-// their position in the chain can change.
+// Effects that the bus already had continue without a restart, but their position in the chain can change.
 ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &models,
                                        const DynamicArray<uint32_t> &speakerModes,
                                        DynamicArray<Owned<EffectInstance>> &effects, int side)

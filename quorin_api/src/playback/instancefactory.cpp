@@ -1,6 +1,4 @@
-// An AutomationDistributor connects a property with the curves that change it; each curve is played by a
-// ControllerInstance (a controller). The distributor is created for the property or for its first controller, whichever
-// comes first.
+// An AutomationDistributor is created for its property or for its first controller, whichever comes first.
 #include "playback/instancefactory.h"
 #include "model/registry.h"
 #include "playback/controller.h"

@@ -1,7 +1,6 @@
 // Creates the parts of objects that play: their properties with modulators, and parameters with curves. Each event has
 // its own factory, and the runtime has one for objects that belong to no event, such as the buses of the mixer. The
-// factory also contains the AutomationDistributors, which connect curves with the properties that they change. A
-// controller is a curve together with its input: the value of a parameter, or the position on a timeline.
+// factory also contains the AutomationDistributors, which connect curves with the properties that they change.
 #pragma once
 #include "playback/automation.h"
 #include "playback/parameter.h"
@@ -9,7 +8,6 @@
 class ControllerInstance;
 class ParameterLayoutModel;
 
-// Creates and connects the parts of playing objects for one event, or for all objects without an event.
 class InstanceFactory
 {
 public:

@@ -1,6 +1,3 @@
-// If there are several listeners, each has a weight, which says how much it counts for an event. If the host sets an
-// attenuation position for a listener, the distances of events are measured from there, but their directions still from
-// the listener.
 #include "playback/listeners.h"
 #include "runtime/debug.h"
 
@@ -27,7 +24,6 @@ void Listeners::clearChanges()
         mListeners[i].hasChanged = false;
 }
 
-// Distributes a total weight of 1 to the listeners. The closest ones get their share first.
 ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) const
 {
     ListenerWeights result;

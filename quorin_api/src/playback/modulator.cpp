@@ -1,10 +1,3 @@
-// Modulators measure time with the clock of their owner (an event or instrument), or with the global clock, which is
-// the mixer's. The manager gets the time of a start or stop on the owner's clock, and converts it to the global clock.
-// A stop can be scheduled ahead: State::Stopped says that a stop was requested, isStopReached() says that the time of
-// the stop has come.
-//
-// mStart and mStop are times on the owner's clock; mGlobalStart and mGlobalStop are the same times on the global clock.
-// mPreviousClock and mLatestClock are the times of the last two update passes.
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
 
@@ -87,8 +80,7 @@ void ModulatorManager::advance(ClockTime clock)
         mGlobalStop = toGlobalClock(mStop);
 }
 
-// Converts a time of the owner's clock to the global clock. For this, the function interpolates linearly between the
-// last two update passes, in which both clocks were read.
+// Interpolates linearly between the last two update passes, in which both clocks were read.
 ClockTime ModulatorManager::toGlobalClock(ClockTime clock) const
 {
     if (!mGlobalManager)
@@ -131,7 +123,6 @@ double ModulatorManager::elapsedTime(bool onGlobalClock) const
                                            : secondsBetween(mStart, mLatestClock);
 }
 
-// Returns the time from the start to the release or stop.
 double ModulatorManager::stopTimeElapsed(bool onGlobalClock) const
 {
     return onGlobalClock && mGlobalManager ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
@@ -148,8 +139,8 @@ ZIRK_RESULT ModulatorInstance::init()
     return mContext.manager.mModulators.pushBack(this);
 }
 
-// The amount says how strongly the modulator changes its property. The amount can have curves and modulators of its
-// own, so resetProperty() calculates it, and passes the result to onPropertyChangedFloat().
+// The amount can have curves and modulators of its own, so resetProperty() calculates it, and passes the result to
+// onPropertyChangedFloat().
 ZIRK_RESULT ModulatorInstance::resetAmount()
 {
     if (mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)

@@ -1,5 +1,3 @@
-// The envelope consists of segments: attack, hold, decay, sustain and release. mSegment is the segment that plays now.
-// A stop can be scheduled ahead, so the release only begins when the manager's isStopReached() returns true.
 #include "playback/modulator_ahdsr.h"
 
 ZIRK_RESULT AHDSRModulatorInstance::createProperties()
@@ -54,15 +52,12 @@ void AHDSRModulatorInstance::cancelStop()
         mState = State::Active;
 }
 
-// Called in each update pass. If time has passed, refresh() calculates the envelope's level again.
 ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
 {
     const double time = elapsedTime() - mStartTime;
     return std::exchange(mElapsed, time) == time ? ZIRK_OK : refresh();
 }
 
-// Returns the level at `time`, without a release. If `segment` ends before `time`, the function replaces it by the
-// segment that plays then.
 float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
 {
     while (segment.kind < Segment::Sustain)
@@ -88,7 +83,6 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
     return mLevels[Sustain];
 }
 
-// Calculates the envelope's level at mElapsed, and begins the release when its time has come.
 ZIRK_RESULT AHDSRModulatorInstance::refresh()
 {
     if (mState == State::Idle)

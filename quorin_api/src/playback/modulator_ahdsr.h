@@ -62,7 +62,8 @@ private:
     ZIRK_RESULT basicUpdate() override;
     // Calculates the envelope's level at mElapsed. Called when mElapsed or a property has changed.
     ZIRK_RESULT refresh();
-    // Returns the level at `time`. If `segment` ends before `time`, it is replaced by the segment that plays at `time`.
+    // Returns the level at `time`, without a release. If `segment` ends before `time`, it is replaced by the segment
+    // that plays at `time`.
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
 

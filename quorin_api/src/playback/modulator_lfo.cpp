@@ -97,7 +97,6 @@ ZIRK_RESULT LFOModulatorInstance::start()
     return refresh();
 }
 
-// Called in each update pass: moves the phase. refresh() then calculates the LFO's value.
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
     // A stop can be scheduled ahead. When the time of the stop has come, the LFO keeps its last value.
@@ -120,7 +119,6 @@ float LFOModulatorInstance::sampleNoise()
     return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(phaseInHalfCycles - halfCycle);
 }
 
-// Calculates the LFO's value for the present phase.
 ZIRK_RESULT LFOModulatorInstance::refresh()
 {
     if (!mIsRunning)

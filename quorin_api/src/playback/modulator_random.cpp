@@ -1,5 +1,3 @@
-// start() chooses a random position in the range from mLow to mHigh. This position stays the same until the next start.
-// The range follows the modulator's property Amount, which curves can change while the owner plays.
 #include "playback/modulator_random.h"
 #include "playback/playbackcore.h"
 

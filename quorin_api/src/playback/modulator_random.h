@@ -1,5 +1,6 @@
-// Adds a random value to a property. The value is chosen when the owner, an event or an instrument, starts, and doesn't
-// change until the next start.
+// Adds a random value to a property. When the owner, an event or an instrument, starts, this modulator chooses a random
+// position in the range that the property Amount sets. The position stays the same until the next start, but the range
+// follows the curves of Amount.
 #pragma once
 #include "playback/modulator.h"
 
@@ -9,7 +10,7 @@ public:
     using ModulatorInstance::ModulatorInstance;
 
     ZIRK_RESULT start() override;
-    bool isActive() const override { return false; } // the value doesn't change while the owner plays
+    bool isActive() const override { return false; } // the value doesn't change by itself while the owner plays
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:

@@ -1,5 +1,3 @@
-// A seek modulator limits the speed at which a property changes. Its target is the property's value without this
-// modulator. The property gets mValue instead, which moves towards the target.
 #include "playback/modulator_seek.h"
 
 #include <cmath>
@@ -23,7 +21,6 @@ ZIRK_RESULT SeekModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockT
     return ZIRK_OK;
 }
 
-// Lets the property jump to its next value, instead of moving there.
 void SeekModulatorInstance::reset()
 {
     mLastUpdateTime = kNever;
@@ -57,7 +54,6 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdateTime == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
-    // While the value moves, mPosition is more exact than mValue, which could be too coarse for small steps.
     const double position = mIsSeeking ? mPosition : toSliderScale(mValue);
     const double distance = toSliderScale(target) - position;
     float speed = distance > 0 ? mUpSpeed : mDownSpeed;

@@ -1,6 +1,3 @@
-// These modulators measure the signal of their side chains, and convert the result to a position: 0 at the minimum that
-// the author has set, 1 at the maximum. Attack and release smooth the position. The modulator's value is calculated
-// from the smoothed position.
 #include "playback/modulator_sidechain.h"
 #include "dsp/decibels.h"
 #include "playback/effect_sidechain.h"
@@ -34,7 +31,6 @@ ZIRK_RESULT LevelFollower::start()
     return refresh();
 }
 
-// Measures the signal, if time has passed since the last update, and calculates the modulator's value.
 ZIRK_RESULT LevelFollower::refresh()
 {
     if (!mIsRunning)

@@ -1,13 +1,3 @@
-// A parameter has two values. mValue is set by the host, or calculated from 3D positions. mEffectiveValue is the same
-// value after the parameter's own curves and modulators. When mEffectiveValue changes, the observers are notified. One
-// kind of observer is the ParameterLayoutInstance, which passes the value on to the curves and instruments of one
-// event.
-//
-// A seek modulator limits the speed at which a parameter moves to a new value. With `resetSeek`, the parameter jumps to
-// the value instead.
-//
-// A locked parameter keeps its value while its event plays. A linked child is the same parameter in a nested event: it
-// gets each value that the host sets.
 #include "playback/parameter.h"
 #include "playback/controller.h"
 #include "playback/modulator.h"
@@ -109,7 +99,6 @@ ZIRK_RESULT ParameterInstance::setState(State state)
     return ZIRK_OK;
 }
 
-// If the author has set a velocity for the parameter, its value changes by itself while the event plays.
 ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
 {
     ZIRK_ASSERT(mState == State::Active, ZIRK_ERR_INTERNAL_FAULT);
@@ -233,7 +222,7 @@ void ParameterInstance::clearLinkedParent()
         parent->mLinkedChildren.remove(this);
 }
 
-// --- The layout: it passes the parameter's value on to the curves (controllers) and instruments of one event.
+// --- The layout.
 
 ParameterLayoutInstance::ParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
                                                  PlayingEvent *event)
@@ -272,7 +261,6 @@ ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
     return IntrusiveList<ParameterObserver>::isLinked(this) ? ZIRK_OK : mParameter->addObserver(*this);
 }
 
-// Only gives the curves the parameter's present value.
 ZIRK_RESULT ParameterLayoutInstance::updateControllers()
 {
     return mParameter ? setControllerInputs(0, mParameter->effectiveValue()) : ZIRK_OK;

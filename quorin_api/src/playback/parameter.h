@@ -10,7 +10,7 @@ class ControllerInstance;
 class ParameterInstance;
 class ParameterLayoutInstance;
 
-// Tags for IntrusiveList, like those in property.h.
+// Tags of lists.
 struct InController;
 struct InParameter;
 
@@ -54,7 +54,7 @@ public:
     // value.
     ZIRK_RESULT restoreLastSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mLastSetValue); }
     ZIRK_RESULT setState(State state);
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the parameter to its model after a live update
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // Called in each update pass: changes the value by ParameterModel::mVelocity.
     ZIRK_RESULT update(float elapsedSeconds);
     // Calculates the value of a built-in parameter from the 3D position of the event.

@@ -1,5 +1,3 @@
-// What all events share: the buses of the mixer and the VCAs. Both are created for the first object that needs them,
-// and count their references. Functions with "acquire" add a reference, and those with "relinquish" remove it.
 #include "playback/playbackcore.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -26,8 +24,7 @@ float PlaybackCore::random(float minimum, float maximum)
     return std::fma(fraction, maximum - minimum, minimum);
 }
 
-// --- Buses. All events share the buses of the mixer, which count their references. A bus without references stays in
-// mReleasedBuses until it is silent. The buses of an event are its tracks, and are destroyed with the event.
+// --- Buses.
 
 ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance)
 {
@@ -165,8 +162,7 @@ void PlaybackCore::onEffectUnload(const EffectModel &effect)
             each->removeEffect(effect);
 }
 
-// Mutes or unmutes a bus for an authoring tool. The tool names the model of the bus, so the call also works before the
-// bus exists.
+// The tool names the model of the bus, so the call also works before the bus exists.
 ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool muted)
 {
     if (isModelMarked(bus) == muted)
@@ -180,7 +176,7 @@ ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool muted)
     return result;
 }
 
-// --- VCAs: faders that scale the volumes of several buses.
+// --- VCAs.
 
 ZIRK_RESULT PlaybackCore::acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance)
 {

@@ -32,7 +32,7 @@ namespace ZIRK
 class System;
 }
 
-// Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
+// Tags of lists.
 struct InModulatedProperties;
 struct InBuses; // mGlobalBuses, mInputBuses or mEventBuses
 struct InEvent; // all tracks of one event
@@ -131,7 +131,7 @@ public:
     StartBudget mStartBudget;
     bool mHasSkippedInstruments = false; // whether a limit has kept instruments from starting since the last pass
     int mTimelineJumps = 0;              // number of jumps of all playheads since the last pass
-    int mLostLoops = 0; // number of endless loops whose voice was stolen, since the last message about it in the log
+    int mLostLoops = 0; // number of endless loops that have lost their channels since the log last reported this
 
     // --- Buses. Buses of the mixer are shared and reference-counted. Tracks belong to one event instance, and are
     // destroyed with it.

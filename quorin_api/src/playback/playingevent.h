@@ -7,7 +7,7 @@
 #include "playback/listeners.h"
 #include "zirk_common.h"
 
-// Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
+// Tags of lists.
 struct InEvent;    // the tracks of one event
 struct InInputBus; // the events that play into one input bus
 

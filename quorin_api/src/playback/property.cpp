@@ -1,7 +1,3 @@
-// The value of a property passes through three steps: curves, modulators and snapshots. The result of each step has its
-// own setter, which continues with the next step: setAutomationValue, setModulatedValue, and setValue, which gives the
-// final value to the owner (the object that has the property). An AutomationDistributor calls updateAutomation when the
-// input of the curves has changed.
 #include "playback/property.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"
@@ -149,12 +145,9 @@ ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float 
 
 ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime changeClock)
 {
-    // The model may have no value for the property, for example because a plugin is missing. Its owner
-    // then gets no value.
     if (!mHasAuthoredValue)
         return ZIRK_OK;
     float value;
-    // An instrument that is scheduled ahead returns the position of its start as its automationContext().
     ZIRK_TRY(automationAt(mOwner.automationContext(), &value));
     return setAutomationValue(value, changeClock);
 }
@@ -203,7 +196,6 @@ ZIRK_RESULT PlaybackProperty::scheduleModulationUpdate()
     return isBeingModulated() ? ZIRK_OK : mCore.mModulatedProperties.pushBack(this);
 }
 
-// Calculates all steps immediately.
 ZIRK_RESULT PlaybackProperty::refresh()
 {
     bool stillActive;

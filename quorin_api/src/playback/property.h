@@ -27,7 +27,7 @@ class PlaybackProperty;
 class SnapshotManager;
 class TransitionRegion;
 
-// Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
+// Tags of lists.
 struct InDistributor; // the properties that one AutomationDistributor updates when the input of their curves changes
 struct InModulatedProperties; // PlaybackCore::mModulatedProperties
 struct InProperty;            // the modulators of a property

@@ -1,6 +1,3 @@
-// A resource (PlayedResource) is what an instrument plays. This file has a class for each kind: waveforms in memory,
-// streams, sounds that the host provides, and effects. If several banks contain the same waveform, a BankTag says from
-// which one its data are loaded.
 #include "playback/resource.h"
 
 #include "bank/resourceloader.h"
@@ -380,7 +377,6 @@ public:
         return (*channel)->setPriority(priority);
     }
     bool isFinite() const override { return mEffect->isFinite(); }
-    // Called when the instrument was stopped. An effect whose sound ends by itself first plays to this end.
     bool canEndEffectNow() const override
     {
         bool isIdle = false;
@@ -428,7 +424,6 @@ Owned<PlayedResource> createEffectResource(Owned<EffectInstance> effect)
     return make<EffectResource>(std::move(effect));
 }
 
-// Called before an event starts. All instruments that play the waveform share one WaveformSamples object.
 ZIRK_RESULT loadSampleData(PlaybackCore &core, WaveformResourceModel &waveform, BankTag bank, SampleReference **sample)
 {
     ZIRK_ASSERT_TEXT(waveform.mLoadingMode < WaveformLoadingMode::Stream,

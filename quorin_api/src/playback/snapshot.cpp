@@ -1,7 +1,6 @@
-// A snapshot is an event that changes properties of the mixer while it plays. Each SnapshotEntry says which property it
-// changes, and to which value. The intensity says how far the property moves towards this value: 100 percent moves it
-// all the way. Changes mark the property as dirty, and the next update pass calculates all dirty properties with all
-// snapshots that play.
+// Each SnapshotEntry says which property it changes, and to which value. The intensity says how far the property moves
+// towards this value: 100 percent moves it all the way. Changes mark the property as dirty, and the next update pass
+// calculates all dirty properties with all snapshots that play.
 #include "playback/snapshot.h"
 #include "dsp/decibels.h"
 #include "model/curve.h"
@@ -35,8 +34,6 @@ ZIRK_RESULT SnapshotInstance::setActive(bool active)
     return ZIRK_OK;
 }
 
-// If an instrument of another event plays the snapshot, this instrument has an intensity of its own. The snapshot is
-// applied with the product of both intensities.
 ZIRK_RESULT SnapshotInstance::setIntensity(float percent)
 {
     if (std::exchange(mInstrumentIntensity, percent) != percent && mIsActive)
@@ -188,11 +185,7 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
 }
 
 // --- Blending. If a property has a mapping, its values are blended on the slider scale of the mapping (see
-// MappingModel). Volumes are blended as linear factors, not in decibels. Snapshots of the same priority can form a
-// group (SnapshotGroup). Then only the average of the group is applied.
-//
-// reset() begins with the property's value without snapshots, blendIn() applies one snapshot to it, and
-// finishBlending() gives the result to the property's owner.
+// MappingModel). Volumes are blended as linear factors, not in decibels.
 
 namespace
 {

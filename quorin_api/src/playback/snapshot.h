@@ -19,7 +19,7 @@ public:
 
     // Sets whether the snapshot changes its target properties now.
     ZIRK_RESULT setActive(bool active);
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the snapshot to its model after a live update
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT setIntensity(float percent); // called by the event instrument that plays the snapshot in another event
     const SnapshotModel &snapshotModel() const { return mModel; }
     const PlayingEvent &event() const { return mEvent; }

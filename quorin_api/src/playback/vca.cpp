@@ -1,5 +1,3 @@
-// A VCA is a fader that scales the volumes of the buses and other VCAs that it controls (mControlledVCAs, its
-// children). The VCAs that control it are its parents (mControllingVCAs).
 #include "playback/vca.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
@@ -103,7 +101,6 @@ ZIRK_RESULT VCAInstance::updateVolume()
     return ZIRK_OK;
 }
 
-// Calculates the product of all parents' volumes. If it has changed, the buses and children get their new volumes.
 ZIRK_RESULT VCAInstance::updateParentGain()
 {
     float gain = 1;

@@ -18,7 +18,7 @@ public:
     VCAInstance(PlaybackCore &core, VCAModel &model) : mCore(core), mModel(model) {}
     ~VCAInstance() override;
     ZIRK_RESULT init();
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the VCA to its model after a live update
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // Connects the VCA to its parents. Called again after a bank was loaded, because the bank can contain parents that
     // were missing.
     ZIRK_RESULT acquireParents();
