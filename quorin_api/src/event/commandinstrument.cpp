@@ -1,5 +1,4 @@
-// An instrument that starts or stops events, or sets a parameter. mTarget in its model is the ID of that event or
-// parameter.
+// mTarget in the instrument's model is the ID of the event or parameter that the command changes.
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"

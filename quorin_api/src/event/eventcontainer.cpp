@@ -1,7 +1,4 @@
-// All instances of one event, and the limit on how many of them play. When the limit is reached, the stealing mode of
-// the event decides what happens: the new instance doesn't start, another one (the victim) stops, or the least audible
-// ones become virtual: they are muted, but continue to play. Nested events are scheduled ahead, so an instance may
-// start and end in the future.
+// Nested events are scheduled ahead, so an instance may start and end in the future.
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
 #include "runtime/firstfailure.h"
@@ -19,9 +16,8 @@ bool EventContainer::countsForLimit(EventInstance &event)
            event.state() <= EventInstance::State::Releasing && !event.isAboutToEnd() && !event.hasPlayedOut();
 }
 
-// The limit for an instance that plays from `samplesUntilStart` to `samplesUntilEnd`, in mixer samples from now. Only
-// instances that play in this span count. All instances are first scheduled up to `samplesUntilStart`. They are counted
-// only afterwards, because the scheduling may call the host, which may end some of them.
+// All instances are first scheduled up to `samplesUntilStart`. They are counted only afterwards, because the scheduling
+// may call the host, which may end some of them.
 EventLimit EventContainer::limitFor(double samplesUntilStart, double samplesUntilEnd)
 {
     mPlaying.each(
@@ -63,7 +59,6 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     return limit.admits(event);
 }
 
-// Called when the event starts. Stops another instance if the limit is reached, and adds the event to mPlaying.
 ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
     if (isFull())
@@ -75,7 +70,6 @@ ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
     return isFirst ? mSystem.mActiveContainers.add(this) : ZIRK_OK;
 }
 
-// Called when the event has stopped. Removes it from mPlaying.
 void EventContainer::onStopped(EventInstance &event)
 {
     if (!mPlaying.remove(&event))
@@ -97,9 +91,8 @@ bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpa
     return std::ranges::count_if(others, isPreferredAtStart) < mModel.mMaxInstances;
 }
 
-// If more instances play than the limit allows, mutes the least audible ones, and lets all others be heard. Instances
-// that fade out, or of which only effect tails are heard, are not changed. An instance that has not started yet makes
-// no other instance virtual before its start.
+// Instances that fade out, or of which only effect tails are heard, are not changed. An instance that has not started
+// yet makes no other instance virtual before its start.
 ZIRK_RESULT EventContainer::refreshVirtualEvents()
 {
     if (mModel.mStealingMode != StealingMode_Virtualize)

@@ -1,20 +1,3 @@
-// An event while it plays: how it starts, how it is updated, and how it is connected to the mixer.
-//
-// Timelines and instruments are scheduled a little ahead of what is heard. Each update pass schedules everything that
-// begins before the event's horizon, a clock that lies a little in the future.
-//
-// An event can be nested: its parent event then plays it as an instrument. The parent event may cut the nested event
-// off before its own end. Such a cut is planned ahead. A root event is one that isn't nested.
-//
-// In a callback, the host may call any function of the API. While a DeferHostCallsScope exists, some of these calls
-// wait: starts, immediate stops, seeks and key-offs. Otherwise they could destroy objects that the event is using.
-//
-// An event can be a snapshot. It then makes no sound, but changes properties of the mixer while it plays. A programmer
-// sound is a sound that the host lends to an instrument.
-//
-// Limits decide how many events play at the same time: the instances of one event, and the events that play through one
-// bus. A bus is full when its limit is reached. If one more event wants to start, the limit refuses it, stops another
-// event to make room, or mutes the least audible events, which are then virtual.
 #include "event/eventinstance.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -69,13 +52,11 @@ void EventInstance::setState(State state)
     mShadow->setPlaybackState(isStartDeferred ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
 }
 
-// The event's own clock. It stops while the event is paused, and runs faster or slower with the event's pitch.
 ClockTime EventInstance::clock() const
 {
     return mMasterTrack ? mMasterTrack->clock() : 0;
 }
 
-// The horizon: everything that begins before this clock of the event is scheduled in the present pass.
 ClockTime EventInstance::horizon()
 {
     if (!isTimelineActive())
@@ -93,7 +74,6 @@ ClockTime EventInstance::horizon()
     return std::min(horizonClock, saturate<ClockTime>(double(clock()) + clocksToCut));
 }
 
-// Reads the clocks of the event and its instruments from the mixer. The whole update pass uses these values.
 ZIRK_RESULT EventInstance::cacheClocks()
 {
     if (isStopped() || !mMasterTrack)
@@ -113,16 +93,12 @@ bool EventInstance::hasClockMoved() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
-// Whether the event is silent because its clock doesn't move: the event, or something that it plays into, is paused or
-// has a pitch of 0.
 bool EventInstance::isClockStopped() const
 {
     return mMasterTrack->isClockStopped() || (mInputBus && mInputBus->isClockStopped()) ||
            (mParent && mParent->isClockStopped());
 }
 
-// If the host has resumed the event in this pass, its clock still counts as stopped: the mixer resumes the event at the
-// end of the pass.
 bool EventInstance::isClockStoppedInPass() const
 {
     return isClockStopped() || mMasterTrack->isPausedByMixer();
@@ -300,13 +276,11 @@ bool EventInstance::isCoolingDown() const
            saturate<uint64_t>(double(cooldownSeconds) * mSystem.mRate.hz);
 }
 
-// The mixer's clock at which the event would be heard if it started now.
 ClockTime EventInstance::nextStartClock() const
 {
     return mSystem.mMasterClock + saturate<uint32_t>(samplesUntilStart() + 0.5);
 }
 
-// Whether the limits let the event start: first the limit on the instances of this event, then the limits of the buses.
 bool EventInstance::mayStart(FullBus &fullBus)
 {
     // Becomes true if another instance, which plays through the same bus, has to stop so that this one can start.
@@ -321,7 +295,6 @@ bool EventInstance::mayStart(FullBus &fullBus)
     return mayStart;
 }
 
-// Undoes prepareToStart, and tells the host that the event doesn't start.
 ZIRK_RESULT EventInstance::refuseStart()
 {
     if (std::exchange(mIsVirtual, false)) // an event that restarts may still be virtual
@@ -337,8 +310,6 @@ ZIRK_RESULT EventInstance::refuseStart()
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
 
-// Returns whether the event must wait for its sample data. When the wait begins, the event changes to
-// State::DelayedForSampleData.
 bool EventInstance::isWaitingForSampleData()
 {
     if (mParent || !mOwner) // only root events with a handle for the host wait
@@ -440,7 +411,6 @@ ZIRK_RESULT EventInstance::update()
     return result;
 }
 
-// Copies the values that the host can read into the shadow.
 void EventInstance::publishValues()
 {
     if (!mShadow)
@@ -530,14 +500,12 @@ ZIRK_RESULT EventInstance::updatePlaying()
     return result;
 }
 
-// Whether instruments may still begin.
 bool EventInstance::isScheduling() const
 {
     return mState == State::Playing || (mState == State::Releasing && !isReleaseOver());
 }
 
-// Whether the event has nothing left to play. The timeline's isStopPending means that the timeline has played past its
-// end.
+// The timeline's isStopPending means that the timeline has played past its end.
 bool EventInstance::hasEnded() const
 {
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStoppingByConditions ||
@@ -546,7 +514,6 @@ bool EventInstance::hasEnded() const
            !mTimeLockedInstruments.hasStoppingInstrument() && mTimeline.isStopPending();
 }
 
-// Called when nothing needs the event any more. It continues to play, and is destroyed after its end.
 void EventInstance::release()
 {
     if (!std::exchange(mIsReleased, true) && !mParent) // nested events are destroyed by their instrument
@@ -564,7 +531,6 @@ bool EventInstance::isRoutedThrough(const BusInstance &bus) const
     return output;
 }
 
-// Updates the input bus's list of events. Stopped events are not in the list.
 void EventInstance::updateInputBusList()
 {
     IntrusiveList<PlayingEvent, InInputBus>::unlink(this);
@@ -575,7 +541,6 @@ void EventInstance::updateInputBusList()
     updateMuteOfSends();
 }
 
-// Whether the bus or the parent event that this event plays into is muted.
 bool EventInstance::isOutputMuted() const
 {
     if (mParent)
@@ -583,8 +548,6 @@ bool EventInstance::isOutputMuted() const
     return mInputBus && mInputBus->isMuted();
 }
 
-// The sound of a send doesn't pass through the bus that the event plays into. So when this bus is muted, the sends of
-// the event and of its nested events must be muted, too.
 ZIRK_RESULT EventInstance::updateMuteOfSends()
 {
     FirstFailure result;
@@ -594,7 +557,6 @@ ZIRK_RESULT EventInstance::updateMuteOfSends()
     return result;
 }
 
-// Called when the input bus is unloaded with its bank. The event continues to play.
 void EventInstance::detachInputBus()
 {
     mInputBus = nullptr;
@@ -608,7 +570,6 @@ void EventInstance::detachInputBus()
     ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
 }
 
-// Called when a bank has been loaded. The event may have played without a bus or parameter that is in this bank.
 ZIRK_RESULT EventInstance::connectMissingParts()
 {
     const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event in this loop
@@ -666,8 +627,6 @@ static ZIRK_RESULT connectGroupToParent(ZIRK::DSP *parentInput, ZIRK::DSP *group
     return parentUnit->addInputInTree(groupUnit, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
-// Connects the event to the mixer and to the engine's reverbs if it plays, and disconnects it if not. So stopped events
-// need no CPU time.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
     const bool isHeard = mState >= State::Playing;
@@ -677,7 +636,6 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
     return ZIRK_OK;
 }
 
-// Lets the event play into another channel group: that of a bus or, for a nested event, that of a track or playlist.
 ZIRK_RESULT EventInstance::moveToGroup(ZIRK::ChannelGroup &group)
 {
     ZIRK_TRY(group.addGroup(mMasterTrack->channelGroup(), /*propagatedspclock*/ false, &mOutputConnection));
@@ -685,8 +643,7 @@ ZIRK_RESULT EventInstance::moveToGroup(ZIRK::ChannelGroup &group)
     return refreshOutputRouting();
 }
 
-// Connects the event's master track to its parent group or, if `connected` is false, disconnects it. The mixer fades
-// out what is still heard when the event is disconnected.
+// The mixer fades out what is still heard when the event is disconnected.
 ZIRK_RESULT EventInstance::connectOutput(bool connected)
 {
     if (mIsConnected == connected)

@@ -11,7 +11,8 @@
 //     eventinstance_usage.cpp       CPU time and memory
 //     eventinstance_hotswap.cpp     a sound designer changes the event while it plays
 //
-// The successor of a nested event is what its parent event plays next: it begins where the nested event ends.
+// A nested event is played by an instrument of another event, its parent. A root event isn't nested. The successor of a
+// nested event is what its parent event plays next: it begins where the nested event ends.
 //
 // An event is destroyed in an update pass, never during one of its callbacks. So the event still exists when a callback
 // returns, whatever the host has called in it.
@@ -396,7 +397,6 @@ private:
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
     InstrumentInstanceManager &managerOf(const TriggerState &trigger); // the manager of the trigger's instruments
-    // A visit lasts from when the timeline enters the clip of an instrument until it leaves the clip.
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                  ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);

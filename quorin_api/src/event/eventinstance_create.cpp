@@ -1,9 +1,4 @@
 // How an event is created and destroyed with all that it owns, and how its instruments are created.
-//
-// - A container lists all instances of one event.
-// - A trigger starts and stops one instrument of the event.
-// - A controller changes a property along a curve, which follows a parameter or the position on the timeline.
-// - The shadow of an event is a copy of its state, from which the host's threads read.
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
@@ -119,7 +114,6 @@ ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &i
     return mLayouts.pushBack(layout.release());
 }
 
-// Creates a trigger for each instrument that has a clip on the event's timeline or on the timeline of a transition.
 ZIRK_RESULT EventInstance::registerTriggers()
 {
     const auto registerTriggersOf =
@@ -218,7 +212,6 @@ EventInstance::~EventInstance()
         mSystem.releaseSampleData(mModel);
 }
 
-// Loads the event's sample data, and keeps the data in memory as long as the event exists.
 ZIRK_RESULT EventInstance::preloadSoundData()
 {
     if (std::exchange(mRetainsSampleData, true))
@@ -226,7 +219,6 @@ ZIRK_RESULT EventInstance::preloadSoundData()
     return mSystem.retainSampleData(mModel);
 }
 
-// Identifies the bank from which the event's samples are loaded.
 uint32_t EventInstance::bankTag() const
 {
     return mSystem.bankTagOf(mModel);
@@ -234,7 +226,6 @@ uint32_t EventInstance::bankTag() const
 
 // --- The event's instruments.
 
-// Returns the object that chooses the next entry of the playlist. All events share it, or this event has its own.
 ZIRK_RESULT EventInstance::getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
                                                               SequentialPlaylistOrder **order)
 {
@@ -395,14 +386,11 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
 }
 } // namespace
 
-// Returns how many events and playlists contain this event.
 int EventInstance::nestingDepth() const
 {
     return mInstrument ? mInstrument->nestingDepth() + 1 : 0;
 }
 
-// Creates an instrument that plays into `parent`: a track or a playlist. If the instrument can't play, it is replaced
-// by an EmptyInstrumentInstance, which makes no sound, so that the event continues.
 ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                             Owned<InstrumentInstance> *instance)
 {

@@ -1,8 +1,5 @@
 // Programmer sounds, which the host lends to an event, and the callbacks that tell the host what happens.
 //
-// An event's owner is the object that passes the callbacks on to the host: the shadow of the event or, for a nested
-// event, its parent event.
-//
 // All calls to the host go through `callOwner`. If the host wants to start or immediately stop the event or one of its
 // parents during such a call, the start or stop is deferred. So these events still exist when the call returns.
 #include "event/eventinstance.h"
@@ -11,7 +8,6 @@
 #include "runtime/firstfailure.h"
 #include "zirk_quorin_common.h"
 
-// Calls `call` with the event's owner. Does nothing if the event has no owner.
 template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
 {
     if (!mOwner)
@@ -26,7 +22,6 @@ template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
 
 // --- Programmer sounds.
 
-// Asks the host for the sound that the instrument with this name plays.
 ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                                  int *subsound)
 {
@@ -84,7 +79,6 @@ ZIRK_RESULT EventInstance::returnProgrammerSounds()
     return result;
 }
 
-// Gives back the sounds in mSoundsToReturn. `evenIfInUse`: also those that the mixer may still read.
 ZIRK_RESULT EventInstance::returnQueuedSounds(bool evenIfInUse)
 {
     FirstFailure result;
@@ -109,8 +103,6 @@ ZIRK_RESULT EventInstance::returnQueuedSounds(bool evenIfInUse)
 
 // --- Callbacks.
 
-// Calls the host's callback. `parameter` points to the record that belongs to this type of callback; see
-// ZIRK_QUORIN_EVENT_CALLBACK_TYPE.
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
     publishValues(); // the host may read the values in the callback
@@ -150,7 +142,6 @@ static void reportPlugins(BusInstance &bus, bool isCreated)
         reportPlugins(*input, isCreated);
 }
 
-// Tells the host that the event and its plugin effects were created.
 ZIRK_RESULT EventInstance::fireCreatedCallback()
 {
     ZIRK_TRY(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_CREATED, nullptr));

@@ -1,5 +1,5 @@
 // Live update: a sound designer changes an event while the event plays. Its tracks, parameters and instruments change
-// accordingly. An instrument can have a clip on the timeline: the span in which the instrument plays.
+// accordingly.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlistorder.h"
@@ -33,8 +33,8 @@ Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, co
 }
 } // namespace
 
-// Applies the models that a live update has changed. `lookup` has their old versions. Objects that are new in the model
-// are created first, so that all others can connect to them. Objects that the model no longer has are destroyed last.
+// Objects that are new in the model are created first, so that all others can connect to them. Objects that the model
+// no longer has are destroyed last.
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);
@@ -96,7 +96,6 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 
 // --- Buses
 
-// Moves the event to another input bus, if the live update has changed it.
 ZIRK_RESULT EventInstance::changeInputBus()
 {
     if (!mInputBus || mInputBus->busModel().mID == mModel.mInputBus)
@@ -135,8 +134,8 @@ void EventInstance::removeOldTracks()
 
 // --- Parameters
 
-// A parameter layout is what a parameter changes in this event: curves and instruments. Brings mLayouts into the order
-// of the model. Creates new layouts, and destroys the layouts and parameters that the model no longer has.
+// Brings mLayouts into the order of the model. Creates new layouts, and destroys the layouts and parameters that the
+// model no longer has.
 ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
 {
     FirstFailure result;

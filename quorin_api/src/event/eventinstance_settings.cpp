@@ -37,14 +37,13 @@ ZIRK_RESULT EventInstance::setAPIPitch(float pitch)
     return ZIRK_OK;
 }
 
-// Sets how much of the event goes to one of the engine's reverbs. A stopped event gets the level at its next start.
+// A stopped event gets the level at its next start.
 ZIRK_RESULT EventInstance::setReverbLevel(int instance, float level)
 {
     mReverbLevels[instance] = level;
     return mState >= State::Playing ? mMasterTrack->channelGroup()->setReverbProperties(instance, level) : ZIRK_OK;
 }
 
-// Mutes the event, which then continues to play unheard, or makes it heard again.
 ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
 {
     if (std::exchange(mIsVirtual, isVirtual) == isVirtual)
@@ -75,15 +74,13 @@ void EventInstance::refreshEstimatedAudibility()
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
-// Whether the event or its listeners have moved since the last update pass. Each pass updates all positions.
 bool EventInstance::hasMoved()
 {
     return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
 }
 
-// Whether the estimated level of the event is up to date. Limits on the number of events compare these levels. The
-// level that was estimated before the event's start stays valid for the rest of this update pass: a new estimate would
-// be too low if the event fades in.
+// The level that was estimated before the event's start stays valid for the rest of this update pass: a new estimate
+// would be too low if the event fades in.
 bool EventInstance::isAudibilityCurrent()
 {
     return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
@@ -119,12 +116,8 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     return ZIRK_OK;
 }
 
-// --- Start and end of a nested event. Both are planned on the clock of the event's parent group. Either the event is
-// cut off at a certain clock, or it plays to its own end. An event whose model says that it never ends may still end by
-// itself from mEarliestEndOnParentClock on. The successor is what the parent event plays next.
+// --- Start and end of a nested event.
 
-// Plans the start and the end. `cutsAtEnd`: the event is cut off at `end`. `successorOverlap`: by how many clocks the
-// end lies after the start of the successor.
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap)
 {
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
@@ -144,7 +137,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtE
     return group->setDelay(start, end, /*stopchannels*/ true);
 }
 
-// Schedules the short fade-out that ends at the cut. An event that ends by itself before the cut needs none.
+// An event that ends by itself before the cut needs no fade-out.
 ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
 {
     return mCutOnParentClock && !willEndBefore(mCutOnParentClock)
@@ -152,7 +145,6 @@ ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
                : ZIRK_OK;
 }
 
-// Cancels the planned end, if this end lies after `clock`. Returns false if it can't be cancelled.
 bool EventInstance::cancelStop(ClockTime clock)
 {
     const ClockTime cutOnParentClock = mCutOnParentClock;
@@ -197,7 +189,6 @@ double EventInstance::toOwnClock(ClockTime parentClock)
     return double(clock()) + clocksFromNow * mMasterTrack->getFinalPitch();
 }
 
-// Schedules everything that begins before `parentClock`, so that getEndTime knows whether the event ends before then.
 ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
 {
     const DeferHostCallsScope deferHostCalls(*this);
@@ -223,7 +214,6 @@ bool EventInstance::willEndBefore(ClockTime parentClock)
 
 // --- Properties.
 
-// Called when the value of one of the event's own properties has changed.
 ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
     switch (index)
@@ -341,7 +331,6 @@ void EventInstance::setListenerMask(uint32_t mask)
     mState3D.hasChanged = true;
 }
 
-// From now on, the effect gets the position of the event. It is a panner, for example.
 ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
 {
     ZIRK_TRY(mPositionDependentEffects.pushBack(&effect));

@@ -1,12 +1,5 @@
-// How an event stops. It passes through these states, and skips those that it doesn't need:
-//
-//     Releasing         release envelopes play
-//     FadingOut         the instruments fade out within a block
-//     WaitingForIdle    only the tails of effects are still heard
-//     Finishing         the host gets the sounds back that it has lent to the event (programmer sounds)
-//     Stopped
-//
-// An event may pass through several of these states in one update.
+// How an event stops: it passes through the states after State::Playing, and skips those that it doesn't need. An event
+// may pass through several of these states in one update.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
@@ -53,7 +46,6 @@ ZIRK_RESULT EventInstance::updateStopping()
     return ZIRK_OK;
 }
 
-// Stops the event, and also cancels a start that waits until all host calls of the frame are known.
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
     if (mSystem.removeDeferredTimelineCalls(*this))
@@ -64,7 +56,7 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     return wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
 }
 
-// Stops an event that has started. Where necessary, replaces the stop mode by one that is possible now.
+// Where necessary, replaces the stop mode by one that is possible now.
 ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
 {
     if (mState == State::Stopped)
@@ -111,23 +103,20 @@ ZIRK_RESULT EventInstance::stopWithRelease()
     return mState == State::Releasing && isReleaseOver() ? endRelease() : ZIRK_OK;
 }
 
-// Whether the event no longer has to wait for release envelopes. A nested event without release envelopes of its own
-// continues until the release of its parent event is over.
+// A nested event without release envelopes of its own continues until the release of its parent event is over.
 bool EventInstance::isReleaseOver() const
 {
     return mModulators.allModulatorsFinished() &&
            (!mInstrument || mModulators.anyModulatorHasRelease() || mInstrument->isOuterReleaseOver());
 }
 
-// Whether the event, or anything that plays in it, has a release envelope.
 bool EventInstance::hasRelease() const
 {
     return mModulators.anyModulatorHasRelease() || mTimeLockedInstruments.hasRelease() ||
            mTriggeredInstruments.hasRelease();
 }
 
-// Called when the event's own release is over. Instruments that still play their release continue until its end. All
-// others fade out.
+// Instruments that still play their release continue until its end. All others fade out.
 ZIRK_RESULT EventInstance::endRelease()
 {
     if (!mTimeLockedInstruments.isReleasing() && !mTriggeredInstruments.isReleasing())
@@ -166,13 +155,12 @@ bool EventInstance::mayFadeAfterStop() const
            !isClockStopped();
 }
 
-// Whether the event counts as stopped, but still fades out.
 bool EventInstance::isFadingAfterStop() const
 {
     return IntrusiveList<EventInstance, InFading>::isLinked(this);
 }
 
-// Begins the fade-out of an event that was stopped immediately. PlaybackSystem calls finishStop when the fade is over.
+// PlaybackSystem calls finishStop when the fade is over.
 ZIRK_RESULT EventInstance::fadeAfterStop()
 {
     ZIRK_TRY(fadeOut());
@@ -181,7 +169,6 @@ ZIRK_RESULT EventInstance::fadeAfterStop()
     return mSystem.mFadingEvents.pushBack(this);
 }
 
-// Disconnects a stopped event from the mixer, and destroys its instruments.
 ZIRK_RESULT EventInstance::finishStop()
 {
     IntrusiveList<EventInstance, InFading>::unlink(this);
@@ -211,7 +198,6 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
     return ZIRK_OK;
 }
 
-// Called for a nested event when its parent event has stopped the instrument that plays it.
 ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 {
     return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock) : mModulators.stop(clock);

@@ -1,11 +1,7 @@
 // Seeks and key-offs of an event while it plays, and the times at which the event begins and ends.
 //
-// A key-off lets a timeline continue that has halted at a sustain point. Seeks and key-offs together are called
-// timeline calls. They are often deferred: they wait until the other calls of the host are known, or until a running
-// update ends.
-//
-// The successor of a nested event is what its parent event plays next. The successor begins where the nested event
-// ends.
+// Seeks and key-offs together are called timeline calls. They are often deferred: they wait until the other calls of
+// the host are known, or until a running update ends.
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
@@ -54,8 +50,6 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     return result;
 }
 
-// Seeks and key-offs wait for all host calls of the frame, because parameters that are set in the same frame may decide
-// where the timeline continues. Returns false if the caller must carry out the seek or key-off immediately.
 bool EventInstance::tryDeferTimelineCalls()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls || mHostCallDeferrals > 0 || !isTimelineActive() ||
@@ -73,7 +67,6 @@ ZIRK_RESULT EventInstance::keyOffForHost()
     return ZIRK_OK;
 }
 
-// Called when the host seeks.
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
     // Key-offs that the host made before the seek apply to the old position, so they are carried out first.
@@ -87,7 +80,6 @@ ZIRK_RESULT EventInstance::seekForHost(Ticks position)
     return ZIRK_OK;
 }
 
-// Carries out the seek and the key-offs that were deferred.
 ZIRK_RESULT EventInstance::applyDeferredTimelineCalls()
 {
     FirstFailure result;
@@ -100,7 +92,6 @@ ZIRK_RESULT EventInstance::applyDeferredTimelineCalls()
 
 // --- Start and end.
 
-// Returns when the timeline and all triggered instruments will have ended, on the event's own clock.
 EndTime EventInstance::getEndTime()
 {
     if (mState >= State::FadingOut)
@@ -125,7 +116,6 @@ bool EventInstance::hasPlayedOut()
     return end.state == EndTime::Known && end.clock <= clock();
 }
 
-// Whether the event will soon be replaced by another event, or is in its last fade-out before a cut.
 bool EventInstance::isAboutToEnd() const
 {
     return mReplacementClock || (mCutOnParentClock && mParentClock + kFadeClocks >= mCutOnParentClock) ||
@@ -227,8 +217,7 @@ ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
     return mInstrument ? scheduleUpTo(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples)) : ZIRK_OK;
 }
 
-// Called when a limit stops this event to make room for another one, which is heard in `samplesUntilHeard` mixer
-// samples. Until then, this event continues to play.
+// This event continues to play until the other event is heard.
 ZIRK_RESULT EventInstance::stopForOtherEvent(double samplesUntilHeard)
 {
     if (samplesUntilHeard <= samplesUntilStart() || isClockStopped())

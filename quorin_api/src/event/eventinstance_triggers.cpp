@@ -1,7 +1,5 @@
-// Decides which instruments of an event play. Each instrument has a trigger, which starts and stops it. When the
-// timeline enters the instrument's clip, the instrument starts, unless its conditions on parameters keep it silent. A
-// visit lasts from when the timeline enters the clip until it leaves the clip. The timeline is scheduled ahead, so
-// visits may lie in the future. During a transition, an instrument can be active twice: see TimelineSlot.
+// Decides which instruments of an event play. The timeline is scheduled ahead, so its visits to the clips of
+// instruments (TriggerState::Visit) may lie in the future.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"
@@ -38,7 +36,6 @@ InstrumentInstanceManager &EventInstance::managerOf(const TriggerState &trigger)
     return trigger.isTimeLocked ? mTimeLockedInstruments : mTriggeredInstruments;
 }
 
-// Finds a parameter that belongs to this event. Ignores global parameters.
 ParameterInstance *EventInstance::findOwnParameter(const ZIRK_GUID &model)
 {
     for (ParameterInstance *parameter : mParameters)
@@ -47,7 +44,6 @@ ParameterInstance *EventInstance::findOwnParameter(const ZIRK_GUID &model)
     return nullptr;
 }
 
-// Finds a parameter that changes something in this event. It can be a global one.
 ParameterInstance *EventInstance::findParameterByModel(const ZIRK_GUID &model)
 {
     for (ParameterLayoutInstance *layout : mLayouts)
@@ -76,7 +72,6 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 
 // --- The timeline enters the clip of an instrument, and leaves it.
 
-// Called when the timeline enters the instrument's clip. `scheduler` knows when and where this happens.
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                       bool isTimeLocked, TimelineSlot slot)
 {
@@ -117,7 +112,6 @@ ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime cloc
         {.clock = clock, .cutsOff = trigger.isTimeLocked, .mayRelease = true, .forceCancel = forceCancel});
 }
 
-// Called when the timeline leaves the instrument's clip at `clock`.
 ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
                                                         TimelineSlot slot)
 {
@@ -136,8 +130,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     return ZIRK_OK;
 }
 
-// Called when the timeline halts (`isHalt`) or jumps at `clock`. Stops all time-locked instruments, and stores what is
-// needed to continue them after the halt.
+// At a halt, stores what is needed to continue the instruments afterwards.
 ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool isHalt)
 {
     FirstFailure result;
@@ -164,7 +157,6 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     return result;
 }
 
-// Called when the timeline no longer halts at `clock`, although this was planned. The instruments continue to play.
 void EventInstance::cancelHalt(ClockTime clock)
 {
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
@@ -176,8 +168,6 @@ void EventInstance::cancelHalt(ClockTime clock)
             slotState.visit.end = TriggerState::Visit::kEndUnknown;
 }
 
-// Called by a seek that is heard at `clock`. Cancels instruments that were to begin later. Instruments that were to end
-// later now end at `clock`.
 ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
 {
     FirstFailure result;
@@ -194,8 +184,6 @@ ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
     return result;
 }
 
-// Called by a seek, before truncateTriggers. Cancels what the old plan would have ended after `clock`, because an
-// instrument continues to play if its clip contains the new position.
 void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
@@ -222,8 +210,6 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
     }
 }
 
-// Called when the musical grid has moved. Instruments that wait for a point of the old grid now wait for one of the new
-// grid.
 ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()
 {
     FirstFailure result;
@@ -241,7 +227,6 @@ bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)
     return trigger && trigger->slots[kMainSlot].isActive();
 }
 
-// Called when a transition begins at `clock`. Moves the instruments that are playing to kSourceSlot.
 ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
@@ -256,7 +241,6 @@ ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
     return ZIRK_OK;
 }
 
-// Called when an instrument of this event has ended, or when its cut is planned.
 ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrument)
 {
     TriggerState *trigger = findTrigger(instrument.instrumentModel().mID);
@@ -267,14 +251,11 @@ ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrumen
 
 // --- Conditions.
 
-// Returns whether instruments may begin: false while this event or one of its parents fades out.
 bool EventInstance::mayStartInstruments() const
 {
     return isScheduling() && (!mParent || mParent->mayStartInstruments());
 }
 
-// Called when a parameter has changed: checks the instrument's conditions again. The instrument may then begin or end
-// at `clock`.
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
 {
     // An instrument that begins may end events through a limit, maybe even this event.

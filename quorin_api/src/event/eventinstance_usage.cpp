@@ -64,7 +64,6 @@ ZIRK_RESULT EventInstance::sumMemoryUsage()
     return mInputBus ? mInputBus->memoryUsage().add(mMemoryUsage) : ZIRK_OK;
 }
 
-// Adds the sample data that the event's instruments use to the set.
 ZIRK_RESULT EventInstance::collectSampleData(SampleDataSet &samples)
 {
     ZIRK_TRY(mTimeLockedInstruments.collectSampleData(samples));

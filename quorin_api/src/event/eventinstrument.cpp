@@ -1,5 +1,5 @@
-// A nested event: an instrument of the outer event plays the inner event. The two events have clocks of their own. The
-// instrument's start and stop are on the clock of the channel group into which the inner event plays.
+// The inner and the outer event have clocks of their own. The instrument's start and stop are on the clock of the
+// channel group into which the inner event plays.
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"
@@ -10,7 +10,6 @@
 
 #include <cmath>
 
-// Creates the inner event. `result` stays null if no loaded bank contains the event.
 ZIRK_RESULT EventInstrumentInstance::createInnerEvent(PlaybackSystem &system, EventInstance &event,
                                                       const EventInstrumentModel &model, ZIRK::ChannelGroup &parent,
                                                       Owned<EventInstance> *result)
@@ -73,8 +72,7 @@ EventInstrumentInstance::~EventInstrumentInstance()
     mInnerEvent->stop(StopMode_Immediate);
 }
 
-// Lets the inner event's parameters follow those of the outer event. Parameters that the instrument itself automates
-// don't follow.
+// Parameters that the instrument itself automates don't follow the outer event.
 ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
@@ -232,7 +230,6 @@ bool EventInstrumentInstance::isReleaseFinished() const
 
 // --- The outer event ends.
 
-// Whether the inner event no longer has to wait for a release of the objects that contain it.
 bool EventInstrumentInstance::isOuterReleaseOver() const
 {
     // The innermost part that was stopped decides: this instrument, a playlist around it, or the outer event.

@@ -1,7 +1,3 @@
-// Compares events when a limit allows only some of them to play, and applies the limits of buses. The events that count
-// for a limit are called rivals. The stealing mode says which of them gives way to a new event: the oldest, the
-// quietest or the one that is furthest away. Or the new event doesn't start, or the least audible events become virtual
-// (muted).
 #include "event/eventlimit.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
@@ -17,7 +13,6 @@ bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
     return int32_t(a.startCounter() - b.startCounter()) > 0;
 }
 
-// Whether the limit lets the event start. If the limit is reached, another event must then stop or become virtual.
 bool EventLimit::admits(EventInstance &event) const
 {
     if (!isReached() || mStealingMode == StealingMode_Virtualize)
@@ -66,7 +61,7 @@ bool EventInstance::mayStartOnBuses(FullBus &fullBus)
     return true;
 }
 
-// Stops other events where a bus has reached its limit. mayStartOnBuses has already counted the events of `fullBus`.
+// mayStartOnBuses has already counted the events of `fullBus`.
 ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &fullBus)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())

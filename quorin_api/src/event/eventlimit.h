@@ -1,5 +1,7 @@
-// A limit on how many event instances play: the instances of one event, or all events that play through a bus. The
-// events that count for a limit are called rivals. The rivals are counted each time another event is about to start.
+// A limit on how many event instances play: the instances of one event, or all events that play through a bus. When the
+// limit is reached, its stealing mode decides what happens: the new event doesn't start, another one stops (the oldest,
+// the quietest or the one that is furthest away), or the least audible events become virtual (muted). The events that
+// count for a limit are called rivals. The rivals are counted each time another event is about to start.
 #pragma once
 #include "event/eventinstance.h"
 #include "model/bus.h"

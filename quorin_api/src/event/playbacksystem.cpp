@@ -1,10 +1,3 @@
-// The update pass over everything that plays, and the objects that all events share.
-//
-// - An EventContainer owns the instances of one event. mLookup finds the models of all loaded banks by their IDs.
-// - Starts, seeks and key-offs are deferred: they wait until all calls of the host are carried out.
-// - Timelines are scheduled ahead of what is heard. The lookahead says how far.
-// - A pass has several phases (PlaybackCore::Phase). mObserver is told when a phase ends, because the replay of a
-// capture repeats each call in the phase in which the host made it.
 #include "event/playbacksystem.h"
 #include "core/systemcore.h"
 #include "instrument/playlistorder.h"
@@ -83,7 +76,6 @@ PlaybackSystem::~PlaybackSystem()
 
 // --- The update pass.
 
-// Reads the clocks of the mixer and of all playing events. The whole pass uses these values.
 ZIRK_RESULT PlaybackSystem::cacheMasterClock()
 {
     // With the mixer locked between two blocks, all clocks belong to the same moment. An update thread doesn't lock the
@@ -101,7 +93,6 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
     return result;
 }
 
-// Carries out the seeks, key-offs, pauses and starts that have waited for the other calls of the host.
 ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
 {
     FirstFailure result;
@@ -119,7 +110,8 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
     return result;
 }
 
-// Tells the observer that the present phase of the pass is over.
+// The observer needs to know the phases, because the replay of a capture repeats each call in the phase in which the
+// host made it.
 ZIRK_RESULT PlaybackSystem::reportUpdatePhaseEnd()
 {
     return mObserver ? mObserver->onUpdatePhaseEnd() : ZIRK_OK;
@@ -195,7 +187,7 @@ void PlaybackSystem::adaptLookahead(Ticks ticksSinceLastPass)
         {mMinLookahead, 2 * std::min(ticksSinceLastPass, kMaxGap / 2), mLookahead - mLookahead / kShrinkDivisor});
 }
 
-// Warns if endless loops have lost their voices to other sounds. Logs at most one warning a second.
+// Logs at most one warning a second.
 void PlaybackSystem::reportLostLoops()
 {
     if (mLostLoops == 0 || mMasterClock < mNextLostLoopReport)
@@ -220,7 +212,6 @@ ZIRK_RESULT PlaybackSystem::startDeferredEvents()
     return result;
 }
 
-// Disconnects the events that were stopped immediately, and whose last fade-out is now over.
 ZIRK_RESULT PlaybackSystem::finishStopsAfterFade()
 {
     FirstFailure result;
@@ -258,7 +249,6 @@ ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 
 // --- CPU time and memory.
 
-// Calls `callback` with each event that isn't nested in another one.
 template <class Callback> void PlaybackSystem::eachRootEvent(Callback callback)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
@@ -458,7 +448,6 @@ void PlaybackSystem::destroyGlobalParameter(ParameterInstance *parameter)
     PoolDelete()(parameter);
 }
 
-// Creates the layout, unless it exists already. It contains the curves through which a parameter changes the mixer.
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutModel &model)
 {
     for (const ParameterLayoutInstance *layout : mGlobalLayouts)
@@ -477,7 +466,6 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
 
 // --- Unloading of models.
 
-// Called when an event is unloaded: stops and destroys all its instances.
 void PlaybackSystem::destroyInstances(EventContainer &container)
 {
     container.mIsUnloading = true;
@@ -510,7 +498,6 @@ void PlaybackSystem::onBankUnload(const RuntimeBankModel &bank)
 ZIRK_RESULT PlaybackSystem::onBankLoaded()
 {
     FirstFailure result;
-    // Buses, effects and parameters of this bank may be missing in objects that already play.
     result.note(connectMissingParts());
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);
@@ -535,7 +522,6 @@ bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
     return true;
 }
 
-// Destroys the objects that play this model, because its bank is being unloaded.
 void PlaybackSystem::onModelUnload(ModelBase &model)
 {
     if (const BusModel *bus = modelAs<BusModel>(&model))

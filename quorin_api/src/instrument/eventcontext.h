@@ -1,8 +1,5 @@
 // EventContext is the interface of an event for its timeline and its instruments. It extends PlayingEvent, which is the
 // interface for the event's buses, effects and parameters. EventInstance implements both interfaces.
-//
-// The span of the timeline in which an instrument plays is called its clip. Time-locked instruments are cut off where
-// their clip ends. Triggered instruments play to their own end. At a sustain point, the timeline halts until a key-off.
 #pragma once
 #include "container/map.h"
 #include "playback/playingevent.h"
@@ -68,7 +65,8 @@ public:
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
     virtual uint32_t bankTag() const = 0; // identifies the bank that the event came from
     virtual bool isPaused() const = 0;
-    // Whether the event's clock is stopped, so that nothing is heard: the event is paused, or has a pitch of 0.
+    // Whether the event's clock is stopped, so that nothing is heard: the event, or something that it plays into, is
+    // paused or has a pitch of 0.
     virtual bool isClockStopped() const = 0;
     // Like isClockStopped, but also true if the host has resumed the event since the last pass: the mixer resumes the
     // event only at the end of the present pass.

@@ -1,6 +1,5 @@
 // Live update: a sound designer changes an instrument while it plays, or the track or playlist into which it plays.
-// hotswapModels is then called for each playing object, which continues with the changed models. `lookup` knows which
-// models the update has changed, and their old versions.
+// hotswapModels is then called for each playing object, which continues with the changed models.
 #include "instrument/playlist.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"

@@ -1,11 +1,3 @@
-// What all instruments share while they play, and the list of instruments that each event and each playlist has. An
-// instrument's parent is the track or playlist that it plays into.
-//
-// An event schedules the starts and stops of its instruments ahead of time; scheduleDelay() is the smallest number of
-// samples between the present clock and such a change. This number depends on the change: a start, a seek or a cut. The
-// event can still cancel a planned start or stop, for example because the timeline jumps.
-//
-// Each kind of instrument has its own startHook, updateHook and stopNow, which start, update and end what it plays.
 #include "instrument/instrument.h"
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
@@ -146,7 +138,6 @@ void InstrumentInstance::cancel()
     stopNow();
 }
 
-// Called when the event ends.
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
     // Cancels a cut that was planned for a jump of the timeline. The event ends before this jump.
@@ -184,21 +175,17 @@ ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
     return ZIRK_OK;
 }
 
-// Called when a transition begins at `clock`, and this instrument belongs to the section that the timeline leaves. The
-// instrument moves to kSourceSlot, and the transition may fade it out.
 void InstrumentInstance::enterTransition(ClockTime clock)
 {
     if (!std::exchange(mIsInTransitionSource, true))
         mTransitionClock = clock;
 }
 
-// Whether enterTransition was called for a transition that begins between these clocks.
 bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) const
 {
     return mIsInTransitionSource && from <= mTransitionClock && mTransitionClock < to;
 }
 
-// Whether the instrument starts between these clocks, so that a transition which plays then may fade it in.
 bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
 {
     const bool isExcludedFromFadeIn = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
@@ -222,8 +209,7 @@ ZIRK_RESULT InstrumentInstanceManager::findParent(const InstrumentModel &model, 
     return ZIRK_OK;
 }
 
-// Converts a clock of `group` to the event's clock: step by step, from each group to the one that contains it, up to
-// the event's master track.
+// Goes step by step from each group to the one that contains it, up to the event's master track.
 ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock)
 {
     *eventClock = clock;
@@ -292,8 +278,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     return ZIRK_OK;
 }
 
-// Called when an instrument has ended, or when its cut is planned. The event counts its playing instruments, but not
-// the entries of playlists.
+// The event counts its playing instruments, but not the entries of playlists.
 void InstrumentInstanceManager::removeFromPlayingCount(InstrumentInstance &instance)
 {
     if (!mParent.playlist)
@@ -418,7 +403,6 @@ void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &tri
             cancelInstance(*instance);
 }
 
-// Removes what is planned for a time after `clock`: starts are cancelled, and later ends are moved to `clock`.
 ZIRK_RESULT InstrumentInstanceManager::truncateScheduleAt(const TriggerState &trigger, TimelineSlot slot,
                                                           ClockTime clock, bool *wasCancelled)
 {
@@ -539,7 +523,6 @@ void InstrumentInstanceManager::destroyIdle()
         const bool isIdle = instance->state() == InstrumentInstance::State::Idle;
         if (isIdle)
             destroy(instance);
-        // The destruction of one instrument may have destroyed others, so the loop begins again.
         instance = isIdle ? mInstances.first() : mInstances.next(instance);
     }
 }

@@ -12,7 +12,7 @@
 //       Empty               replaces an instrument that can't play
 //
 // An instrument's parent is the track or playlist that it plays into. The instrument's successor is the instrument that
-// begins where this one ends. For clips and triggers, see eventcontext.h.
+// begins where this one ends. For triggers, see trigger.h.
 #pragma once
 #include "instrument/eventcontext.h"
 #include "model/instrument.h"
@@ -23,7 +23,7 @@
 #include "zirk.hpp"
 
 class PlaylistInstrumentInstance;
-struct InTrigger; // tag of the list TriggerState::instances
+struct InTrigger;
 struct TriggerState;
 
 // When an instrument or event ends: by itself, or earlier, because it is cut off. An instrument's end is on the clock

@@ -1,6 +1,3 @@
-// A playlist that plays one entry after the other. Its children are the instruments that play its entries. "Local"
-// clocks are those of the playlist's own channel group.
-//
 // The next entry can be scheduled as soon as the end of the latest one (mScheduledEntriesEnd) is known. The exact end
 // is `clock` + `samplesAfterClock`. If the playlist starts late, or in its middle, an entry may be over before it
 // begins. In this case, `clock` is the start of this entry, and `samplesAfterClock` is negative: the next entry skips
@@ -81,8 +78,7 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
     }
 }
 
-// Finds the end of the latest entry. If the entry is itself a playlist or an event, its end is only known when all
-// sounds inside it are scheduled.
+// If the latest entry is itself a playlist or an event, its end is only known when all sounds inside it are scheduled.
 ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHorizon)
 {
     InstrumentInstance *latestChild = mChildren.instances().last();

@@ -1,8 +1,3 @@
-// What all playlists share. A playlist's children are the instruments that play its entries. "Local" clocks are those
-// of the playlist's own channel group, and the children's clocks are local clocks. "Parent" clocks are those of the
-// group that the playlist plays in. mOrder chooses which entry plays next. mScheduledEntriesEnd is the end of those
-// entries that are scheduled so far. A playlist that plays in sequence knows lastEntryEnd(), its own end, only when no
-// further entry follows.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
@@ -222,10 +217,6 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 
 // --- Stops. A stop is a cut, or it lets the entries that have begun play to their own ends. If an entry would never
 // end, the whole group fades out.
-//
-// The requested stop is pending (mPendingStop) until the ends of the entries are known. mEffectiveStop is then the
-// parent clock at which the whole playlist is over. No further entry is scheduled for the local clock mLocalStop or
-// later.
 
 ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {
@@ -353,7 +344,6 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool exceptReleasing)
 
 // --- Sound.
 
-// Called when mIs3D has changed: whether the playlist has a 3D position of its own.
 ZIRK_RESULT PlaylistInstrumentInstance::onPositionedChanged()
 {
     mChildren.setPositioned(mIs3D);

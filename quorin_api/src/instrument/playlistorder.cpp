@@ -1,6 +1,3 @@
-// Chooses the next entry of a playlist. A shuffled playlist plays in rounds. Each entry has a card with the weight that
-// the entry still has in the present round. Each time the entry plays, its card loses the smallest weight of all
-// entries. A new round begins when no card has any weight left, except perhaps the card that was drawn last.
 #include "instrument/playlistorder.h"
 #include "model/registry.h"
 #include "playback/playbackcore.h"

@@ -1,6 +1,5 @@
-// A scatterer is a playlist that starts its entries at random intervals, or on the musical grid of its event. To spawn
-// is to start an entry. Each update pass first finds all times at which an entry should begin. If there are too many,
-// only the latest of them are used. The parent is the track or playlist that the scatterer plays into.
+// Each update pass first finds all times at which an entry should begin. If there are too many, only the latest of them
+// are used.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "runtime/convert.h"

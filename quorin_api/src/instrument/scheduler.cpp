@@ -1,7 +1,3 @@
-// Decides whether an instrument plays, and on which sample it starts. A trigger (TriggerState) starts the instances of
-// one instrument, for example when the timeline enters the instrument's clip. mWindow is the part of the timeline that
-// is being scheduled, and mAnchor converts positions on the timeline to clocks.
-//
 // Quantization delays a start to the next point of a musical grid. The grid always belongs to the timeline of the root
 // event, which is the outermost event if events are nested.
 #include "instrument/scheduler.h"
@@ -97,8 +93,6 @@ ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime 
     return grid || mHasQuantizationOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
-// Finds how much faster this event's clock runs than the clock of the root event. `clocksUntilEventStart`: 0, or if
-// this event has not begun yet, the time until it begins, in clocks of this event.
 ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const
 {
     *relativeSpeed = 1;

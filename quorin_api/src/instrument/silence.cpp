@@ -1,4 +1,3 @@
-// An instrument that plays silence, for pauses in playlists and on timelines.
 #include "instrument/silence.h"
 #include "runtime/convert.h"
 

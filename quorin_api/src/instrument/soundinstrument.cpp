@@ -1,10 +1,5 @@
-// The volume, pitch and channel layout of audible instruments. An instrument's parent is the track or playlist that it
-// plays into.
-//
-// The volume is a product of three factors: the instrument's own volume, the fades that curves on the event's timeline
-// make (mGain), and the fade of a transition (mTransitionVolume). A volume point sets the volume of the instrument's
-// channel or channel group at a certain clock; the engine calls it a fade point. Between two points, the volume changes
-// linearly.
+// A volume point sets the volume of the instrument's channel or channel group at a certain clock; the engine calls it a
+// fade point. Between two points, the volume changes linearly.
 #include "instrument/soundinstrument.h"
 #include "instrument/timeline.h"
 #include "playback/bus.h"
@@ -78,13 +73,11 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
     return onOwnPropertyChanged(index, changeClock, value);
 }
 
-// `volume`: the gain of the fade with which a transition on the timeline fades the instrument in or out.
 ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
 {
     return std::exchange(mTransitionVolume, volume) == volume ? ZIRK_OK : applyVolume();
 }
 
-// `is3D`: the instrument has a 3D position of its own.
 void SoundInstrumentInstance::setPositioned(bool is3D)
 {
     if (std::exchange(mIs3D, is3D) != is3D)
@@ -153,8 +146,7 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     return addTimelineFadePoints(target, audibleStart, &hasTimelineFade);
 }
 
-// Returns the property through which curves on the timeline fade the instrument. Null if the instrument has no such
-// property, or if modulators change the property, too.
+// Returns null if the instrument has no such property, or if modulators change the property, too.
 PlaybackProperty *SoundInstrumentInstance::timelineGain() const
 {
     PlaybackProperty *const gain = findProperty(PropertyIndex::Gain);

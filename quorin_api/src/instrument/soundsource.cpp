@@ -1,15 +1,10 @@
-// Plays one sound on one channel: a waveform, a sound that the host provides, or an effect that generates sound. The
-// sound's parent is the track or playlist that it plays into. Times are on the clock of the parent's channel group,
-// unless stated otherwise. This clock counts samples, and durations are numbers of such samples, called clocks. The
-// successor is the instrument that begins where the sound ends.
+// Times are on the clock of the parent's channel group, unless stated otherwise. This clock counts samples, and
+// durations are numbers of such samples, called clocks.
 //
 // setDelaysIfReady tells the channel in advance when to start and to stop (see ChannelControl::setDelay).
 // scheduleDelay() returns how many clocks before such a change the channel must be told. For Change::Cut, this is only
 // the time that the mixer needs to react. For Change::Start and Change::Seek, it may include time to load a stream, or
 // the host may have set it. A sound that isn't loaded in time starts late.
-//
-// At a stop, a sound is either cut off, or it plays to its own end. SoundEnd calculates when the sound ends in each
-// case.
 #include "instrument/soundsource.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -29,20 +24,17 @@ constexpr int32_t kEndless = InstrumentModel::kEndless;
 
 // --- Position.
 
-// Returns how many clocks one sample of the sound lasts at the present pitch, or 0 if the pitch is 0.
 double SoundSourceInstrumentInstance::clocksPerSample() const
 {
     const double rate = double(mInfo.defaultFrequency) * getPitch();
     return rate > 0 ? mCore.mRate.hz / rate : 0;
 }
 
-// Returns the sample of the sound that lies `offset` after its beginning.
 uint64_t SoundSourceInstrumentInstance::sampleAt(Ticks offset) const
 {
     return uint64_t(offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
 }
 
-// Returns which sample the channel has reached, and how often the loop still repeats.
 SoundPosition SoundSourceInstrumentInstance::channelPosition()
 {
     unsigned int position = 0;
@@ -298,8 +290,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     return mInfo.length == 0 || sample < SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
 }
 
-// Whether this is an endless loop that nobody has stopped. If its channel doesn't play any more, the channel was lost,
-// and the loop must start again.
+// If the channel of an unfinished loop doesn't play any more, the channel was lost, and the loop must start again.
 bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 {
     return mSourceState == SourceState::Playing && mStartSettings.loopCount == kEndless && !mEnd.requestedStop() &&
@@ -493,8 +484,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
 
 // --- The end of the sound.
 
-// Whether every stop cuts off this sound, even if the caller doesn't ask for a cut. This is so if the instrument's
-// model says so, or if the sound is an effect that would never fall silent.
+// A stop cuts off the sound if the instrument's model says so, or if the sound is an effect that would never fall
+// silent.
 bool SoundSourceInstrumentInstance::isCutAtStop() const
 {
     return mModel.mFlags & InstrumentModel::CutAtStop || !mResource->isFinite();

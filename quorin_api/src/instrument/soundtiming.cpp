@@ -1,6 +1,3 @@
-// Calculates how long a sound lasts, and when it ends. Positions and lengths are in samples of the sound. Clocks are in
-// output samples of the mixer, and `clocksPerSample` converts from one to the other. On a timeline, a sound should fill
-// its clip, which is the span from its start to its planned end.
 #include "instrument/soundtiming.h"
 #include "model/instrument.h"
 #include "runtime/convert.h"

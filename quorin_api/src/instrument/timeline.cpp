@@ -1,6 +1,3 @@
-// The cursor of a timeline (its playhead), and getters of the timeline. Each update schedules the timeline up to a
-// clock in the near future, the horizon. For sections, transitions and the CursorRecord, see timeline.h. A controller
-// changes a property along a curve on the timeline.
 #include "instrument/timeline.h"
 #include "instrument/instrument.h"
 #include "model/event.h"
@@ -86,15 +83,14 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     return failure;
 }
 
-// Repeats a seek that is not heard yet, if it can now be heard earlier than planned. The delay of a seek is a fixed
-// real time. If the event's clock runs more slowly than before, or stands still, fewer clocks pass during this time.
+// The delay of a seek is a fixed real time. If the event's clock runs more slowly than before, or stands still, fewer
+// clocks pass during this time.
 ZIRK_RESULT TimelineInstance::repeatSeekIfEarlier(ClockTime clock, ClockTime horizon)
 {
     const ClockTime earliest = mEvent.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
     return mPendingSeek.clock && mOldPositionHeardUntil > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
 }
 
-// Stores how the timeline has reached the position where the next scheduling begins.
 void TimelineInstance::setArrival(Arrival arrival)
 {
     mArrival = arrival;
@@ -130,7 +126,6 @@ ZIRK_RESULT TimelineInstance::addRecord(const CursorRecord &record)
     return mRecords.pushBack(record);
 }
 
-// Called for seeks and for jumps: from the anchor's clock on, the cursor moves on from the anchor's position.
 ZIRK_RESULT TimelineInstance::addSeekRecord(const TimelineAnchor &anchor)
 {
     ZIRK_TRY(addSection(anchor));
@@ -150,7 +145,6 @@ ZIRK_RESULT TimelineInstance::addSection(const TimelineAnchor &anchor)
     return mSections.pushBack(anchor);
 }
 
-// Returns the index of the last section that has begun at `clock` or earlier.
 int TimelineInstance::sectionAt(ClockTime clock) const
 {
     int section = 0;
@@ -224,7 +218,7 @@ static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks tr
     return {record.region, transitionCursor, destination, record.position};
 }
 
-// Returns where the timeline is at `clock`. If this clock lies ahead, jumps that are already scheduled are considered.
+// If `clock` lies ahead, jumps that are already scheduled are considered.
 TimelinePoint TimelineInstance::getContextAtTime(ClockTime clock) const
 {
     const CursorRecord *record = &mCurrentRecord;
@@ -252,7 +246,6 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 // --- Queries.
 
-// Whether the timeline has played past its end, so that the event can stop.
 bool TimelineInstance::isStopPending() const
 {
     // If the host hasn't called update for a long time, the cursor can be ahead of the scheduling. Both must be past
@@ -340,7 +333,6 @@ ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &gr
     return std::max(clock, section.clockAt(gridPoint, mCore.mRate));
 }
 
-// A Scheduler starts one instrument. The next two functions create one for an instrument without a clip.
 Scheduler TimelineInstance::scheduler() const
 {
     Scheduler scheduler(mEvent);

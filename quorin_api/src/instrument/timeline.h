@@ -7,15 +7,12 @@
 //     timeline_transition.cpp   timelines that play between two sections
 //     timeline_sustain.cpp      halts, key-offs, seeks
 //     timeline_markers.cpp      callbacks for markers and beats
-//     timeline_hotswap.cpp      an author changes the timeline while it plays
-//
-// At a sustain point, the timeline halts until a key-off.
+//     timeline_hotswap.cpp      a sound designer changes the timeline while it plays
 //
 // The model has transition regions. A region fires when the timeline jumps from the region to its destination marker. A
 // section is a part of the timeline that plays without a jump. A transition leads from one section, the source, to
 // another, the destination. The transition can have a timeline of its own, which plays in between. During the lead-in,
-// the source is still heard. During the lead-out, the destination is already heard. For clips and triggers, see
-// eventcontext.h.
+// the source is still heard. During the lead-out, the destination is already heard. For triggers, see trigger.h.
 #pragma once
 #include "instrument/eventcontext.h"
 #include "instrument/scheduler.h"

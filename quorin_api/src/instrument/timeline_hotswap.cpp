@@ -1,4 +1,4 @@
-// Live update: an author changes the timeline while it plays. The cursor stays where it is. Instruments that are
+// Live update: a sound designer changes the timeline while it plays. The cursor stays where it is. Instruments that are
 // scheduled but not heard yet are corrected here. Everything after these instruments is scheduled from the new model,
 // in the next updates.
 #include "instrument/instrument.h"
@@ -85,8 +85,6 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
     return seekToImpl(record.position, horizon, false);
 }
 
-// If an author moves a region from after the cursor to before the cursor, the region would never fire. So the cursor
-// moves back into the region.
 ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, ClockTime horizon)
 {
     for (const TransitionRegion &region : mModel.mTransitionRegions)
@@ -103,8 +101,7 @@ ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, Cloc
 
 // --- Instruments
 
-// Returns the part of the timeline that is scheduled, but not heard yet. Instruments can still be changed there. This
-// part begins a little after the cursor, because a change is heard only after scheduleDelay().
+// The window begins a little after the cursor, because a change is heard only after scheduleDelay().
 TickWindow TimelineInstance::unheardWindow() const
 {
     const CursorRecord &record = latestRecord();

@@ -1,15 +1,5 @@
 // Scheduling. Each update pass continues where the previous pass has ended, and schedules everything up to the horizon,
 // a clock in the near future: first the instruments up to the next jump or halt, then those after the jump, and so on.
-//
-// An anchor tells at which clock a position of the timeline is heard. After each jump, a new section with a new anchor
-// begins. A CursorRecord stores what the cursor (the playhead) does from a certain clock on. latestRecord() returns the
-// last record that is scheduled so far. mArrival tells how the timeline has reached the position where the scheduling
-// continues. After a start, a seek or a jump, instruments whose clips contain this position must start in the middle.
-// If the previous pass has ended there, these instruments already play.
-//
-// The event has a trigger for each instrument: activateTriggerForTimeline starts the instrument when the timeline
-// enters the clip, and deactivateTriggerForTimeline stops it when the timeline leaves the clip. If a transition region
-// has a probability, a random roll decides whether it fires.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"
@@ -116,8 +106,6 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const JumpOrHalt &jump)
     return addSeekRecord(pass.anchor);
 }
 
-// After too many jumps, the cursor stands still for the rest of this pass. The next pass continues at the same
-// position.
 ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinationName)
 {
     if (pass.instantJumps >= Pass::kMaxInstantJumps)
@@ -141,7 +129,6 @@ ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinatio
 
 // --- The next jump or halt.
 
-// Finds the next jump or halt in the window.
 TimelineInstance::JumpOrHalt TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includesStart)
 {
     JumpOrHalt next = getNextTransition(window, {.includesStart = includesStart});
@@ -201,9 +188,8 @@ bool TimelineInstance::mayFire(const TransitionRegion &region) const
     return region.mDestination != ZIRK_GUID{} && region.mConditions.evaluateParameters(mEvent);
 }
 
-// Finds the parts of a window in which the region may fire, and returns how many there are. A region with the flag
-// MarkerExtent fires everywhere except inside its destination marker, so there may be a part before and a part after
-// the marker.
+// A region with the flag MarkerExtent fires everywhere except inside its destination marker, so there may be a part
+// before and a part after the marker.
 int TimelineInstance::findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                                         TickWindow (&firingWindows)[2]) const
 {
@@ -277,7 +263,6 @@ TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindo
     return next;
 }
 
-// Decides at random whether the region fires in the window. `position` gets the position where it fires.
 TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion &region, const TickWindow &window,
                                                          bool hasFailedBefore, Ticks *position)
 {
@@ -406,8 +391,7 @@ static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const Timeline
     return clock + (clip.start < end && anchor.clockAt(clip.start, rate) == clock);
 }
 
-// Starts the instruments whose clips begin in the window, and stops those whose clips end there. With `entersMidClip`,
-// also starts instruments whose clips have begun before the window and last longer.
+// Starts the instruments whose clips begin in the window, and stops those whose clips end there.
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                                   const DynamicArray<TriggerRecord> &clips, bool isTimeLocked,
                                                   bool entersMidClip, TimelineSlot slot)
@@ -460,7 +444,6 @@ static ZIRK_GUID contentOf(const InstrumentModel &model)
     return model.mID;
 }
 
-// A splice is the start of an instrument that may continue a sound which another instrument has played until then.
 ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &nextInstrument, ClockTime clock, Ticks offset,
                                         DynamicArray<Splice> &splices)
 {
@@ -468,9 +451,6 @@ ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &nextInstrume
     return model ? splices.pushBack({contentOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
-// Finds instruments that are cut off just where another instrument continues the same sound, and crossfades from one to
-// the other. For this, the ending instrument fades out after its end instead of before, while the next instrument fades
-// in.
 ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
 {
     if (splices.isEmpty())

@@ -1,6 +1,5 @@
-// Halts at sustain points, key-offs and seeks. After a halt, the timeline continues as after a seek to its present
-// position. The timeline is always scheduled up to a clock in the near future, the horizon. So a seek must take back
-// what is scheduled but not heard yet.
+// After a halt, the timeline continues as after a seek to its present position. A seek must take back what is scheduled
+// but not heard yet.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "playback/bus.h"
