@@ -1,3 +1,5 @@
+// mRuntime.mSystem and mRuntime.mEngine are the same engine: the first is its public class, the second the
+// implementation.
 #include "command/asyncmanager.h"
 
 #include "command/command.h"

@@ -12,7 +12,9 @@
 //     eventinstance_hotswap.cpp     a sound designer changes the event while it plays
 //
 // A nested event is played by an instrument of another event, its parent. A root event isn't nested. The successor of a
-// nested event is what its parent event plays next: it begins where the nested event ends.
+// nested event is what its parent event plays next: it begins where the nested event ends. A snapshot is an event that
+// makes no sound, but changes properties of the mixer while it plays. A programmer sound is a sound that the host lends
+// to an instrument.
 //
 // An event is destroyed in an update pass, never during one of its callbacks. So the event still exists when a callback
 // returns, whatever the host has called in it.

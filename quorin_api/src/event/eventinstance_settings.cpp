@@ -79,8 +79,8 @@ bool EventInstance::hasMoved()
     return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
 }
 
-// The level that was estimated before the event's start stays valid for the rest of this update pass: a new estimate
-// would be too low if the event fades in.
+// Limits on the number of events compare the estimated levels. The level that was estimated before the start stays
+// valid for the rest of this update pass: a new estimate would be too low if the event fades in.
 bool EventInstance::isAudibilityCurrent()
 {
     return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
@@ -116,7 +116,9 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     return ZIRK_OK;
 }
 
-// --- Start and end of a nested event.
+// --- Start and end of a nested event. Both are planned on the clock of the event's parent group. Either the event is
+// cut off at a certain clock, or it plays to its own end. An event whose model says that it never ends may still end by
+// itself from mEarliestEndOnParentClock on.
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap)
 {

@@ -1,5 +1,5 @@
 // Decides which instruments of an event play. The timeline is scheduled ahead, so its visits to the clips of
-// instruments (TriggerState::Visit) may lie in the future.
+// instruments (TriggerState::Visit) may lie in the future. EventContext explains the functions that the timeline calls.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"

@@ -217,6 +217,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 
 // --- Stops. A stop is a cut, or it lets the entries that have begun play to their own ends. If an entry would never
 // end, the whole group fades out.
+//
+// The requested stop is pending (mPendingStop) until the ends of the entries are known. mEffectiveStop is then the
+// parent clock at which the whole playlist is over. No further entry is scheduled for the local clock mLocalStop or
+// later.
 
 ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {

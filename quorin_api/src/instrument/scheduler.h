@@ -11,7 +11,8 @@ public:
     explicit Scheduler(EventContext &event) : mEvent(event) {}
 
     // Starts an instance of the trigger's instrument. Does nothing if the trigger probability or the instance limit
-    // doesn't let the instrument play.
+    // doesn't let the instrument play. `slot`: during a transition of the timeline, an instrument can be active twice,
+    // and the slot tells which of the two is meant.
     ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
     // Called when the musical grid has moved. Moves an instance that has not started yet to a point of the new grid.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;

@@ -1,9 +1,14 @@
-// While a transition plays, the timeline's cursor stands still, and three parts are scheduled side by side: the source,
-// as long as the lead-in lasts; the transition's own timeline; and the destination, as soon as the lead-out begins.
+// A transition leads from one section of the timeline, the source, to another, the destination. While the transition
+// plays, the timeline's cursor (the playhead) stands still, and three parts are scheduled side by side: the source, as
+// long as the lead-in lasts; the transition's own timeline; and the destination, as soon as the lead-out begins. A Lead
+// stores how much of the source or destination is scheduled.
 //
-// The CursorRecord of a transition has the clock at which the transition begins, and the position where the cursor
-// stands still. At the same clock, the transition's own timeline begins at position 0. So record.jumpedTo(0) returns
-// the anchor that converts positions on the transition's own timeline to clocks.
+// So an instrument can be active twice: in kSourceSlot for the source, and in kMainSlot for the two other parts.
+//
+// A CursorRecord stores a jump or halt of the cursor: its clock and its position. The record of a transition has the
+// clock at which the transition begins, and the position where the cursor stands still. At the same clock, the
+// transition's own timeline begins at position 0. So record.jumpedTo(0) returns the anchor that converts positions on
+// the transition's own timeline to clocks.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
@@ -210,6 +215,9 @@ ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 
 // --- Fades. If the transition has fade curves for a track, the track's instruments that were playing when the
 // transition began fade out, and those that start during the transition fade in.
+//
+//     isTransitionInWindow(from, to)  Was the instrument playing when a transition began between these two clocks?
+//     isStartInWindow(from, to)       Has the instrument started between these two clocks?
 
 // Finds the curve for the track on which the instrument plays. Returns null if there is none.
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)

@@ -44,8 +44,8 @@ struct TriggerState : ListNode<TriggerState>
         // the halt.
         ClockTime remainingDelay = 0;
     };
-    // During a transition, an instrument can be active twice (see TimelineSlot). Each Slot has the state for one of the
-    // two sections.
+    // During a transition an instrument can be active twice: in the section that the timeline leaves (kSourceSlot), and
+    // in the one that plays next (kMainSlot). Each Slot has the state for one of these sections.
     struct Slot
     {
         // The latest visit, and the one before it. The timeline is scheduled ahead, so even the previous visit can

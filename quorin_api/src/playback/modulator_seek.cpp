@@ -54,6 +54,7 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdateTime == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
+    // While the value moves, mPosition is more exact than mValue.
     const double position = mIsSeeking ? mPosition : toSliderScale(mValue);
     const double distance = toSliderScale(target) - position;
     float speed = distance > 0 ? mUpSpeed : mDownSpeed;

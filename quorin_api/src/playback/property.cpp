@@ -145,6 +145,7 @@ ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float 
 
 ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime changeClock)
 {
+    // The model may have no value for the property, for example because a plugin is missing.
     if (!mHasAuthoredValue)
         return ZIRK_OK;
     float value;
