@@ -111,8 +111,8 @@ public:
     void signal() const { eventfd_write(mFile, 1); }
     // The file descriptor of the event. It becomes readable when signal() is called.
     int file() const { return mFile; }
-    // Waits for signal(), at most `ms` milliseconds. If `pcm` isn't null, also returns when this device
-    // can play or record more frames.
+    // Waits for signal(), at most `ms` milliseconds. If `pcm` isn't null, also returns when this device can play or
+    // record more frames.
     void wait(snd_pcm_t *pcm, int ms) const
     {
         pollfd files[1 + kMaxDeviceFiles] = {{mFile, POLLIN, 0}};

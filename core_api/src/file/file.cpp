@@ -374,9 +374,7 @@ void File::waitForFills()
     if (!mPendingFills.load(std::memory_order_acquire) || withdrawFill())
         return;
     set(STARVING);
-    // If the host has reserved the disk in this thread, the file thread could not read, and both threads would wait
-    // forever. `loan` lets the file thread read anyway.
-    const DiskLoan loan;
+    const DiskLoan loan; // lets the file thread read, even if this thread has reserved the disk
     while (mPendingFills.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kFillPollMs);
     unset(STARVING);

@@ -409,8 +409,8 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDouble
     return ZIRK_OK;
 }
 
-// Reads first the left and then the right channel, because the file stores them in this order. `length` is the
-// length of a channel in the file, in samples. If the file is truncated, the rest of the sample is silent.
+// Reads first the left and then the right channel, because the file stores them in this order. `length` is the length
+// of a channel in the file, in samples. If the file is truncated, the rest of the sample is silent.
 template <class Sample>
 static ZIRK_RESULT copyChannels(std::span<const uint8_t> data, uint64_t length, int flags, int convertFlags,
                                 bool mayUseDoubleDelta, ITSample &sample)

@@ -74,10 +74,7 @@ DLSBank::~DLSBank()
 
 ZIRK_RESULT DLSBank::openOnce(bool ignoreHostFileCallbacks)
 {
-    // Another thread may have the lock while it reads the file. If the host has reserved the disk in this thread (see
-    // runtime/disk.h), the other thread could not read, and both threads would wait for ever. The DiskLoan lets the
-    // other thread read.
-    const DiskLoan loan;
+    const DiskLoan loan; // lets the owner of mLoadLock read, even if this thread has reserved the disk
     const CritScope loadLock(mLoadLock);
     if (!std::exchange(mHasTriedToOpen, true))
         mOpenResult = open(ignoreHostFileCallbacks);

@@ -166,8 +166,8 @@ RemoteFileEntry *ProfileRemoteFile::findEntry(uint32_t index)
 // Waits until `isDone()` returns true or the wait is cancelled.
 template <class IsDone> void ProfileRemoteFile::waitForAnswer(RemoteFileEntry &entry, IsDone isDone)
 {
-    // If this thread has reserved the disk (see disk.h), the engine's threads may still read while this thread waits.
-    // Otherwise two programs that read files from each other could wait forever.
+    // If this thread has reserved the disk, the engine's threads may still read meanwhile. Otherwise two programs that
+    // read files from each other could wait forever.
     const DiskLoan loan;
     for (;;)
     {

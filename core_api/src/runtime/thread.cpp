@@ -55,7 +55,7 @@ ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINIT
     return ZIRK_OK;
 }
 
-// A second exported name of the function above. All exported functions of the engine have such a name.
+// The same function under a second name: see "ZIRK5_" in zirk.h.
 ZIRK_API ZIRK_RESULT ZIRK5_Thread_SetAttributes(ZIRK_THREAD_TYPE, ZIRK_THREAD_AFFINITY, ZIRK_THREAD_PRIORITY,
                                                 ZIRK_THREAD_STACK_SIZE)
     __attribute__((alias("ZIRK_Thread_SetAttributes")));

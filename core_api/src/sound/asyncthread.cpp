@@ -1,4 +1,5 @@
-// Opens sounds and does other slow tasks in the background. sound/asyncthread.h explains the two kinds of threads.
+// Opens sounds and does other slow tasks in the background. The open state of a sound is also its task: see
+// AsyncThread::add() in sound/asyncthread.h.
 #include "sound/asyncthread.h"
 #include "core/systemcore.h"
 #include "runtime/disk.h"

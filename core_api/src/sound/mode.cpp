@@ -2,8 +2,8 @@
 
 uint32_t mergeMode(uint32_t oldMode, uint32_t newMode)
 {
-    // The bits of one row exclude each other. If `newMode` has some of them, the first one replaces the whole row
-    // in `oldMode`.
+    // The bits of one row exclude each other. If `newMode` has some of them, the first one replaces the whole row in
+    // `oldMode`.
     static constexpr uint32_t exclusiveBits[][5] = {{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL},
                                                     {ZIRK_2D, ZIRK_3D},
                                                     {ZIRK_3D_HEADRELATIVE, ZIRK_3D_WORLDRELATIVE},

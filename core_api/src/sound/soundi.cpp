@@ -16,9 +16,9 @@
 #include <cmath>
 #include <utility>
 
-constexpr uint32_t kNameSize = 256;        // with the terminating zero
-constexpr int kBusyCheckMs = 2;            // pause between checks whether a background thread is done
-constexpr uint32_t kReadStepFrames = 4096; // frames that readData() decodes before it releases the stream's lock
+constexpr uint32_t kNameSize = 256;     // with the terminating zero
+constexpr int kBusyCheckMs = 2;         // pause between checks whether a background thread is done
+constexpr uint32_t kPieceFrames = 4096; // frames that readData() decodes before it releases the stream's lock
 
 SoundI::~SoundI()
 {
@@ -450,32 +450,32 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
     // While this lock is held, a stream can't switch to a subsound with another format.
     StreamCrit formatLock{mSystem, streamLock()};
-    const uint32_t unitBytes = isCompressed ? 1 : bytesPerFrame(); // a unit is a sample, or a byte of compressed data
+    const uint32_t stepBytes = isCompressed ? 1 : bytesPerFrame(); // a step is a frame, or a byte of compressed data
     formatLock.leave();
-    ZIRK_REQUIRE(unitBytes, ZIRK_ERR_NOT_SUPPORTED);
-    const uint32_t unitsWanted = length / unitBytes;
-    // A long read releases the stream's lock after each step, so that the stream thread can refill the ring.
-    const uint32_t unitsPerStep = isStream() && !mPCMReadCallback ? kReadStepFrames : unitsWanted;
-    // Samples share one lock for their codecs. A stream has a lock of its own, which the loop takes for each step.
+    ZIRK_REQUIRE(stepBytes, ZIRK_ERR_NOT_SUPPORTED);
+    const uint32_t stepsWanted = length / stepBytes;
+    // A long read releases the stream's lock after each piece, so that the stream thread can refill the ring.
+    const uint32_t stepsPerPiece = isStream() && !mPCMReadCallback ? kPieceFrames : stepsWanted;
+    // Samples share one lock for their codecs. A stream has a lock of its own, which the loop takes for each piece.
     const SystemCrit codecLock{mSystem, CRIT_STREAM_UPDATE, !isStream()};
-    uint32_t unitsRead = 0;
+    uint32_t stepsRead = 0;
     uint32_t decoded = 0;
     ZIRK_RESULT result;
     do
     {
         StreamCrit lock{mSystem, streamLock()};
         // Fails if the host has switched to a subsound with another format meanwhile.
-        ZIRK_REQUIRE(isCompressed || unitBytes == bytesPerFrame(), ZIRK_ERR_NOT_YET_READY);
+        ZIRK_REQUIRE(isCompressed || stepBytes == bytesPerFrame(), ZIRK_ERR_NOT_YET_READY);
         if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // the codec has last read another subsound
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         invalidateRing();
-        result = decode(static_cast<uint8_t *>(buffer) + uint64_t(unitsRead) * unitBytes,
-                        std::min(unitsPerStep, unitsWanted - unitsRead), &decoded);
+        result = decode(static_cast<uint8_t *>(buffer) + uint64_t(stepsRead) * stepBytes,
+                        std::min(stepsPerPiece, stepsWanted - stepsRead), &decoded);
         mDataPosition =
             uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + decoded, isCompressed ? mLengthBytes : mLength));
-        unitsRead += decoded;
-    } while (result == ZIRK_OK && decoded == unitsPerStep && unitsRead < unitsWanted && !isReleased());
-    give(read, unitsRead * unitBytes);
+        stepsRead += decoded;
+    } while (result == ZIRK_OK && decoded == stepsPerPiece && stepsRead < stepsWanted && !isReleased());
+    give(read, stepsRead * stepBytes);
     return result;
 }
 
@@ -638,8 +638,8 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     if (shouldSort)
         sortSyncPoints();
     setFlags(SOUND_HAS_SYNCPOINTS);
-    // Updates skip virtual channels whose sounds have no sync points. The next update must visit all
-    // channels, because this sound now has a sync point.
+    // Updates skip virtual channels whose sounds have no sync points. The next update must visit all channels, because
+    // this sound now has a sync point.
     mSystem->mPlaying.queueAllChannels();
     return ZIRK_OK;
 }

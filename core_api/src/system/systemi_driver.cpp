@@ -85,8 +85,7 @@ ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK
 
 // Opens a new output while the current one keeps playing. A device may take a second to open. So the engine's own
 // outputs are opened without the API lock, and other threads may make any calls meanwhile. An output of the host is
-// opened with the lock, because its code may rely on the lock, and may call the engine. Output::init() explains
-// `blockCount` and `additionalBlocks`.
+// opened with the lock, because its code may rely on the lock, and may call the engine.
 ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount,
                                 int *additionalBlocks)
 {
@@ -195,8 +194,6 @@ ZIRK_RESULT SystemI::refuseOutputChangeWhileSuspended() const
     return ZIRK_ERR_DEVICE_INIT;
 }
 
-// Changes the output for the host, and stores the host's choice. If no device exists now, the silent output plays, and
-// the system changes to the host's choice later.
 ZIRK_RESULT SystemI::setRequestedOutput(int type, uint32_t handle)
 {
     ZIRK_TRY(refuseOutputChangeWhileSuspended());

@@ -74,7 +74,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         if (i == 0)
             device.mState |= ZIRK_RECORD_DRIVER_DEFAULT;
 
-        SystemCrit recordLock{this, CRIT_RECORD}; // the mixer reads the array
+        SystemCrit recordLock{this, CRIT_RECORD};
         const auto knownDriver = std::find_if(mRecordDrivers.begin(), mRecordDrivers.end(),
                                               [&](const RecordDriver &driver) { return driver.mGuid == device.mGuid; });
         if (knownDriver != mRecordDrivers.end())
@@ -324,7 +324,7 @@ ZIRK_RESULT SystemI::closeRecordings()
 {
     for (RecordDriver &driver : mRecordDrivers)
         ZIRK_TRY(stopRecording(driver));
-    SystemCrit recordLock{this, CRIT_RECORD}; // the mixer reads the array
+    SystemCrit recordLock{this, CRIT_RECORD};
     ZIRK_TRY(mRecordDrivers.clear());
     mNumRecordDriversConnected = 0;
     mHasRecordListChanged = false;

@@ -319,11 +319,10 @@ void SystemI::waitForStreamSeeks()
 }
 
 // Sleeps for a moment while another thread reads a file. If a file callback is waiting for the API lock, this thread
-// releases the lock meanwhile. The DiskLoan lets the other thread read, even if the host has reserved the disk in this
-// thread (see runtime/disk.h).
+// releases the lock meanwhile.
 void SystemI::waitForFileRead()
 {
-    const DiskLoan loan;
+    const DiskLoan loan; // lets the other thread read, even if this thread has reserved the disk
     std::optional<APILockPause> pause;
     if (mFileCallbackWaitsSinceMs)
         pause.emplace(this);
