@@ -108,9 +108,9 @@ bool CodecIT::beginRow()
     return true;
 }
 
-// Reads the next row of the packed pattern. A packed cell begins with its channel, counted from 1; 0 ends the row. If
-// bit 7 of the channel is set, a byte with flags follows (`mask`), otherwise the channel's last flags are used. The
-// lower 4 flags tell which values follow, the upper 4 which values are repeated from the channel's last cell.
+// A packed cell begins with its channel, counted from 1; 0 ends the row. If bit 7 of the channel is set, a byte with
+// flags follows (`mask`), otherwise the channel's last flags are used. The lower 4 flags tell which values follow, the
+// upper 4 which values are repeated from the channel's last cell.
 void CodecIT::unpackRow()
 {
     for (int i = 0; i < mChannels.count(); ++i)
@@ -368,8 +368,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
 }
 
-// Stores the parameter of a command, because later commands may use it again. Must also be called if the command has no
-// effect because there is no voice.
+// Must also be called if the command has no effect because there is no voice.
 void CodecIT::storeParameters(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;

@@ -113,7 +113,7 @@ void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
             endNote(voice, instrument.duplicateAction);
 }
 
-// Returns the voice for a new note. The old voice continues in the background if its newNoteAction isn't CUT.
+// The old voice continues in the background if its newNoteAction isn't CUT.
 ITVoice &CodecIT::takeVoice(ITChannel &channel)
 {
     if (channel.voice)

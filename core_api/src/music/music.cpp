@@ -276,8 +276,7 @@ bool MusicSong::markRowVisited()
     return !mIsRepeatedRow;
 }
 
-// The effect that repeats some rows of a pattern. It is called with `count` = 0 in the first of these rows, and with
-// the number of repetitions in the last one, each time this row plays.
+// Called each time a row with this effect plays.
 void MusicSong::loopPattern(MusicChannel &channel, int count)
 {
     if (!count)

@@ -18,7 +18,6 @@ static const char *resultText(uint32_t result)
     return result < std::size(texts) ? texts[result] : "UNKNOWN";
 }
 
-// Wakes the thread that waits in waitForAnswer(), so that it checks the entry again.
 void RemoteFileEntry::wake()
 {
     ++mChanges;

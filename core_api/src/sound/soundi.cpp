@@ -599,7 +599,6 @@ ZIRK_RESULT SoundI::setLoopPoints(uint32_t start, ZIRK_TIMEUNIT startUnit, uint3
     return ZIRK_OK;
 }
 
-// `end` is the last sample of the loop, not the one after it.
 void SoundI::setLoop(uint32_t start, uint32_t end)
 {
     mLoopPoints = LoopPoints{start, end - start + 1};

@@ -217,7 +217,7 @@ ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT forma
     return sample.setFormat(format);
 }
 
-// Reads the data of a sample. A file may be shorter than its header says, but compressed data must be complete.
+// A file may be shorter than its header says, but compressed data must be complete.
 ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool isCompressed)
 {
     uint32_t readLength = 0;

@@ -38,7 +38,7 @@ static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
 
 // --------------------------------------------------------------------------------------------- choosing the output
 
-// Changes the output. The old output plays until the new one is open, and keeps playing if the new one can't be opened.
+// If the new output can't be opened, the old one keeps playing.
 ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 {
     if (type == ZIRK_OUTPUTTYPE_AUTODETECT && !handle)
@@ -623,7 +623,7 @@ ZIRK_RESULT SystemI::waitForDevice()
 
 // ------------------------------------------------------------------------------------ queries and settings of the host
 
-// Refreshes the list of drivers. Before init, also creates the output, unless an earlier call has done so.
+// Before init, also creates the output, unless an earlier call has done so.
 ZIRK_RESULT SystemI::updateDriverList()
 {
     if (!mInitialized)

@@ -71,7 +71,7 @@ ZIRK_RESULT SystemI::createReverb(int instance)
     return unit->setActive(true);
 }
 
-// Fades out the reverb before its unit is released, because the reverb's tail may be loud.
+// The fade-out is needed because the reverb's tail may be loud.
 ZIRK_RESULT SystemI::releaseReverb(int instance)
 {
     if (!mReverb[instance])
