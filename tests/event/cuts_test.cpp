@@ -111,10 +111,7 @@ void expectShortFade(uint32_t eventNumber, const Cut &cut)
     ASSERT_EQ(cut.cutOff(playing), ZIRK_OK);
     const Samples after = playing.runtime.renderBlocks(cut.endsSound ? 4 : 20).left();
     out.insert(out.end(), after.begin(), after.end());
-    float largestChange = 0;
-    for (size_t i = 1; i < out.size(); ++i)
-        largestChange = std::max(largestChange, std::abs(out[i] - out[i - 1]));
-    EXPECT_LT(largestChange, 2.1f * kLevel * kSpeakerGain / 64);
+    EXPECT_LT(largestStep(out), 2.1f * kLevel * kSpeakerGain / 64);
     EXPECT_NEAR(out.back(), cut.endsSound ? 0 : level, 1e-4f);
 }
 } // namespace
@@ -179,13 +176,11 @@ TEST(Cuts, TheReverbOfAnUnloadedBusFadesOut)
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     runtime.renderBlocks(47);
     Samples out = runtime.renderBlocks(1).left();
+    const float largestStepBeforeUnload = largestStep(out);
     const size_t unloadFrame = out.size();
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
     const Samples afterUnload = runtime.renderBlocks(1).left();
     out.insert(out.end(), afterUnload.begin(), afterUnload.end());
-    float largestStepBeforeUnload = 0;
-    for (size_t i = 1; i < unloadFrame; ++i)
-        largestStepBeforeUnload = std::max(largestStepBeforeUnload, std::abs(out[i] - out[i - 1]));
     EXPECT_GT(largestStepBeforeUnload, 0);
     for (size_t i = unloadFrame; i < out.size(); ++i)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * largestStepBeforeUnload) << i - unloadFrame;
@@ -245,10 +240,7 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
         const Samples out = runtime.renderBlocks(40).left();
         EXPECT_GT(out.front(), 0.4f * kLevel);
         EXPECT_EQ(out.back(), 0);
-        float largestChange = 0;
-        for (size_t i = 1; i < out.size(); ++i)
-            largestChange = std::max(largestChange, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(largestChange, 2.1f * kLevel / 64);
+        EXPECT_LT(largestStep(out), 2.1f * kLevel / 64);
     }
 }
 

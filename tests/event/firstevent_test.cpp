@@ -57,18 +57,14 @@ TEST(FirstEvent, CanBeStoppedByTheHost)
     EventRuntime runtime;
     runtime.load(bankWithTone());
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    ZIRK_QUORIN_PLAYBACK_STATE state;
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
-    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STARTING);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STARTING);
     runtime.renderBlocks(50); // the tone begins in block 46
-    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
-    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_PLAYING);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     runtime.renderBlocks(2);
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
-    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
-    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
     EXPECT_EQ(instance->release(), ZIRK_OK);
     runtime.renderBlocks(1);
     EXPECT_FALSE(instance->isValid());

@@ -21,8 +21,7 @@ constexpr uint32_t kParameterNumbers[] = {50, 51};
 // Writes a bank with random values. Some of these values are extreme, for example infinite or far out of range.
 struct BankWriter
 {
-    // On average, one of 2 to 9 values is extreme.
-    explicit BankWriter(uint32_t seed) : random(seed) { valuesPerExtremeOne = 2 + randomBelow(8); }
+    explicit BankWriter(uint32_t seed) : random(seed) {}
 
     uint32_t randomBelow(uint32_t limit) { return random() % limit; }
     bool wantsExtremeValue() { return randomBelow(valuesPerExtremeOne) == 0; }
@@ -174,14 +173,14 @@ struct BankWriter
                            event, item);
             break;
         case 2:
-            bank.nested(this->pickEvent(), event, item, randomNumber(100));
+            bank.nested(pickEvent(), event, item, randomNumber(100));
             break;
         case 3:
             bank.silence(randomNumber(100), event, item);
             break;
         case 4:
-            bank.command(randomChoice(5), randomBelow(2) ? this->pickEvent() : pickAny(kParameterNumbers),
-                         randomNumber(1), event, item);
+            bank.command(randomChoice(5), randomBelow(2) ? pickEvent() : pickAny(kParameterNumbers), randomNumber(1),
+                         event, item);
             break;
         case 5:
             bank.effectInstrument(oscillator, event, item);
@@ -273,7 +272,7 @@ struct BankWriter
 
     EventBank bank;
     std::mt19937 random;
-    uint32_t valuesPerExtremeOne = 4; // on average, one of this number of values is extreme
+    const uint32_t valuesPerExtremeOne = 2 + randomBelow(8); // on average, one of this number of values is extreme
     uint32_t oscillator = 0, waveforms[3] = {};
     std::vector<uint32_t> curves, timelineCurves; // of the event that is being written
 };

@@ -734,9 +734,7 @@ TEST(Instruments, APluginOfFiniteLengthPlaysToItsEnd)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(110).left();
     EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample != 0; }), kPluginFrames);
-    ZIRK_QUORIN_PLAYBACK_STATE state;
-    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
-    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
 TEST(Instruments, ACommandStopsAnotherEvent)
@@ -798,7 +796,6 @@ TEST(Instruments, AnInstanceLimitStopsTheOldestInstanceOrRefusesTheNewOne)
         Rig rig;
         rig.event.maxInstances = 1;
         rig.event.stealingMode = stealingMode;
-        rig.event.parameters = {};
         const uint32_t kSharedPosition = 3; // play mode: the second instance plays the second entry
         const uint32_t firstEntry =
             rig.bank.instrument(rig.bank.waveform(constant(0.1f, 48000)), rig.event, {.isEntry = true});

@@ -44,8 +44,8 @@ struct ToneOnBus
         EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
         EXPECT_EQ(runtime->getVCA("vca:/All", &vca), ZIRK_OK);
         EXPECT_EQ(vca->setVolume(vcaVolume), ZIRK_OK);
-        this->drone = runtime.create(100);
-        EXPECT_EQ(this->drone->start(), ZIRK_OK);
+        drone = runtime.create(100);
+        EXPECT_EQ(drone->start(), ZIRK_OK);
         render(8);
     }
     Samples render(int blocks)

@@ -1,6 +1,7 @@
 // Plays random songs and compares the notes that are heard with those that a simple model computes. The model moves
 // along the timeline in ticks. It knows nothing of update passes and clocks, or of what the runtime schedules ahead.
 #include "event/notes.h"
+#include "support/stress.h"
 
 #include <algorithm>
 #include <climits>
@@ -460,15 +461,9 @@ std::ostream &operator<<(std::ostream &out, const Song &song)
     return out;
 }
 
-enum class Verdict
-{
-    Right,
-    Wrong,
-    Undecided // the song is not compared: a note is cut off right after its start, or is heard twice at the same time
-};
-
-// Plays one random song, and compares its notes with those of the model.
-Verdict checkRandomSong(int seed)
+// Plays one random song, and compares its notes with those of the model. Returns false without a comparison if a note
+// is cut off right after its start, or is heard twice at the same time.
+bool checkRandomSong(int seed)
 {
     Random random{std::mt19937(uint32_t(seed))};
     Piece piece(random.pickAny({44100, 48000, 44100, 48000, 32000, 96000}));
@@ -509,43 +504,33 @@ Verdict checkRandomSong(int seed)
     {
         for (const long cutTime : player.cutTimes)
             if (each.time < cutTime && cutTime <= each.time + 200)
-                return Verdict::Undecided;
+                return false;
         const ExpectedNote note{{each.note, toFrames(each.time)}, each.isExact};
         for (const ExpectedNote &other : expected)
             if (other.number == note.number && std::labs(other.frame - note.frame) < 3)
-                return Verdict::Undecided;
+                return false;
         if (each.time < kComparedTicks)
             expected.push_back(note);
     }
     std::vector<Note> heard = perform(piece, kPlayedTicks / 48000.0, goSeconds, blockLength);
     std::erase_if(heard, [&](const Note &each)
                   { return each.frame >= toFrames(kComparedTicks) || (each.number == goNote && !isGoNoteTimeKnown); });
-    const std::string differences = describeDifferences(expected, heard);
-    if (differences.empty())
-        return Verdict::Right;
-    ADD_FAILURE() << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << blockLength
-                  << "; \"Go\" is set at " << goFrame << ", which starts note " << goNote << song << differences;
-    return Verdict::Wrong;
+    EXPECT_EQ(describeDifferences(expected, heard), "")
+        << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << blockLength << "; \"Go\" is set at "
+        << goFrame << ", which starts note " << goNote << song;
+    return true;
 }
 } // namespace
 
-// ZIRK_SONGS=1000 plays more songs, and ZIRK_FIRST_SONG sets the seed of the first one.
 TEST(RandomMusic, EachNoteIsHeardWhenTheModelComputesIt)
 {
-    const auto readSetting = [](const char *name, int defaultValue)
+    int songCount = 0, comparedCount = 0;
+    for (const int seed : Seeds(100))
     {
-        const char *value = std::getenv(name);
-        return value ? std::atoi(value) : defaultValue;
-    };
-    const int firstSeed = readSetting("ZIRK_FIRST_SONG", 0), songCount = readSetting("ZIRK_SONGS", 100);
-    int wrongCount = 0, undecidedCount = 0;
-    for (int seed = firstSeed; seed < firstSeed + songCount && wrongCount < 5; ++seed)
-    {
-        const Verdict verdict = checkRandomSong(seed);
-        wrongCount += verdict == Verdict::Wrong;
-        undecidedCount += verdict == Verdict::Undecided;
+        ++songCount;
+        comparedCount += checkRandomSong(seed);
     }
-    EXPECT_LE(undecidedCount, songCount / 10);
+    EXPECT_GE(comparedCount, songCount - songCount / 10);
 }
 
 // After a seek, notes from the old position must not be heard. The song must continue as if it had been started at the

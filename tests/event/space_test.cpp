@@ -335,10 +335,7 @@ TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
             scene.renderLevels();
             // 47 blocks are half a second: 501 periods at the normal pitch, a quarter or four times as many at the
             // limits.
-            const Samples heard = scene.runtime.renderBlocks(47).left();
-            int heardPeriods = 0;
-            for (size_t i = 1; i < heard.size(); ++i)
-                heardPeriods += heard[i - 1] < 0 && heard[i] >= 0;
+            const int heardPeriods = periods(scene.runtime.renderBlocks(47).left());
             EXPECT_GE(heardPeriods, 120) << speed;
             EXPECT_LE(heardPeriods, 2010) << speed;
             if (speed == 0)

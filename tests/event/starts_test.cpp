@@ -131,15 +131,12 @@ TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
     bank.add(makeEndlessEvent(bank, 1, 0.5f));
     EventRuntime runtime;
     runtime.load(bank);
-    ZIRK::System *engine = nullptr;
-    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     Quorin::EventInstance *instance = runtime.create(100);
     for (const int blocksBeforeStart : {0, 30, 60}) // before each start; the cooldown lasts 47 blocks
     {
         gRefusedCallbacks = 0;
         EXPECT_EQ(instance->setCallback(countStoppedAndRefused), ZIRK_OK);
-        for (int i = 0; i < blocksBeforeStart; ++i) // the mixer continues without updates of the runtime
-            EXPECT_EQ(engine->update(), ZIRK_OK);
+        simulateHang(runtime, blocksBeforeStart);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(1);
         EXPECT_EQ(gRefusedCallbacks, blocksBeforeStart == 30) << blocksBeforeStart;

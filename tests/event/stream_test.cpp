@@ -19,7 +19,7 @@ public:
     {
         system->getCoreSystem(&mEngine);
         ZIRK_QUORIN_BANK_INFO info = {sizeof(info), this, 0, open, close, read, seek};
-        EXPECT_EQ(system->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankOf(*this)), ZIRK_OK);
+        EXPECT_EQ(system->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &this->bank), ZIRK_OK);
         mIsSlow = readMs > 0;
     }
     // Streams read the file until they are closed. So the destructor makes all reads fast, and waits until every stream
@@ -42,8 +42,6 @@ private:
         HostFile &file;
         unsigned int position;
     };
-    // Returns the member `bank`. In the constructor, a parameter has the same name.
-    static ZIRK::Quorin::Bank *&bankOf(HostFile &file) { return file.bank; }
     static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *file)
     {
         *size = unsigned(static_cast<HostFile *>(file)->mBytes.size());

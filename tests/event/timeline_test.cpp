@@ -13,7 +13,7 @@
 namespace
 {
 constexpr int kBlock = 512;
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // The first frame of a sound, and the frame after its last one.
 using Span = std::pair<int, int>;
@@ -127,7 +127,7 @@ TEST(Timeline, AdjacentLoopsJoinOnTheExactSample)
         runtime.load(bank);
         start(runtime);
         const Samples heard = runtime.renderBlocks(100).left();
-        EXPECT_LT(difference(Samples(&heard[0], &heard[43200]), constant(0.5f * kSide, 43200)), 1e-4f) << rate;
+        EXPECT_LT(difference(Samples(&heard[0], &heard[43200]), constant(0.5f * kSpeakerGain, 43200)), 1e-4f) << rate;
         EXPECT_EQ(peak(Samples(&heard[43200], &heard.back())), 0) << rate;
     }
 }
@@ -164,7 +164,7 @@ TEST(Timeline, SoundsJoinOnTheExactSampleAtAnyRate)
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const int length = int(double(end) / pitch * rate / 48000) - 10;
                 const Samples heard = runtime.renderBlocks(length / 512).left();
-                EXPECT_LT(difference(heard, constant(0.25f * kSide, int(heard.size()))), 1e-4f)
+                EXPECT_LT(difference(heard, constant(0.25f * kSpeakerGain, int(heard.size()))), 1e-4f)
                     << rate << " Hz, event " << event << " at " << pitch;
             }
         }
@@ -197,8 +197,8 @@ TEST(Timeline, SoundsOfAnyPitchJoinOnTheExactSample)
         int overlaps = 0, gaps = 0; // in samples
         for (size_t i = 1; i < heard.size(); ++i)
         {
-            overlaps += heard[i] > 0.251f * kSide;
-            gaps += heard[i] < 0.249f * kSide;
+            overlaps += heard[i] > 0.251f * kSpeakerGain;
+            gaps += heard[i] < 0.249f * kSpeakerGain;
         }
         EXPECT_EQ(overlaps, 0) << event.number;
         EXPECT_EQ(gaps, 0) << event.number;
@@ -297,8 +297,8 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
         runtime.renderBlocks(10);
         const Samples heard = runtime.renderBlocks(12).left();
         const auto [quietest, loudest] = std::minmax_element(heard.begin(), heard.end());
-        EXPECT_NEAR(*quietest, (isSustaining ? 0.5f : 0.05f) * kSide, 1e-3f);
-        EXPECT_NEAR(*loudest, (isSustaining ? 0.5f : 0.1f) * kSide, 1e-3f);
+        EXPECT_NEAR(*quietest, (isSustaining ? 0.5f : 0.05f) * kSpeakerGain, 1e-3f);
+        EXPECT_NEAR(*loudest, (isSustaining ? 0.5f : 0.1f) * kSpeakerGain, 1e-3f);
         if (isSustaining)
         {
             EXPECT_EQ(instance->keyOff(), ZIRK_OK);
@@ -327,7 +327,7 @@ TEST(Timeline, NestedBarsLoopWithoutAClick)
         start(runtime);
         const Samples heard = runtime.renderBlocks(200).left();
         const Samples tone(heard.begin() + int(introTicks) + 64, heard.end());
-        EXPECT_LT(difference(tone, constant(0.5f * kSide, int(tone.size()))), 1e-4f) << introTicks;
+        EXPECT_LT(difference(tone, constant(0.5f * kSpeakerGain, int(tone.size()))), 1e-4f) << introTicks;
     }
 }
 
@@ -371,7 +371,7 @@ TEST(Timeline, NestedBarsJoinOnTheExactSampleAtAnyRate)
                 EXPECT_EQ(instance->setPitch(pitch), ZIRK_OK);
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples heard = runtime.renderBlocks(600).left();
-                EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
+                EXPECT_LT(difference(heard, constant(0.5f * kSpeakerGain, int(heard.size()))), 1e-4f)
                     << rate << " Hz at " << pitch << (isTimeLocked ? ", locked" : "") << ", kind " << kind;
             }
 }
@@ -398,7 +398,7 @@ TEST(Timeline, NestedBarsJoinOnTheExactSampleAfterARestart)
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(2); // the sound from before the restart fades out
         const Samples heard = runtime.renderBlocks(35).left();
-        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << i;
+        EXPECT_LT(difference(heard, constant(0.5f * kSpeakerGain, int(heard.size()))), 1e-4f) << i;
     }
 }
 
@@ -438,11 +438,11 @@ TEST(Timeline, SoundsLoopAndStartAtTheirOffset)
     // The first sound is repeated twice, so it lasts 3 * 2400 frames. The bank stores samples with 16 bits, so the
     // expected samples are rounded in the same way.
     for (int i = 1; i < 7200; ++i)
-        ASSERT_NEAR(out[i], std::round(ramp[i % 2400] * 32768) / 32768 * kSide, 2e-5f) << i;
+        ASSERT_NEAR(out[i], std::round(ramp[i % 2400] * 32768) / 32768 * kSpeakerGain, 2e-5f) << i;
     EXPECT_EQ(out[7201], 0);
     // The first 64 samples are a fade-in, because this sound starts in its middle.
     for (int i = 64; i < 1400; ++i)
-        ASSERT_NEAR(out[24000 + i], std::round(ramp[1000 + i] * 32768) / 32768 * kSide, 2e-5f) << i;
+        ASSERT_NEAR(out[24000 + i], std::round(ramp[1000 + i] * 32768) / 32768 * kSpeakerGain, 2e-5f) << i;
 }
 
 TEST(Timeline, TheTimelineWaitsAtASustainPointForTheKeyOff)
@@ -456,10 +456,8 @@ TEST(Timeline, TheTimelineWaitsAtASustainPointForTheKeyOff)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
-    ZIRK_QUORIN_PLAYBACK_STATE state;
     EXPECT_EQ(spansIn(runtime.renderBlocks(100).left()), (std::vector<Span>{{0, 480}}));
-    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
-    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
     ASSERT_EQ(spans.size(), 1u);
@@ -513,7 +511,7 @@ TEST(Timeline, AKeyOffJustBeforeASustainPointLeavesNoGap)
         event.sustainPoints = {24000};
         bank.add(event);
         for (const float sample : renderAfterKeyOff(bank, 70))
-            ASSERT_NEAR(sample, 0.25f * kSide, 0.03f) << kind;
+            ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 0.03f) << kind;
     }
 }
 
@@ -692,7 +690,7 @@ TEST(Timeline, ASoundWaitingForABarStartsOnlyOnceInALoop)
         runtime.renderBlocks(blocksBeforeChange);
         EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(60).left();
-        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSide, 1e-4f) << blocksBeforeChange;
+        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSpeakerGain, 1e-4f) << blocksBeforeChange;
     }
 }
 
@@ -734,7 +732,7 @@ TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
                 EXPECT_EQ(jump == std::string("seek") ? instance->setTimelinePosition(100) : ZIRK_OK, ZIRK_OK);
                 const Samples heardLater = runtime.renderBlocks(130).left();
                 heard.insert(heard.end(), heardLater.begin(), heardLater.end());
-                EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
+                EXPECT_LT(difference(heard, constant(0.5f * kSpeakerGain, int(heard.size()))), 1e-4f);
             }
 }
 
@@ -762,7 +760,7 @@ TEST(Timeline, AJumpBackWithinAHostSoundLeavesNoGap)
     EXPECT_EQ(instance->setCallback(giveSound, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples heard = runtime.renderBlocks(150).left();
-    EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
+    EXPECT_LT(difference(heard, constant(0.5f * kSpeakerGain, int(heard.size()))), 1e-4f);
 }
 
 // An inner event plays a long tone and one short tone in each bar. The outer event jumps back at the end of the third
@@ -791,8 +789,8 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
         start(runtime);
         const Samples heard = runtime.renderBlocks(150).left();
         // A tone that is cut short fades out over 64 samples while the next one begins. Meanwhile, the level is higher.
-        const float tolerance = jumpPosition % kBar ? 0.25f * kSide + 1e-4f : 1e-4f;
-        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), tolerance) << jumpPosition;
+        const float tolerance = jumpPosition % kBar ? 0.25f * kSpeakerGain + 1e-4f : 1e-4f;
+        EXPECT_LT(difference(heard, constant(0.5f * kSpeakerGain, int(heard.size()))), tolerance) << jumpPosition;
     }
 }
 
@@ -835,7 +833,7 @@ TEST(Timeline, ALoopContinuesWithoutAGapWhenTheTimelineLoops)
     for (const auto &[length, destination, sections] : cases)
     {
         const Samples heard = LoopingEvent().play(length, destination, sections);
-        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
+        EXPECT_LT(difference(heard, constant(0.5f * kSpeakerGain, int(heard.size()))), 1e-4f)
             << length << " back to " << destination << " of " << sections;
     }
 }
@@ -856,7 +854,7 @@ TEST(Timeline, ALoopStartedOneTickBeforeAJumpLeavesNoGap)
     runtime.load(bank);
     start(runtime);
     const Samples heard = runtime.renderBlocks(100).left();
-    EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 0.01f);
+    EXPECT_LT(difference(heard, constant(0.5f * kSpeakerGain, int(heard.size()))), 0.01f);
 }
 
 // When the timeline jumps, an instrument with a probability, a delay or an envelope must start again. So its old sound
@@ -872,7 +870,7 @@ TEST(Timeline, ALoopThatCanNotContinueAcrossAJumpFadesOut)
     };
     // A fade-out over 64 samples lowers the level by 1/64 with each sample. The limit is twice as much, because the
     // next sound can change the level at the same time.
-    const float largestAllowedFall = 0.5f * kSide / 32;
+    const float largestAllowedFall = 0.5f * kSpeakerGain / 32;
     EXPECT_LT(largestFall(LoopingEvent().play(8000, 0, 1, {.probability = 50})), largestAllowedFall);
     EXPECT_LT(largestFall(LoopingEvent().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})),
               largestAllowedFall);
@@ -921,10 +919,10 @@ TEST(Timeline, ATransitionPlaysItsOwnInstruments)
     runtime.load(bank);
     start(runtime);
     const Samples heard = runtime.renderBlocks(20).left();
-    EXPECT_NEAR(heard[4799], 0.5f * kSide, 1e-6f);
-    EXPECT_NEAR(heard[4800], 0.25f * kSide, 1e-6f);
-    EXPECT_NEAR(heard[7199], 0.25f * kSide, 1e-6f);
-    EXPECT_NEAR(heard[7200], 0.125f * kSide, 1e-6f);
+    EXPECT_NEAR(heard[4799], 0.5f * kSpeakerGain, 1e-6f);
+    EXPECT_NEAR(heard[4800], 0.25f * kSpeakerGain, 1e-6f);
+    EXPECT_NEAR(heard[7199], 0.25f * kSpeakerGain, 1e-6f);
+    EXPECT_NEAR(heard[7200], 0.125f * kSpeakerGain, 1e-6f);
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
 }
 
@@ -950,7 +948,7 @@ TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
     // transition. The chord is delayed by 4800 ticks.
     const int begin = 9600 + 2400 + 4800;
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{begin, int(heard.size())}}));
-    EXPECT_NEAR(heard[begin], 0.5f * kSide, 1e-4f);
+    EXPECT_NEAR(heard[begin], 0.5f * kSpeakerGain, 1e-4f);
 }
 
 TEST(Timeline, ASeekOutOfATransitionEndsItsLoops)
@@ -1148,7 +1146,7 @@ TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsSoundPlaying)
             runtime.renderBlocks(88);
             EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
             for (const float sample : runtime.renderBlocks(20).left())
-                ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f) << flags << hasEnvelope;
+                ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f) << flags << hasEnvelope;
         }
 }
 
@@ -1213,7 +1211,7 @@ TEST(Timeline, ASeekSkipsNoPlaylistEntry)
     for (size_t i = 1; i < heard.size(); ++i)
     {
         equalSamples = heard[i] == heard[i - 1] ? equalSamples + 1 : 0;
-        const int entry = int(std::lround(heard[i] / (0.1f * kSide))) - 1;
+        const int entry = int(std::lround(heard[i] / (0.1f * kSpeakerGain))) - 1;
         if (equalSamples < 16 || entry == lastEntry)
             continue;
         EXPECT_EQ(entry, (lastEntry + 1) % kEntries) << i;
@@ -1242,7 +1240,7 @@ TEST(Timeline, AnInnerEventStoppedJustBeforeALoopPointKeepsItsRelease)
     runtime.renderBlocks(43);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     // Halfway through the release of 200 ms, the level has fallen by 10 of 20 dB.
-    EXPECT_NEAR(runtime.renderBlocks(20).left()[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f);
+    EXPECT_NEAR(runtime.renderBlocks(20).left()[9600 / 2], 0.25f * kSpeakerGain * std::pow(10.0f, -0.5f), 0.01f);
 }
 
 // The host stops the event, and then moves it into the clip of an instrument that plays without end. This instrument
@@ -1315,12 +1313,12 @@ TEST(Timeline, ASeekIsHeardWithoutDelayInSlowMotion)
             runtime.load(bank);
             ZIRK::Quorin::EventInstance *instance = start(runtime);
             EXPECT_EQ(instance->setPitch(2), ZIRK_OK);
-            EXPECT_NEAR(runtime.renderBlocks(30).left().back(), 0.25f * kSide, 1e-4f);
+            EXPECT_NEAR(runtime.renderBlocks(30).left().back(), 0.25f * kSpeakerGain, 1e-4f);
             EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
             runtime.renderBlocks(blocksBeforeSlowMotion);
             EXPECT_EQ(instance->setPitch(0.05f), ZIRK_OK);
             // The level can be higher than 0.5 while the old sound fades out.
-            EXPECT_GT(runtime.renderBlocks(blocksUntilHeard).left().back(), 0.49f * kSide)
+            EXPECT_GT(runtime.renderBlocks(blocksUntilHeard).left().back(), 0.49f * kSpeakerGain)
                 << schedulingMode << " " << blocksBeforeSlowMotion;
         }
 }
@@ -1339,14 +1337,14 @@ TEST(Timeline, ASeekWithAScheduleDelayOf0LeavesNoGap)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, 0), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.25f * kSide, 1e-4f);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.25f * kSpeakerGain, 1e-4f);
     EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
     for (const float sample : runtime.renderBlocks(10).left())
-        ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f);
+        ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f);
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
     EXPECT_EQ(group->stop(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide, 1e-4f);
+    EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSpeakerGain, 1e-4f);
 }
 
 // A sound in memory needs no time to load. So with a delay of 0, it starts in the next block, even on an output that
@@ -1365,7 +1363,7 @@ TEST(Timeline, AScheduleDelayOf0StartsInTheNextBlock)
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, 0), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples heard = runtime.renderBlocks(24).left();
-    EXPECT_NEAR(heard[kClipStart + 512 + 64], 0.25f * kSide, 1e-4f); // after a short fade-in
+    EXPECT_NEAR(heard[kClipStart + 512 + 64], 0.25f * kSpeakerGain, 1e-4f); // after a short fade-in
 }
 
 // After a start or a seek in the middle of its clip, a time-locked sound must play from the position that belongs to
@@ -1380,7 +1378,7 @@ TEST(Timeline, TimeLockedSoundsFollowTheTimelineAfterASeek)
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     const auto soundPositionAfter = [&](int blocks)
-    { return runtime.renderBlocks(blocks).left().back() / kSide * 262144; };
+    { return runtime.renderBlocks(blocks).left().back() / kSpeakerGain * 262144; };
     EXPECT_EQ(instance->setTimelinePosition(1000), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_NEAR(soundPositionAfter(4), 48000 - 4800 + 4 * kBlock - 1, 8); // 8: the resolution of 16-bit samples
@@ -1566,8 +1564,9 @@ TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
         ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
         EXPECT_EQ(instance->setTimelinePosition(kStartTicks / 48), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        const float speed = std::exp2(pitch / 12), kSide = std::sqrt(0.5f);
-        const float soundPosition = runtime.renderBlocks(1).left().back() / kSide * 262144; // after the sound's fade-in
+        const float speed = std::exp2(pitch / 12);
+        const float soundPosition =
+            runtime.renderBlocks(1).left().back() / kSpeakerGain * 262144; // after the sound's fade-in
         EXPECT_NEAR(soundPosition, (kStartTicks + 511) * speed, 2) << pitch;
     }
 }
@@ -1781,9 +1780,10 @@ TEST(Timeline, AFadedSoundHasItsFullVolumeImmediatelyAfterAJumpBack)
     runtime.load(bank);
     start(runtime);
     const Samples heard = runtime.renderBlocks(44).left();
-    EXPECT_NEAR(heard[kJump - kRampFrames], 0.5f * kSide * (1 - float(kJump - kRampFrames - 10000) / 20000), 2e-3f);
+    EXPECT_NEAR(heard[kJump - kRampFrames], 0.5f * kSpeakerGain * (1 - float(kJump - kRampFrames - 10000) / 20000),
+                2e-3f);
     for (int i = kJump + kRampFrames; i < int(heard.size()); ++i)
-        ASSERT_NEAR(heard[i], 0.5f * kSide, 1e-4f) << i - kJump << " samples after the jump";
+        ASSERT_NEAR(heard[i], 0.5f * kSpeakerGain, 1e-4f) << i - kJump << " samples after the jump";
 }
 
 // When the host stops the event, the runtime has already scheduled a sound that begins shortly afterwards. This sound
@@ -1950,8 +1950,8 @@ TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
         runtime.renderBlocks(4);
         const Samples out = runtime.renderBlocks(blocks).left(0);
         const auto [lowestLevel, highestLevel] = std::minmax_element(out.begin(), out.end());
-        EXPECT_NEAR(*lowestLevel, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
-        EXPECT_NEAR(*highestLevel, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
+        EXPECT_NEAR(*lowestLevel, 0.5f * kSpeakerGain * level, 1e-3f);
+        EXPECT_NEAR(*highestLevel, 0.5f * kSpeakerGain * level, 1e-3f);
     };
     expectLevel(1, 10);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
@@ -1978,7 +1978,7 @@ TEST(Timeline, ASnapshotInAnInnerEventStaysDuringAPauseWithASeek)
     EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
     EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
     const Samples out = runtime.renderBlocks(20).left(0);
-    EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.05f * std::sqrt(0.5f), 1e-3f);
+    EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.05f * kSpeakerGain, 1e-3f);
 }
 
 // After a hang, the snapshot of one repetition ends late and overlaps the snapshot of the next repetition. If both were
@@ -2000,7 +2000,7 @@ TEST(Timeline, ASnapshotInALoopIsAppliedOnceAfterAHang)
         {
             simulateHang(runtime, 40);
             const Samples out = runtime.renderBlocks(21 + hang % 7).left();
-            EXPECT_NEAR(*std::min_element(out.begin(), out.end()), 0.5f * std::sqrt(0.5f) * 0.501f, 1e-3f) << hang;
+            EXPECT_NEAR(*std::min_element(out.begin(), out.end()), 0.5f * kSpeakerGain * 0.501f, 1e-3f) << hang;
         }
     }
 }

@@ -1,8 +1,6 @@
 // How parameters, modulators, snapshots, buses and VCAs change the sound.
 //
-// Some numbers in the test banks: property 0 (`.index = 0`) is the volume of a bus, track or instrument, and property 2
-// of a parameter is its value. A property with `.type = 1` is a level in decibels. An event with `.flags = 3` can be
-// started by the host (1), and continues after the end of its timeline until it is stopped (2).
+// In the test banks, property 0 (`.index = 0`) is the volume of a bus, track or instrument.
 #include "playback/modulator.h"
 #include "support/event_runtime.h"
 
@@ -12,7 +10,10 @@
 namespace
 {
 constexpr int kBlock = 512;
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+constexpr uint32_t kValue = 2;                         // a property of parameters
+constexpr uint32_t kInDecibels = 1;                    // a type of properties
+constexpr uint32_t kHostMayStart = 1, kDoesNotEnd = 2; // flags of events
+const float kSpeakerGain = std::sqrt(0.5f);            // gain of a mono sound in each stereo speaker
 
 // An event that plays an endless tone (a drone), with its own bank and runtime. Tests add curves and modulators for its
 // master track.
@@ -36,12 +37,24 @@ struct Drone
         EXPECT_EQ(instance->start(), ZIRK_OK);
     }
     // Renders some blocks, and returns the gain of the tone in the last sample.
-    float gain(int blocks = 8) { return runtime.renderBlocks(blocks).left().back() / (0.5f * kSide); }
+    float gain(int blocks = 8) { return runtime.renderBlocks(blocks).left().back() / (0.5f * kSpeakerGain); }
 };
 
 float gainOf(float decibels)
 {
     return std::pow(10.0f, decibels / 20);
+}
+
+// Adds a compressor that follows its side chain. It works above -60 dB with a ratio of 50, an attack of 1 ms and a
+// release of 10 ms.
+uint32_t addSideChainCompressor(EventBank &bank)
+{
+    constexpr uint32_t kCompressor = 18;
+    const auto numberParameter = [](float value) { return bytes(0u, value); };
+    return bank.effect(kCompressor,
+                       {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
+                        numberParameter(0), bytes(3u, uint16_t(sizeof(int)), 1)},
+                       {.hasSideChain = true});
 }
 } // namespace
 
@@ -113,14 +126,12 @@ TEST(Values, AnEnvelopePlaysItsAttackSustainAndRelease)
     drone.start();
     const Samples attack = drone.runtime.renderBlocks(12).left();
     EXPECT_LT(attack[100], 0.01f);
-    EXPECT_NEAR(attack[5200] / (0.5f * kSide), 1, 0.1f);
+    EXPECT_NEAR(attack[5200] / (0.5f * kSpeakerGain), 1, 0.1f);
     EXPECT_NEAR(drone.gain(20), gainOf(-6), 0.02f); // the sustain level
     EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     EXPECT_GT(drone.gain(2), 0.05f); // the release has only begun
     drone.runtime.renderBlocks(30);
-    ZIRK_QUORIN_PLAYBACK_STATE state;
-    EXPECT_EQ(drone.instance->getPlaybackState(&state), ZIRK_OK);
-    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(drone.instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
 // At the end of a clip, the instrument's envelope must play its release. This must also work if the clip is so short
@@ -144,7 +155,7 @@ TEST(Values, AnEnvelopeIsReleasedAfterAClipOfAnyLength)
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(80).left();
-            EXPECT_NEAR(out[size_t(length) + 4800] / (0.5f * kSide), gainOf(-10), 0.05f) << length;
+            EXPECT_NEAR(out[size_t(length) + 4800] / (0.5f * kSpeakerGain), gainOf(-10), 0.05f) << length;
             EXPECT_EQ(out[size_t(length) + 9600 + 2 * kBlock], 0) << length;
         }
 }
@@ -162,8 +173,8 @@ TEST(Values, AnOscillatorMovesTheVolumeUpAndDownByHalfItsAmount)
     float lowestGain = 1, highestGain = 0;
     for (size_t i = 5000; i < out.size(); ++i)
     {
-        lowestGain = std::min(lowestGain, out[i] / (0.5f * kSide));
-        highestGain = std::max(highestGain, out[i] / (0.5f * kSide));
+        lowestGain = std::min(lowestGain, out[i] / (0.5f * kSpeakerGain));
+        highestGain = std::max(highestGain, out[i] / (0.5f * kSpeakerGain));
     }
     EXPECT_NEAR(highestGain, gainOf(6), 0.02f);
     EXPECT_NEAR(lowestGain, gainOf(-6), 0.02f);
@@ -223,7 +234,7 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
     }
     EventRuntime runtime;
     runtime.load(bank);
-    const float tone = 0.5f * kSide;
+    const float tone = 0.5f * kSpeakerGain;
     const auto level = [&](int blocks) { return runtime.renderBlocks(blocks).left().back() / tone; };
     EXPECT_EQ(runtime.create(music.number)->start(), ZIRK_OK);
     EXPECT_NEAR(level(40), 1, 1e-3f);
@@ -244,16 +255,9 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
 TEST(Values, SpeechAtVolume0DucksMusicUnlessABusIsMuted)
 {
     EventBank bank;
-    constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
-    const auto numberParameter = [](float value) { return bytes(0u, value); };
+    constexpr uint32_t kVolume = 0, kBypassed = 1;
     const uint32_t duckingModulator = bank.follower(0, kVolume, -12, -40, -20, 10, 10);
-    // The compressor follows its side chain. It works above -60 dB with a ratio of 50, an attack of 1 ms and a release
-    // of 10 ms.
-    const uint32_t compressor =
-        bank.effect(kCompressor,
-                    {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
-                     numberParameter(0), bytes(3u, uint16_t(sizeof(int)), 1)},
-                    {.hasSideChain = true});
+    const uint32_t compressor = addSideChainCompressor(bank);
     const uint32_t duckingReturn =
         bank.returnBus("bus:/Hall", {.volume = -80, .effects = {bank.sideChain({}, {duckingModulator})}});
     const uint32_t bypassedSideChain = bank.sideChain({compressor}, {}, 0, {.flags = kBypassed});
@@ -273,7 +277,7 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessABusIsMuted)
     runtime.load(bank);
     EXPECT_EQ(runtime.create(speech.number)->start(), ZIRK_OK);
     EXPECT_EQ(runtime.create(music.number)->start(), ZIRK_OK);
-    const auto level = [&] { return runtime.renderBlocks(40).left().back() / (0.5f * kSide); };
+    const auto level = [&] { return runtime.renderBlocks(40).left().back() / (0.5f * kSpeakerGain); };
     const float duckedGain = gainOf(-12);
     const struct
     {
@@ -298,19 +302,12 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessABusIsMuted)
 // the speech. When the bus resumes, the music must not be ducked again.
 TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
 {
-    constexpr uint32_t kVolume = 0, kCompressor = 18, kMono = 0x100;
-    const auto numberParameter = [](float value) { return bytes(0u, value); };
+    constexpr uint32_t kVolume = 0, kMono = 0x100;
     for (const char *duckedBy : {"level", "spectrum", "compressor"})
     {
         SCOPED_TRACE(duckedBy);
         EventBank bank;
-        // The compressor follows its side chain. It works above -60 dB with a ratio of 50, an attack of 1 ms and a
-        // release of 10 ms.
-        const uint32_t compressor =
-            bank.effect(kCompressor,
-                        {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
-                         numberParameter(0), bytes(3u, uint16_t(sizeof(int)), 1)},
-                        {.hasSideChain = true});
+        const uint32_t compressor = addSideChainCompressor(bank);
         const uint32_t levelModulator = bank.follower(0, kVolume, -40, -60, -20, 5, 200);
         const uint32_t spectrumModulator =
             bank.spectralFollower(0, kVolume, -40, 0, -60, -20, 5, 200, bank.mapping({{0, -80}, {1, 0}}));
@@ -340,7 +337,7 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
         ZIRK::Quorin::EventInstance *speechInstance = runtime.create(100);
         EXPECT_EQ(speechInstance->start(), ZIRK_OK);
         EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
-        const float fullLevel = 0.5f * kSide;
+        const float fullLevel = 0.5f * kSpeakerGain;
         EXPECT_LT(runtime.renderBlocks(60).left().back(), 0.1f * fullLevel);
         EXPECT_EQ(speechBus->setPaused(true), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(60).left().back(), fullLevel, 1e-3f);
@@ -442,7 +439,7 @@ TEST(Values, AMutedBusAlsoSilencesTheSendsOfItsEvents)
         ZIRK::Quorin::EventInstance *const instance = runtime.create(event);
         ZIRK::Quorin::Bus *effectsBus = nullptr;
         ASSERT_EQ(runtime->getBus("bus:/Effects", &effectsBus), ZIRK_OK);
-        const auto gain = [&] { return runtime.renderBlocks(8).left().back() / (0.5f * kSide); };
+        const auto gain = [&] { return runtime.renderBlocks(8).left().back() / (0.5f * kSpeakerGain); };
         for (const bool isMuted : {true, false, true, false}) // the bus is already muted when the event starts
         {
             EXPECT_EQ(effectsBus->setMute(isMuted), ZIRK_OK);
@@ -461,10 +458,10 @@ TEST(Values, ASnapshotSetsTheVolumeOfABusWhileItPlays)
 {
     Drone drone;
     const uint32_t worldBus =
-        drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
+        drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = kInDecibels}}});
     drone.bank.inputBus(10, worldBus);
     drone.event.inputBus = 10;
-    EventItem snapshotEvent{.number = 300, .flags = 3, .inputBus = 0};
+    EventItem snapshotEvent{.number = 300, .flags = kHostMayStart | kDoesNotEnd, .inputBus = 0};
     snapshotEvent.snapshot = drone.bank.snapshot({.entries = {{worldBus, 0, -18}}});
     drone.bank.add(snapshotEvent);
     drone.start();
@@ -481,12 +478,12 @@ TEST(Values, ASnapshotSetsTheVolumeOfABusWhileItPlays)
 TEST(Values, ASnapshotReplacesAnotherInTheSameGameFrameWithoutAGap)
 {
     Drone drone;
-    const uint32_t worldBus = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
+    const uint32_t worldBus = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = kInDecibels}}});
     drone.bank.inputBus(10, worldBus);
     drone.event.inputBus = 10;
     for (const uint32_t number : {300u, 400u})
         drone.bank.add({.number = number,
-                        .flags = 3,
+                        .flags = kHostMayStart | kDoesNotEnd,
                         .inputBus = 0,
                         .snapshot = drone.bank.snapshot({.entries = {{worldBus, 0, -12}}, .scalesVolumes = true})});
     drone.start();
@@ -512,13 +509,13 @@ TEST(Values, ASnapshotReplacesAnotherInTheSameGameFrameWithoutAGap)
 TEST(Values, OfSnapshotsWithEqualPriorityTheLastStartedOneIsApplied)
 {
     Drone drone;
-    const uint32_t worldBus = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
+    const uint32_t worldBus = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = kInDecibels}}});
     drone.bank.inputBus(10, worldBus);
     drone.event.inputBus = 10;
     const std::pair<uint32_t, float> kSnapshots[] = {{300, -6}, {400, -18}};
     for (const auto &[number, level] : kSnapshots)
         drone.bank.add({.number = number,
-                        .flags = 3,
+                        .flags = kHostMayStart | kDoesNotEnd,
                         .inputBus = 0,
                         .snapshot = drone.bank.snapshot({.entries = {{worldBus, 0, level}}})});
     drone.start();
@@ -564,14 +561,14 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
         SCOPED_TRACE(c.caseName);
         Drone drone;
         const uint32_t worldBus =
-            drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
+            drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = kInDecibels}}});
         drone.bank.inputBus(10, worldBus);
         drone.event.inputBus = 10;
         uint32_t nextSnapshotNumber = 300;
         for (SnapshotItem item : c.snapshots)
         {
             item.entries.push_back({worldBus, 0, nextSnapshotNumber == 300 ? -18.0f : -40.0f});
-            EventItem event{.number = nextSnapshotNumber, .flags = 3, .inputBus = 0};
+            EventItem event{.number = nextSnapshotNumber, .flags = kHostMayStart | kDoesNotEnd, .inputBus = 0};
             event.snapshot = drone.bank.snapshot(item);
             drone.bank.add(event);
             nextSnapshotNumber += 10;
@@ -712,8 +709,9 @@ TEST(Values, AnOscillatorRunsUntilItsClipEnds)
     runtime.load(bank);
     ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(60).left();
-    EXPECT_NEAR(out[kEnd - 12000 + kBlock] / (0.1f * kSide), gainOf(6), 0.05f); // a quarter of a cycle: the maximum
-    EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSide), 1, 0.05f);                   // half a cycle: 0 dB
+    // After a quarter of a cycle, the triangle is at its maximum. After half a cycle, it is at 0 dB.
+    EXPECT_NEAR(out[kEnd - 12000 + kBlock] / (0.1f * kSpeakerGain), gainOf(6), 0.05f);
+    EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSpeakerGain), 1, 0.05f);
 }
 
 // A tremolo with one cycle for each beat must rise on the beats, wherever its instrument begins.
@@ -749,7 +747,7 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
     const uint32_t seekModulator = drone.bank.seek(kParameterNumber, 10, 40); // up and down, in units per second
     drone.event.parameters = {drone.bank.parameter({.name = "Power",
                                                     .maximum = 10,
-                                                    .properties = {{.index = 2, .modulators = {seekModulator}}},
+                                                    .properties = {{.index = kValue, .modulators = {seekModulator}}},
                                                     .number = kParameterNumber})};
     drone.start();
     drone.gain(4);
@@ -781,7 +779,7 @@ TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
     const std::vector<uint32_t> seekModulators = {bank.seek(kParameterNumber, 2, 2)};
     outer.parameters = {bank.parameter({.name = "Power",
                                         .maximum = 10,
-                                        .properties = {{.index = 2, .modulators = seekModulators}},
+                                        .properties = {{.index = kValue, .modulators = seekModulators}},
                                         .number = kParameterNumber})};
     inner.parameters = {bank.use(kParameterNumber, {curve}, {})}; // the outer event's parameter moves the inner curve
     inner.trackProperties = {{.index = 0, .curves = {curve}}};
@@ -799,7 +797,7 @@ TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
     for (int i = 0; i < 3; ++i)
     {
         float value = 0, finalValue = 0;
-        const float heardGain = runtime.renderBlocks(10).left().back() / (0.5f * kSide);
+        const float heardGain = runtime.renderBlocks(10).left().back() / (0.5f * kSpeakerGain);
         EXPECT_EQ(instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
         EXPECT_NEAR(20 * std::log10(heardGain), -20 + 2 * finalValue, 0.5f);
     }
@@ -860,7 +858,7 @@ TEST(Values, ParametersCanMoveVerySlowly)
         Drone drone;
         ParameterItem item = {.name = "Slow", .maximum = 100, .value = kStart, .number = kParameterNumber};
         if (usesSeekModulator)
-            item.properties = {{.index = 2, .modulators = {drone.bank.seek(kParameterNumber, kSpeed, kSpeed)}}};
+            item.properties = {{.index = kValue, .modulators = {drone.bank.seek(kParameterNumber, kSpeed, kSpeed)}}};
         else
             item.velocity = kSpeed;
         drone.event.parameters = {drone.bank.parameter(item)};
@@ -938,8 +936,7 @@ TEST(Values, ARandomModulatorPicksANewUniformValueAtEachStart)
 {
     Drone drone;
     constexpr int kDraws = 330, kFaces = 11;
-    // The number of the parameter in the bank, its flag (only whole numbers), and the number of its property.
-    constexpr uint32_t kDice = 500, kDiscrete = 8, kValue = 2;
+    constexpr uint32_t kDice = 500, kDiscrete = 8; // number of the parameter, and its flag: only whole numbers
     const uint32_t volumeModulator = drone.bank.random(drone.event.masterTrack(), 0, 12);
     drone.event.trackProperties = {{.index = 0, .modulators = {volumeModulator}}};
     const uint32_t faceMapping = drone.bank.mapping({{0, 0}, {kFaces - 1, kFaces - 1}});

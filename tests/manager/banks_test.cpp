@@ -8,7 +8,7 @@
 
 namespace
 {
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // A bank with an event that plays a tone. A curve and an envelope each lower the tone by 3 dB, together to half its
 // level.
@@ -49,7 +49,7 @@ TEST(Banks, UnloadingABankKeepsContentThatAnIncompleteBankNeeds)
         EXPECT_EQ(loadedComplete->unload(), ZIRK_OK); // the samples that this bank has decoded must continue to play
         EXPECT_EQ(instance->setParameterByName("Power", 1), ZIRK_OK);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.25f * kSide, 1e-3f);
+        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.25f * kSpeakerGain, 1e-3f);
         EXPECT_EQ(loadedIncomplete->unload(), ZIRK_OK);
         runtime.renderBlocks(1);
         EXPECT_FALSE(instance->isValid());
@@ -237,7 +237,7 @@ TEST(Banks, SamplesThatFailedToLoadAreLoadedAgain)
     HostFile::failureInterval = 0;
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     constexpr int kPlayingInstances = 2; // the first instance, whose sound failed to load, now plays, too
-    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kPlayingInstances * 0.25f * kSide, 1e-3f);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kPlayingInstances * 0.25f * kSpeakerGain, 1e-3f);
 }
 
 // The first bank was built without samples. The second bank contains the samples, for another event that plays the same
@@ -265,7 +265,7 @@ TEST(Banks, AnEventPlaysItsSoundAlthoughAnotherBankLacksTheSamples)
     EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
     ASSERT_EQ(fileWithSamples.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
     EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSide, 1e-3f);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSpeakerGain, 1e-3f);
 }
 
 // Three banks contain an event, its sound, or both. They are loaded and unloaded in different orders. From the second
@@ -309,6 +309,6 @@ TEST(Banks, AnEventFindsItsSoundsInAnyLoadedBank)
             runtime.renderBlocks(2);
         }
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSide, 1e-3f);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSpeakerGain, 1e-3f);
     }
 }

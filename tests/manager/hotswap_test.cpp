@@ -12,8 +12,9 @@
 
 namespace
 {
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
-constexpr float kTone = 0.125f;      // level of one tone, before it is panned
+const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+constexpr float kTone = 0.125f;             // level of one tone, before it is panned
+const float kHalfInDb = 20 * std::log10(0.5f);
 
 // A bank that is being built, with an event that plays one tone.
 struct BankDraft
@@ -48,7 +49,6 @@ float finalLevelOf(const Signal &signal)
 
 TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
 {
-    const float halfInDb = -6.0206f;
     // The event has two sends. The first one loses its return bus if `isConnected` is false. The second one is
     // inaudible.
     const auto addSends = [](bool isConnected)
@@ -66,14 +66,14 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
         Edit before, after;
         float expected; // level after the edit; 1 is one tone
     } cases[] = {
-        {"a track's volume", {}, [&](BankDraft &draft) { draft.event.trackVolume = halfInDb; }, 0.5f},
+        {"a track's volume", {}, [&](BankDraft &draft) { draft.event.trackVolume = kHalfInDb; }, 0.5f},
         {"an instrument's volume",
          {},
          [&](BankDraft &draft)
          {
              draft.bank.lists["WAIS"].clear();
              draft.bank.instrument(draft.toneWaveform, draft.event,
-                                   {.volume = halfInDb, .number = draft.toneClip.instrument});
+                                   {.volume = kHalfInDb, .number = draft.toneClip.instrument});
          },
          0.5f},
         {"an added instrument",
@@ -86,7 +86,7 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
          {},
          [&](BankDraft &draft)
          {
-             const uint32_t track = draft.bank.track(draft.event, {.volume = halfInDb});
+             const uint32_t track = draft.bank.track(draft.event, {.volume = kHalfInDb});
              draft.event.triggered = {
                  {draft.bank.instrument(draft.toneWaveform, draft.event, {.track = track}), 0, 480000}};
          },
@@ -108,21 +108,21 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
          {},
          [&](BankDraft &draft)
          {
-             const uint32_t curve = draft.bank.curve(draft.event.masterTrack(), 0, {{0, halfInDb}, {1, halfInDb}});
+             const uint32_t curve = draft.bank.curve(draft.event.masterTrack(), 0, {{0, kHalfInDb}, {1, kHalfInDb}});
              draft.event.parameters = {draft.bank.parameter({.name = "bend"}, {curve})};
              draft.event.trackProperties = {{.index = 0, .curves = {curve}, .type = 1}};
          },
          0.5f},
         {"the volume of the master bus",
          {},
-         [&](BankDraft &draft) { draft.bank.masterBus({.output = 0, .volume = halfInDb}); },
+         [&](BankDraft &draft) { draft.bank.masterBus({.output = 0, .volume = kHalfInDb}); },
          0.5f},
         {"a send that loses its return bus", addSends(true), addSends(false), 1},
         {"another bus for the event",
          {},
          [&](BankDraft &draft)
          {
-             const uint32_t group = draft.bank.groupBus("bus:/quiet", EventBank::kMasterBus, halfInDb);
+             const uint32_t group = draft.bank.groupBus("bus:/quiet", EventBank::kMasterBus, kHalfInDb);
              draft.bank.lists["IBSS"].clear();
              draft.bank.inputBus(EventBank::kInputBus, group);
          },
@@ -138,15 +138,13 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
         const float before = finalLevelOf(runtime.renderBlocks(20));
         sendLiveUpdate(runtime, makeBank(each.after));
         const Signal out = runtime.renderBlocks(20);
-        const float after = each.expected * kTone * kSide;
+        const float after = each.expected * kTone * kSpeakerGain;
         // While one path fades out and another one fades in, the level may be slightly lower.
         const float lowestLevel = std::min(before, after) * 63 / 64;
         EXPECT_NEAR(finalLevelOf(out), after, 1e-4f);
         for (float sample : out.left())
             ASSERT_TRUE(sample > lowestLevel - 1e-4f && sample < std::max(before, after) + 1e-4f) << sample;
-        ZIRK_QUORIN_PLAYBACK_STATE state;
-        EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
-        EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_PLAYING);
         // Sending the old bank must restore the old level.
         sendLiveUpdate(runtime, makeBank(each.before));
         EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), before, 1e-4f);
@@ -174,7 +172,7 @@ TEST(LiveUpdate, AScattererChangesFromIntervalsToAGridWithoutExtraSounds)
     sendLiveUpdate(runtime, makeBankWithScatterer(
                                 {.minimumInterval = 5, .maximumInterval = 5, .gridUnit = kEighths, .gridCount = 1}));
     // If the passed grid points started sounds, these would start together and be louder than one tone.
-    EXPECT_NEAR(peak(runtime.renderBlocks(50).left()), kTone * kSide, 1e-4f);
+    EXPECT_NEAR(peak(runtime.renderBlocks(50).left()), kTone * kSpeakerGain, 1e-4f);
 }
 
 // Banks of a live update contain no samples. For a changed sound, the authoring tool sends a separate file.
@@ -197,13 +195,13 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
                                         draft.bank.instrument(sound, draft.event,
                                                               {.number = draft.toneClip.instrument});
                                     }));
-        const float expected = level * kTone * kSide;
+        const float expected = level * kTone * kSpeakerGain;
         const auto hasNewLevel = [&]
         {
             for (const float sample : runtime.renderBlocks(1).left())
             {
                 // The level must change over at least 64 samples.
-                EXPECT_LT(std::fabs(sample - lastSample), 1.1f * kTone * kSide / 64);
+                EXPECT_LT(std::fabs(sample - lastSample), 1.1f * kTone * kSpeakerGain / 64);
                 lastSample = sample;
             }
             return std::fabs(lastSample - expected) < 1e-4f;
@@ -245,7 +243,7 @@ TEST(LiveUpdate, TheHostCanSeekAnInstanceThatStillHasTheOldModel)
                          draft.event.triggered = {{draft.bank.instrument(draft.toneWaveform, draft.event), 0, 480000}};
                      }));
     // two instances, each with the old and the new instrument
-    EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 4 * kTone * kSide, 1e-4f);
+    EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 4 * kTone * kSpeakerGain, 1e-4f);
     EXPECT_GT(callbackCount, 0);
     EXPECT_EQ(log.text(), "");
 }
@@ -296,15 +294,15 @@ TEST(LiveUpdate, RemovedContentFadesOut)
         runtime.load(makeBank(each.before));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         float lastSample = finalLevelOf(runtime.renderBlocks(20));
-        EXPECT_NEAR(lastSample, 2 * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(lastSample, 2 * kTone * kSpeakerGain, 1e-4f);
         sendLiveUpdate(runtime, makeBank(each.after));
         for (const float sample : runtime.renderBlocks(20).left())
         {
             // The content must fade out over many samples.
-            EXPECT_LT(std::fabs(sample - lastSample), 1.6f * kTone * kSide / 64);
+            EXPECT_LT(std::fabs(sample - lastSample), 1.6f * kTone * kSpeakerGain / 64);
             lastSample = sample;
         }
-        EXPECT_NEAR(lastSample, kTone * kSide, 1e-4f);
+        EXPECT_NEAR(lastSample, kTone * kSpeakerGain, 1e-4f);
     }
 }
 
@@ -318,7 +316,7 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
     {
         EventBank bank;
         bank.inputBus(10, EventBank::kMasterBus);
-        bank.inputBus(11, bank.groupBus("bus:/Half", EventBank::kMasterBus, 20 * std::log10(0.5f)));
+        bank.inputBus(11, bank.groupBus("bus:/Half", EventBank::kMasterBus, kHalfInDb));
         EventItem event{.number = 100, .inputBus = bus};
         event.triggered = {{bank.instrument(bank.waveform(toneWithFadeIn), event), 0, 480000}};
         bank.add(event);
@@ -333,7 +331,7 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
     {
         const Samples newSamples = runtime.renderBlocks(blocks).left();
         out.insert(out.end(), newSamples.begin(), newSamples.end());
-        EXPECT_NEAR(out.back(), level * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(out.back(), level * kTone * kSpeakerGain, 1e-4f);
     };
     renderAndCheck(20, 1);
     sendLiveUpdate(runtime, makeBankWithEventOn(11));
@@ -341,7 +339,7 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     renderAndCheck(20, 0.5f);
     for (size_t i = 1; i < out.size(); ++i)
-        EXPECT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
+        EXPECT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSpeakerGain / 64) << i;
 }
 
 // The instance is created long before its start, so that its clock differs from the mixer's clock.
@@ -367,15 +365,16 @@ TEST(LiveUpdate, AnEventThatMovesToAnotherBusWhileItStartsKeepsItsTiming)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     sendLiveUpdate(runtime, makeBankWithEventOn(11));
     const Samples out = runtime.renderBlocks(70).left();
-    const auto findLevel = [&](float level)
-    { return std::find_if(out.begin(), out.end(), [=](float sample) { return sample > level * kTone * kSide; }); };
+    const auto findLevel = [&](float level) {
+        return std::find_if(out.begin(), out.end(),
+                            [=](float sample) { return sample > level * kTone * kSpeakerGain; });
+    };
     EXPECT_EQ(findLevel(1.5f) - findLevel(0.5f), kSecondToneStart);
 }
 
 // During the change, the send exists twice for a moment: at its old and at its new position.
 TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
 {
-    const float kHalfInDb = 20 * std::log10(0.5f);
     struct Position
     {
         uint32_t bus;
@@ -409,9 +408,9 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
             runtime.load(makeBankWithSendAt(from));
             for (const uint32_t event : {5000u, 5010u})
                 EXPECT_EQ(runtime.create(event)->start(), ZIRK_OK);
-            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), from.level * kTone * kSide, 1e-4f);
+            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), from.level * kTone * kSpeakerGain, 1e-4f);
             sendLiveUpdate(runtime, makeBankWithSendAt(to));
-            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), to.level * kTone * kSide, 1e-4f);
+            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), to.level * kTone * kSpeakerGain, 1e-4f);
         }
 }
 
@@ -446,7 +445,7 @@ TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             runtime.renderBlocks(20);
             sendLiveUpdate(runtime, makeBankWithInstrument(to));
-            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), kTone * kSide, 1e-4f) << from << " to " << to;
+            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), kTone * kSpeakerGain, 1e-4f) << from << " to " << to;
         }
 }
 
@@ -458,7 +457,7 @@ TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)
         EventItem inner{.number = 200}, outer{.number = 100};
         inner.triggered = {{bank.instrument(bank.waveform(constant(kTone, 480000)), inner), 0, 480000}};
         bank.add(inner);
-        const uint32_t quietTrack = bank.track(outer, {.volume = 20 * std::log10(0.5f), .number = 110});
+        const uint32_t quietTrack = bank.track(outer, {.volume = kHalfInDb, .number = 110});
         outer.triggered = {
             {bank.nested(200, outer, {.track = isOnQuietTrack ? quietTrack : 0, .number = 120}), 0, 480000}};
         bank.add(outer);
@@ -470,7 +469,7 @@ TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(20);
     sendLiveUpdate(runtime, makeBankWithInnerEvent(true));
-    EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(5)), kTone * kSide / 2, 1e-4f);
+    EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(5)), kTone * kSpeakerGain / 2, 1e-4f);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     EXPECT_EQ(finalLevelOf(runtime.renderBlocks(5)), 0);
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
@@ -516,7 +515,6 @@ TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
 // must use it again, although they have not changed themselves.
 TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
 {
-    const float kHalfInDb = 20 * std::log10(0.5f);
     EventBank bank;
     const uint32_t vca = bank.vca("vca:/Tones"), returnBus = bank.returnBus("bus:/Return", {});
     const uint32_t group =
@@ -540,19 +538,19 @@ TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
         EventRuntime runtime;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSpeakerGain, 1e-4f);
         BankBytes bankWithoutModel = bank.complete();
         bankWithoutModel.lists[model.list].clear();
         bankWithoutModel.flags = BankBytes::kHasLiveUpdate;
         bankWithoutModel.deleted = array({::bytes(id(model.number), model.type)});
         sendLiveUpdate(runtime, bankWithoutModel);
-        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), model.levelWithout * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), model.levelWithout * kTone * kSpeakerGain, 1e-4f);
         sendLiveUpdate(runtime, bank);
-        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSpeakerGain, 1e-4f);
         ZIRK::Quorin::VCA *restoredVCA = nullptr;
         EXPECT_EQ(runtime.system()->getVCA("vca:/Tones", &restoredVCA), ZIRK_OK);
         EXPECT_EQ(restoredVCA->setVolume(0.5f), ZIRK_OK);
-        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.25f * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.25f * kTone * kSpeakerGain, 1e-4f);
     }
 }
 
@@ -585,7 +583,7 @@ TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
         EventRuntime runtime;
         runtime.load(makeBankWithInnerEvent(200, false));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(kBlocksBeforeUpdates)), kTone * kSide, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(kBlocksBeforeUpdates)), kTone * kSpeakerGain, 1e-4f);
         sendLiveUpdate(runtime, makeBankWithInnerEvent(200, isClipRemoved));
         sendLiveUpdate(runtime, makeBankWithInnerEvent(300, isClipRemoved));
         EXPECT_EQ(finalLevelOf(runtime.renderBlocks(20)), 0) << isClipRemoved;
@@ -653,6 +651,6 @@ TEST(LiveUpdate, SnapshotsThatGetEqualPrioritiesKeepTheirOrder)
     for (const auto &[priority, level] : {std::pair(0u, 0.25f), {1u, 0.25f}, {2u, 0.5f}})
     {
         sendLiveUpdate(runtime, makeBankWithSnapshots(priority));
-        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), level * kTone * kSide, 1e-4f) << priority;
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), level * kTone * kSpeakerGain, 1e-4f) << priority;
     }
 }

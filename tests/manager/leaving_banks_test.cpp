@@ -14,7 +14,7 @@ namespace
 namespace Quorin = ZIRK::Quorin;
 constexpr uint32_t kEvent = 100, kBus = 50; // model numbers
 constexpr float kTone = 0.4f;               // level of the tone, before it is panned
-const float kSide = std::sqrt(0.5f);        // gain of a mono sound in each stereo speaker
+const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // A bank with an event that plays an endless tone on a group bus.
 struct ToneBank
@@ -53,6 +53,14 @@ Quorin::Bank *load(EventRuntime &runtime, const BankBytes &bank)
                                       ZIRK_QUORIN_LOAD_BANK_NORMAL, &loaded),
               ZIRK_OK);
     return loaded;
+}
+
+// A file callback that opens a file with the content gFileBytes, whatever its name is.
+std::string gFileBytes;
+ZIRK_RESULT openFile(const char *name, unsigned int *size, void **handle, void *)
+{
+    const std::string *content = &gFileBytes;
+    return HostFile::open(name, size, handle, &content);
 }
 
 // The STOPPED and DESTROYED callbacks of an event, in their order.
@@ -110,7 +118,7 @@ TEST(UnloadedBank, APlayingEventLosesOnlyTheItemsOfTheUnloadedBank)
         Quorin::EventInstance *instance = runtime.create(kEvent);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const float levelBefore = runtime.renderBlocks(10).left().back();
-        EXPECT_NEAR(levelBefore, kTone * kSide, 0.01f);
+        EXPECT_NEAR(levelBefore, kTone * kSpeakerGain, 0.01f);
         EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(10).left().back(), levelBefore, 0.01f);
         instance->setParameterByName("Power", 1);
@@ -199,7 +207,7 @@ TEST(UnloadedBank, AHostSoundThatPlaysFromTheBankIsReturned)
                                     ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
               ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
+    EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSpeakerGain, 0.01f);
     EXPECT_TRUE(isInUse);
     EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     runtime.renderBlocks(1);
@@ -225,7 +233,7 @@ TEST(MixerBank, ControlsPlayingEventsAgainAfterAReload)
         {
             const Samples newSamples = runtime.renderBlocks(5).left();
             out.insert(out.end(), newSamples.begin(), newSamples.end());
-            EXPECT_NEAR(out.back(), kTone * kSide, 0.01f);
+            EXPECT_NEAR(out.back(), kTone * kSpeakerGain, 0.01f);
         };
         renderAndCheck();
         EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
@@ -233,7 +241,7 @@ TEST(MixerBank, ControlsPlayingEventsAgainAfterAReload)
         load(runtime, mixerBank);
         renderAndCheck();
         for (size_t i = 1024; i < out.size(); ++i) // skips the sudden start of the event
-            ASSERT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
+            ASSERT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSpeakerGain / 64) << i;
         const ZIRK_GUID id = guid(kBus);
         Quorin::Bus *bus = nullptr;
         EXPECT_EQ(runtime->getBusByID(&id, &bus), ZIRK_OK);
@@ -251,7 +259,7 @@ TEST(MixerBank, UnloadingTheBankRightAfterAnEventHasStartedKeepsTheLevel)
     load(runtime, bank);
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain, 0.01f);
 }
 
 // The reloaded VCA controls another VCA, whose bank stays loaded.
@@ -273,9 +281,9 @@ TEST(MixerBank, AReloadedVCAWorksAgain)
         Quorin::VCA *outer = nullptr;
         EXPECT_EQ(runtime->getVCA("vca:/Outer", &outer), ZIRK_OK);
         EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide / 2, 0.01f);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain / 2, 0.01f);
         EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain, 0.01f);
     }
 }
 
@@ -296,7 +304,7 @@ TEST(UnloadedBank, ParametersOfTheBankWorkAgainAfterAReload)
     EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     runtime.renderBlocks(5);
     load(runtime, parameterBank);
-    EXPECT_NEAR(runtime.renderBlocks(5).left().back(), kTone * kSide, 0.01f);
+    EXPECT_NEAR(runtime.renderBlocks(5).left().back(), kTone * kSpeakerGain, 0.01f);
     EXPECT_EQ(runtime->setParameterByName("Power", 1), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0, 0.001f);
 }
@@ -323,17 +331,13 @@ TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankContainsOne)
 TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
 {
     static std::atomic<bool> isBlocked, isReading;
-    static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
     constexpr uint32_t kStream = 200;
     ToneBank tone;
     EventItem streamedEvent{.number = kStream};
     streamedEvent.triggered = {
         {tone.bank.instrument(tone.bank.waveform(constant(kTone, 480000), 2), streamedEvent), 0, 480000}};
     tone.bank.add(streamedEvent);
-    fileBytes = tone.complete().bytes();
-    const auto openFile = [](const char *name, unsigned int *size, void **handle, void *)
-    { return HostFile::open(name, size, handle, const_cast<const std::string **>(&fileBytesPointer)); };
+    gFileBytes = tone.complete().bytes();
     const auto readFile = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
     {
         isReading = true;
@@ -370,13 +374,9 @@ TEST(UnloadedBank, IsNotReadAnyFurtherIfItWasStillLoading)
 {
     static std::atomic<bool> isBlocked, isReading;
     static std::atomic<int> readCount;
-    static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
     EventBank bank;
     bank.sound("line", mono(constant(kTone, 480)));
-    fileBytes = bank.bytes();
-    const auto openFile = [](const char *name, unsigned int *size, void **handle, void *)
-    { return HostFile::open(name, size, handle, const_cast<const std::string **>(&fileBytesPointer)); };
+    gFileBytes = bank.bytes();
     const auto readFile = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
     {
         ++readCount;
@@ -556,7 +556,7 @@ TEST(UnloadedBank, DoesNotWaitForAStreamThatFadesOut)
     Quorin::Bank *bankToUnload = runtime.load(soundBank);
     Quorin::EventInstance *instance = runtime.create(kEvent);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
+    EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSpeakerGain, 0.01f);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     EXPECT_EQ(runtime->flushCommands(), ZIRK_OK); // would never return if it waited for the fade

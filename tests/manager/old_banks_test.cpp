@@ -9,8 +9,8 @@
 namespace
 {
 namespace Quorin = ZIRK::Quorin;
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
-constexpr float kTone = 0.5f;        // level of the tone, before it is panned
+const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+constexpr float kTone = 0.5f;               // level of the tone, before it is panned
 constexpr uint32_t kEvent = 100;
 
 // A runtime and a bank of an old version with one event.
@@ -29,7 +29,7 @@ struct OldBankRig
     {
         load();
         EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
-        return runtime.renderBlocks(frames / 512 + 3).left()[size_t(frames)] / (kTone * kSide);
+        return runtime.renderBlocks(frames / 512 + 3).left()[size_t(frames)] / (kTone * kSpeakerGain);
     }
 
     EventBank bank;
@@ -184,9 +184,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              Quorin::EventInstance *instance = rig.runtime.create(kEvent);
              EXPECT_EQ(instance->start(), ZIRK_OK);
              rig.runtime.renderBlocks(10);
-             ZIRK_QUORIN_PLAYBACK_STATE state;
-             EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
-             return float(state);
+             return float(stateOf(instance));
          },
          ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED},
         {"a parameter of the compressor set whether it uses its side chain", 110,
@@ -210,7 +208,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              rig.load();
              EXPECT_EQ(rig.runtime.create(kSpeech)->start(), ZIRK_OK);
              EXPECT_EQ(rig.runtime.create(kEvent)->start(), ZIRK_OK);
-             return std::round(rig.runtime.renderBlocks(40).left().back() / (kTone * kSide));
+             return std::round(rig.runtime.renderBlocks(40).left().back() / (kTone * kSpeakerGain));
          },
          1, 2}, // 1: the speech ducks the music, so only the speech is heard; 2: both are heard
         {"built-in parameters were always read-only", 114,
@@ -249,7 +247,7 @@ TEST(OldBanks, WaveformsOfAnotherBankPlayInAnyLoadOrder)
         runtime.load(*first);
         runtime.load(*second);
         EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 1e-3f);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain, 1e-3f);
     }
 }
 
@@ -284,7 +282,7 @@ TEST(OldBanks, SpeechDucksMusicInAnyLoadOrder)
         runtime.renderBlocks(20);
         runtime.load(*secondBank);
         EXPECT_EQ(runtime.create(secondEvent)->start(), ZIRK_OK);
-        const float level = (runtime.renderBlocks(40).left().back() / kSide - 0.01f) / kTone;
+        const float level = (runtime.renderBlocks(40).left().back() / kSpeakerGain - 0.01f) / kTone;
         EXPECT_NEAR(20 * std::log10(level), -12, 0.1f) << firstEvent;
     }
 }

@@ -26,6 +26,15 @@ EventBank bankWithTone(uint32_t number = 1)
 Quorin::System *gSystem;
 int gCallResult;
 Quorin::Bank *gBank;
+
+// Returns file callbacks that read a bank with the content gFileBytes. Each test replaces one of these callbacks.
+std::string gFileBytes;
+ZIRK_QUORIN_BANK_INFO makeFileCallbacks()
+{
+    static const std::string *content = &gFileBytes;
+    return {
+        sizeof(ZIRK_QUORIN_BANK_INFO), &content, 0, HostFile::open, HostFile::close, HostFile::read, HostFile::seek};
+}
 } // namespace
 
 // A callback must not make calls that wait for another thread, because that thread may be waiting for the thread of the
@@ -52,12 +61,8 @@ TEST(Waiting, IsRefusedInCallbacks)
     EXPECT_EQ(gBank, nullptr);
 
     // File callbacks of a bank must not make such calls, either.
-    static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
-    fileBytes = bankWithTone(2).bytes();
-    ZIRK_QUORIN_BANK_INFO info = {
-        sizeof(info),  const_cast<const std::string **>(&fileBytesPointer), 0, HostFile::open, HostFile::close, nullptr,
-        HostFile::seek};
+    gFileBytes = bankWithTone(2).bytes();
+    ZIRK_QUORIN_BANK_INFO info = makeFileCallbacks();
     info.readcallback = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *data)
     {
         gCallResult = gSystem->flushCommands();
@@ -78,12 +83,8 @@ TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
     EventItem streamedEvent{.number = 200};
     streamedEvent.triggered = {{bank.instrument(bank.waveform(constant(0.4f, 48000), 2), streamedEvent), 0, 48000}};
     bank.add(streamedEvent);
-    static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
-    fileBytes = bank.bytes();
-    ZIRK_QUORIN_BANK_INFO info = {
-        sizeof(info),  const_cast<const std::string **>(&fileBytesPointer), 0, nullptr, HostFile::close, HostFile::read,
-        HostFile::seek};
+    gFileBytes = bank.bytes();
+    ZIRK_QUORIN_BANK_INFO info = makeFileCallbacks();
     static Quorin::EventInstance *streamedInstance;
     streamedInstance = nullptr;
     info.opencallback = [](const char *name, unsigned int *size, void **handle, void *data)
@@ -163,15 +164,11 @@ TEST(Waiting, ABankCanBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
 // calls must continue.
 TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
 {
-    static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
     static std::atomic<bool> isReadBlocked;
     EventBank content = bankWithTone();
     content.sound("Line", mono(constant(0.1f, 4800)));
-    fileBytes = content.bytes();
-    ZIRK_QUORIN_BANK_INFO info = {
-        sizeof(info),  const_cast<const std::string **>(&fileBytesPointer), 0, HostFile::open, HostFile::close, nullptr,
-        HostFile::seek};
+    gFileBytes = content.bytes();
+    ZIRK_QUORIN_BANK_INFO info = makeFileCallbacks();
     info.readcallback = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *data)
     {
         for (int ms = 0; isReadBlocked && ms < 3000; ++ms)
