@@ -1,5 +1,5 @@
-// Reads DLS banks. A bank contains waves (samples), and instruments, whose regions assign the waves to ranges of keys.
-// In the file, a region doesn't name a wave, but a link: an entry of a table with the position of each wave.
+// In the file, a region of an instrument doesn't name a wave, but a link: an entry of a table with the position of each
+// wave.
 #include "music/codec_dls.h"
 #include "file/file.h"
 

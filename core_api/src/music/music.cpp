@@ -1,5 +1,5 @@
-// What the players of all tracker modules have in common. The length of a song is measured by playing it without sound,
-// until a row repeats. For this, each row that was played is marked as visited.
+// The length of a song is measured by playing it without sound, until a row repeats. For this, each row that was played
+// is marked as visited.
 #include "music/music.h"
 
 #include "dsp/mix_kernels.h"
@@ -29,7 +29,6 @@ constexpr int kMusicPeriods[kMusicNotes] = {
 constexpr uint8_t kMusicSine[32] = {0,   24,  49,  74,  97,  120, 141, 161, 180, 197, 212, 224, 235, 244, 250, 253,
                                     255, 253, 250, 244, 235, 224, 212, 197, 180, 161, 141, 120, 97,  74,  49,  24};
 
-// Returns 64 * sin(2 * pi * position / 256).
 int musicWave(int position)
 {
     static constexpr int8_t kQuarterWave[] = {0,  2,  3,  5,  6,  8,  9,  11, 12, 14, 16, 17, 19, 20, 22, 23, 24,

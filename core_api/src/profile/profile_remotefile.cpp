@@ -1,5 +1,3 @@
-// Remote files, in both directions.
-//
 // The engine reads files of peers with fileOpen(), fileRead() and fileClose(). Each sends a request to the peer. The
 // first two then wait until readPacketAsync(), in the thread of the connection, has received the answer. A
 // RemoteFileEntry is such a file, and its server is the peer that has the file.

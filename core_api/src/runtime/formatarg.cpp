@@ -1,4 +1,3 @@
-// Writes the arguments of API calls as text. All functions return the length of the text, or `capacity` if it was cut.
 #include "runtime/formatarg.h"
 #include "runtime/strings.h"
 

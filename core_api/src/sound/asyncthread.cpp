@@ -85,8 +85,8 @@ ZIRK_RESULT AsyncThread::createThread(int index, AsyncThread *opener)
     return ZIRK_OK;
 }
 
-// Ends all background threads. Waits for them without holding mAsyncCrit, because they may need this lock to finish
-// their work. The second threads end first, because each of them uses the mQueueCrit of its first thread.
+// Waits for the threads without holding mAsyncCrit, because they may need this lock to finish their work. The second
+// threads end first, because each of them uses the mQueueCrit of its first thread.
 ZIRK_RESULT shutDownAsyncThreads()
 {
     for (int i = kAsyncThreads - 1; i >= 0; --i)

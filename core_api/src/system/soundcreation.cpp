@@ -1,5 +1,3 @@
-// Opens the file of a new sound, and finds the codec for its format. soundcreation_build.cpp then builds the sound.
-//
 // With ZIRK_NONBLOCKING, the host already has an empty sound. A background thread runs this code to fill that sound,
 // and mFillsExistingSound is true. Otherwise the host waits for the new sound.
 #include "system/soundcreation.h"
