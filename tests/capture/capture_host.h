@@ -1,5 +1,5 @@
-// For tests of captures: a bank with moving cars and their horns, which can be saved to a file, and a function that
-// reads the lines of a capture.
+// For tests of captures: a bank with moving cars and their horns, which can be saved to a file, and functions for the
+// text of captures.
 #pragma once
 #include "support/event_runtime.h"
 
@@ -63,6 +63,14 @@ struct StreetBank : EventBank
     // The model numbers of a VCA, a bus and three parameter layouts.
     uint32_t city, traffic, weather, speed, gear;
 };
+
+// Returns the ID of a model as captures write it.
+inline std::string idText(uint32_t modelNumber)
+{
+    char text[40];
+    snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", modelNumber);
+    return text;
+}
 
 inline std::vector<std::string> readLines(const std::string &path)
 {

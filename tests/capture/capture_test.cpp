@@ -108,12 +108,6 @@ TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
     int position = 0;
     EXPECT_EQ(car->getTimelinePosition(&position), ZIRK_OK);
     const auto handleText = [](const void *handle) { return std::to_string(uintptr_t(handle)); };
-    const auto idText = [](uint32_t modelNumber)
-    {
-        char text[40];
-        snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", modelNumber);
-        return std::string(text);
-    };
     const std::string bankHandle = handleText(loaded), eventHandle = handleText(runtime.event(StreetBank::kCar)),
                       carHandle = handleText(car), attributesText = "{{1,2,3},{0,0,0},{0,0,1},{0,1,0}}";
     startCapture(ZIRK_QUORIN_CAPTURE_NORMAL);

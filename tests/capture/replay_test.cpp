@@ -11,14 +11,6 @@ constexpr int kBlockTicks = 512; // length of a block of the mixer
 // The command that begins a frame. Its argument is the time since the previous frame, in ticks (1/48000 s).
 const std::string kFrameCommand = "Playback::frame, ";
 
-// Returns the ID of a model as captures write it.
-std::string idText(uint32_t modelNumber)
-{
-    char text[40];
-    snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", modelNumber);
-    return text;
-}
-
 class Replay : public testing::Test
 {
 protected:

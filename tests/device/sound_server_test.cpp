@@ -88,18 +88,6 @@ private:
     std::vector<ZIRK::Sound *> mSounds;
 };
 
-// Returns the largest difference between a sample and the value that it must have in a sine. This value is calculated
-// from the two samples before. The difference is large if a sample is missing or repeated, or if the sine has another
-// frequency.
-float largestSineError(const Samples &samples, double frequency)
-{
-    const double factor = 2 * std::cos(2 * M_PI * frequency / 48000);
-    double largest = 0;
-    for (size_t i = 2; i < samples.size(); ++i)
-        largest = std::max(largest, std::abs(factor * samples[i - 1] - samples[i - 2] - samples[i]));
-    return float(largest);
-}
-
 // Returns how often all threads of this process have woken up, except for the main thread, which runs the test.
 int countWakeUps()
 {
@@ -114,13 +102,6 @@ int countWakeUps()
     }
     return count;
 }
-
-// Returns the index of the first sample that is not silent.
-int firstAudibleFrame(const Samples &samples)
-{
-    return int(std::find_if(samples.begin(), samples.end(), [](float x) { return std::abs(x) > 0.001f; }) -
-               samples.begin());
-}
 } // namespace
 
 TEST(SoundServer, PlaysTenSecondsOfAToneWithoutAGap)
@@ -130,12 +111,12 @@ TEST(SoundServer, PlaysTenSecondsOfAToneWithoutAGap)
     Engine engine;
     engine.play(stereo(sine(1000, 48000, 48000, 0.5f), sine(400, 48000, 48000, 0.25f)));
     const Signal recorded = engine.listen(server, 10.5);
-    const int start = firstAudibleFrame(recorded.left()) + 480; // skips the first 10 ms of the tone
+    const int start = firstAudibleFrame(recorded.left(), 0.001f) + 480; // skips the first 10 ms of the tone
     ASSERT_GT(recorded.frames(), start + 480000);
     const Samples left = recorded.left(start, start + 480000);
     const Samples right = recorded.right(start, start + 480000);
-    EXPECT_LT(largestSineError(left, 1000), 1e-4f);
-    EXPECT_LT(largestSineError(right, 400), 1e-4f);
+    EXPECT_LT(largestSineError(left, 1000, 48000), 1e-4f);
+    EXPECT_LT(largestSineError(right, 400, 48000), 1e-4f);
     EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 1e-4f);
     EXPECT_NEAR(rms(right), 0.25f / std::sqrt(2.0f), 1e-4f);
     EXPECT_FALSE(log.contains("Starvation")) << log.text();
@@ -180,7 +161,7 @@ TEST(SoundServer, ASuspendedMixerStopsWithoutAClickAndContinuesWhereItStopped)
     for (size_t i = 1; i < heard.size(); ++i)
         ASSERT_LT(std::abs(heard[i] - heard[i - 1]), 0.01f) << i;
     const float levelBeforePause = *std::max_element(heard.begin(), heard.begin() + ptrdiff_t(framesBeforePause));
-    const size_t restart = framesBeforePause + size_t(firstAudibleFrame(afterPause));
+    const size_t restart = framesBeforePause + size_t(firstAudibleFrame(afterPause, 0.001f));
     const float levelAfterPause = heard[restart + 1000];
     // The tolerance allows for the first frames after the pause, which are inaudible because the sound fades in.
     EXPECT_NEAR(levelAfterPause - levelBeforePause, 1000 * kRisePerFrame, 150 * kRisePerFrame)
@@ -243,7 +224,7 @@ TEST(SoundServer, ASpatialObjectOnTheRightPlaysOnlyOnTheRightSpeaker)
     engine.listen(server, 0.5);
     const Signal recorded = engine.listen(server, 1);
     const Samples right = recorded.right();
-    EXPECT_LT(largestSineError(right, 1000), 1e-4f);
+    EXPECT_LT(largestSineError(right, 1000, 48000), 1e-4f);
     EXPECT_NEAR(rms(right), 0.5f / std::sqrt(2.0f), 1e-3f);
     EXPECT_LT(peak(recorded.left()), 1e-4f);
     EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
@@ -273,13 +254,8 @@ TEST(SoundServer, TheLoopbackRecordsWhatTheEnginePlays)
         ASSERT_EQ(engine->isRecording(1, &recording), ZIRK_OK);
     }
 
-    // lock() returns a second part if the range continues at the start of the sound. Here, this part is empty.
-    void *data, *secondPart;
-    unsigned int length, secondLength;
-    ASSERT_EQ(target->lock(0, 96000 * 4, &data, &secondPart, &length, &secondLength), ZIRK_OK);
-    const Samples recorded(static_cast<float *>(data) + 4800, static_cast<float *>(data) + 96000);
-    target->unlock(data, secondPart, length, secondLength);
-    EXPECT_LT(largestSineError(recorded, 1000), 1e-4f);
+    const Samples recorded = mono(firstSamples(target, 96000)).left(4800);
+    EXPECT_LT(largestSineError(recorded, 1000, 48000), 1e-4f);
     EXPECT_NEAR(rms(recorded), 0.5f, 1e-3f) << "a sine of level 1 in the middle of two speakers";
 }
 
@@ -329,11 +305,7 @@ TEST(SoundServer, RecordingNeedsAnInputThatIsPluggedIn)
         EXPECT_FALSE(recording);
     }
 
-    void *data, *secondPart;
-    unsigned int length, secondLength;
-    ASSERT_EQ(target->lock(0, 480000 * 4, &data, &secondPart, &length, &secondLength), ZIRK_OK);
-    EXPECT_EQ(peak(Samples(static_cast<float *>(data), static_cast<float *>(data) + 480000)), 0);
-    target->unlock(data, secondPart, length, secondLength);
+    EXPECT_EQ(firstSamples(target, 480000), silence(480000));
 }
 
 TEST(SoundServer, TheDefaultDevicesAreUsedIfTheDevicesThatTheUserChoseDoNotExist)

@@ -91,13 +91,7 @@ TEST_F(Scene, ASoundMovesAroundTheListener)
     // There is no click between two blocks: at this volume, a sine of 500 Hz changes by at most 0.033 from one sample
     // to the next.
     for (int side : {0, 1})
-    {
-        const Samples samples = output.channel(side, kBlockFrames, kSteps * kBlockFrames);
-        float largestStep = 0;
-        for (size_t i = 1; i < samples.size(); ++i)
-            largestStep = std::max(largestStep, std::abs(samples[i] - samples[i - 1]));
-        EXPECT_LT(largestStep, 0.036f);
-    }
+        EXPECT_LT(largestStep(output.channel(side, kBlockFrames, kSteps * kBlockFrames)), 0.036f);
 }
 
 TEST_F(Scene, AWallMakesASoundQuieterAndAReverbZoneAddsATail)

@@ -89,11 +89,6 @@ float levelInStep(const Samples &samples, int step)
     return samples.at(step * kStepFrames + kStepFrames - 1);
 }
 
-int findFirstAudibleFrame(const Samples &samples)
-{
-    return int(std::find_if(samples.begin(), samples.end(), [](float each) { return each != 0; }) - samples.begin());
-}
-
 // Converts a time to the unit of DLS files: 0 is one second, and each doubling of the time adds 1200 * 65536.
 int32_t timecents(double seconds)
 {
@@ -107,7 +102,7 @@ TEST(Midi, NotesBeginWithTheNextStep)
     MidiFile song;
     song.track().note(480, 480, 60).end(1920);
     const Signal out = MidiEngine().render(song);
-    EXPECT_EQ(findFirstAudibleFrame(out.left()), (480 * kTickFrames + kStepFrames - 1) / kStepFrames * kStepFrames);
+    EXPECT_EQ(firstAudibleFrame(out.left()), (480 * kTickFrames + kStepFrames - 1) / kStepFrames * kStepFrames);
     EXPECT_EQ(out.frames(), 1920 * kTickFrames);
 }
 
@@ -127,7 +122,7 @@ TEST(Midi, TempoAndDivisionSetTheLengthOfATick)
         MidiFile song(each.division);
         song.track().tempo(480, each.tempo).end(960 + 9600);
         song.track().note(960, 480, 60);
-        const int noteFrame = findFirstAudibleFrame(MidiEngine().render(song).left());
+        const int noteFrame = firstAudibleFrame(MidiEngine().render(song).left());
         EXPECT_GE(noteFrame, each.expectedFrame - kStepFrames) << each.division;
         EXPECT_LE(noteFrame, each.expectedFrame + 2 * kStepFrames) << each.division;
     }
@@ -138,7 +133,7 @@ TEST(Midi, NotesStartOnTimeWhenTicksAreLong)
 {
     MidiFile song(24);
     song.track().tempo(0, 1000100).note(24 * 4, 24, 60).end(24 * 5);
-    EXPECT_NEAR(findFirstAudibleFrame(MidiEngine().render(song).left()), 4 * 1.0001 * kRate, 1);
+    EXPECT_NEAR(firstAudibleFrame(MidiEngine().render(song).left()), 4 * 1.0001 * kRate, 1);
 }
 
 // The gain is the square of velocity, volume and expression, each relative to 127, as the DLS standard defines it.

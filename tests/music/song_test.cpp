@@ -152,18 +152,6 @@ TEST(Song, CanStillPlayWhenTheSystemIsReleased)
 
 namespace
 {
-enum ModuleFormat
-{
-    MOD,
-    S3M,
-    XM
-};
-// Returns the song as a file in this format.
-std::string bytesOf(const ModuleFile &file, ModuleFormat format)
-{
-    return format == MOD ? file.mod() : format == S3M ? file.s3m() : file.xm();
-}
-
 // A square wave with a loop of `loopFrames` frames. At middle C, the player plays 8363 of these frames per second, so
 // the pitch is 8363 / `loopFrames` Hz: 520 Hz by default.
 ModuleSample squareWave(int loopFrames = 16)
@@ -185,11 +173,7 @@ double averageLevel(const Signal &out, int firstFrame, int frames)
 // Counts the periods in a tenth of a second. One period stands for 10 Hz.
 int countPeriodsIn100Ms(const Signal &out, int firstFrame)
 {
-    const Samples samples = out.left(firstFrame, firstFrame + 4800);
-    int periods = 0;
-    for (size_t i = 1; i < samples.size(); ++i)
-        periods += samples[i - 1] < 0 && samples[i] >= 0;
-    return periods;
+    return periods(out.left(firstFrame, firstFrame + 4800));
 }
 int blocksIn(double seconds)
 {
@@ -202,7 +186,7 @@ int blocksIn(double seconds)
 TEST(Song, SoundsTheSameInEachRoundOfALoop)
 {
     for (const ModuleFormat format : {MOD, S3M, XM})
-        for (const int effect : {0, format == S3M ? 'G' - 'A' + 1 : 3}) // new notes, or slides from note to note
+        for (const int effect : {0, format == S3M ? commandNumber('G') : 3}) // new notes, or slides from note to note
         {
             SCOPED_TRACE(testing::Message() << "format " << format << " effect " << effect);
             ModuleFile file;
@@ -218,7 +202,7 @@ TEST(Song, SoundsTheSameInEachRoundOfALoop)
                 file.patterns[0].push_back(
                     {.row = row, .note = kMiddleC + row / 4, .effect = effect, .parameter = 0xFF});
             OfflineEngine engine;
-            const std::string bytes = bytesOf(file, format);
+            const std::string bytes = file.bytes(format);
             ZIRK::Sound *const sound =
                 openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
             EXPECT_EQ(sound->setLoopPoints(3840, ZIRK_TIMEUNIT_MS, 7679, ZIRK_TIMEUNIT_MS), ZIRK_OK);
@@ -242,7 +226,7 @@ TEST(Song, LoopsWhereItEnds)
     for (const ModuleFormat format : {MOD, S3M, XM})
     {
         SCOPED_TRACE(format);
-        const int jumpEffect = format == S3M ? 'B' - 'A' + 1 : 0xB;
+        const int jumpEffect = format == S3M ? commandNumber('B') : 0xB;
         ModuleFile twoSongs = file;
         for (int song = 0; song < 2; ++song)
             twoSongs.patterns[size_t(song)].push_back({.row = 63, .effect = jumpEffect, .parameter = song});
@@ -252,8 +236,8 @@ TEST(Song, LoopsWhereItEnds)
             float speed; // 1.92: each pattern takes 4 seconds
             int startOrder;
             std::vector<int> periods; // expected in a tenth of a second, every 4 seconds
-        } cases[] = {{bytesOf(file, format), 1.92f, 0, {52, 104, 52, 104}},
-                     {bytesOf(twoSongs, format), 1, 1, {104, 104, 104, 104}}};
+        } cases[] = {{file.bytes(format), 1.92f, 0, {52, 104, 52, 104}},
+                     {twoSongs.bytes(format), 1, 1, {104, 104, 104, 104}}};
         for (const auto &test : cases)
         {
             OfflineEngine engine;
@@ -284,7 +268,7 @@ TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
         for (int row = 0; row < 64; row += 2)
             file.patterns[0].push_back({.row = row, .note = row < 32 ? kMiddleC : kMiddleC + 12, .instrument = 1});
         OfflineEngine engine;
-        const std::string bytes = bytesOf(file, format);
+        const std::string bytes = file.bytes(format);
         ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
         EXPECT_EQ(sound->setLoopPoints(32 * 5760, ZIRK_TIMEUNIT_PCM, 48 * 5760 - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *const channel = engine.play(sound);
@@ -458,7 +442,7 @@ TEST(Song, ALongSongOpensOnlyAsAStream)
     ModuleFile file;
     file.orders = {0, 0, 0, 0};
     file.speed = 127;
-    file.patterns = {{{.effect = 'T' - 'A' + 1, .parameter = 32}}}; // a pattern takes 10 minutes
+    file.patterns = {{{.effect = commandNumber('T'), .parameter = 32}}}; // a pattern takes 10 minutes
     const std::string bytes = file.s3m();
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof(info);
@@ -466,7 +450,7 @@ TEST(Song, ALongSongOpensOnlyAsAStream)
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_NONBLOCKING, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING})
     {
         OfflineEngine engine;
-        LogCapture quiet; // hides the expected error
+        LogCapture hiddenLog;
         ZIRK::Sound *sound = nullptr;
         ZIRK_RESULT result = engine->createSound(bytes.data(), mode | ZIRK_OPENMEMORY, &info, &sound);
         for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING; sound && state == ZIRK_OPENSTATE_LOADING;)

@@ -16,31 +16,18 @@ namespace
 {
 constexpr uint32_t kTickFrames = 960; // at 48000 Hz and 125 beats per minute
 
-enum Format
-{
-    MOD,
-    S3M,
-    XM
-};
-
-const ZIRK_CODEC_DESCRIPTION_EX &codecOf(Format format)
+const ZIRK_CODEC_DESCRIPTION_EX &codecOf(ModuleFormat format)
 {
     return *(format == MOD   ? CodecMOD::getDescription()
              : format == S3M ? CodecS3M::getDescription()
                              : CodecXM::getDescription());
 }
 
-// Returns the song as a file in this format.
-std::string bytesOf(const ModuleFile &file, Format format)
-{
-    return format == MOD ? file.mod() : format == S3M ? file.s3m() : file.xm();
-}
-
 // A song that is read directly from its codec.
 class OpenSong : public OpenCodec
 {
 public:
-    OpenSong(Format type, const std::string &bytes) : OpenCodec(bytes, &codecOf(type), ZIRK_ACCURATE_LENGTH) {}
+    OpenSong(ModuleFormat type, const std::string &bytes) : OpenCodec(bytes, &codecOf(type), ZIRK_ACCURATE_LENGTH) {}
     // Returns the next frames in stereo, interleaved.
     std::vector<float> read(uint32_t frames)
     {
@@ -88,7 +75,7 @@ double playbackRate(const std::vector<float> &tick)
 struct EffectCase
 {
     const char *name;
-    Format format;
+    ModuleFormat format;
     ModuleCell firstRow; // the effect in the row of the note
     ModuleCell secondRow;
     // The volume or playback rate in each tick. The first value belongs to the first tick of the second row, or of the
@@ -107,7 +94,7 @@ template <class Measure> void expectTicks(const EffectCase &test, int instrument
     firstRow.instrument = instrument;
     secondRow.row = 1;
     file.patterns = {{firstRow, secondRow}};
-    OpenSong song(test.format, bytesOf(file, test.format));
+    OpenSong song(test.format, file.bytes(test.format));
     ASSERT_EQ(song.result, ZIRK_OK) << test.name;
     const bool hasSecondRow =
         secondRow.note || secondRow.instrument || secondRow.volume || secondRow.effect || secondRow.parameter;
@@ -120,11 +107,6 @@ template <class Measure> void expectTicks(const EffectCase &test, int instrument
         EXPECT_NEAR(measured[i], test.expected[i], tolerance) << test.name << ", tick " << i;
 }
 
-// S3M files number the commands by their letters: A is 1.
-constexpr int commandNumber(char c)
-{
-    return c - 'A' + 1;
-}
 } // namespace
 
 TEST(Tracker, EffectsChangeTheVolume)
@@ -221,7 +203,7 @@ TEST(Tracker, EffectsChangeThePitch)
 // sample.
 TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
-    for (const Format format : {MOD, S3M, XM})
+    for (const ModuleFormat format : {MOD, S3M, XM})
         for (const int parameter : {0x28, 0x80})
         {
             const int offsetEffect = format == S3M ? commandNumber('O') : 9;
@@ -233,7 +215,7 @@ TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
                  {.row = 1, .effect = offsetEffect, .parameter = parameter},
                  {.row = 2, .note = kMiddleC, .instrument = 1},
                  {.row = 3, .note = kMiddleC, .instrument = 1, .effect = offsetEffect, .parameter = parameter}}};
-            OpenSong song(format, bytesOf(file, format));
+            OpenSong song(format, file.bytes(format));
             for (const double expected : {64, 64, 64, 0})
             {
                 song.read(5 * kTickFrames);
@@ -261,7 +243,7 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
     struct Case
     {
         const char *name;
-        Format format;
+        ModuleFormat format;
         std::vector<int> orders;
         std::vector<std::vector<ModuleCell>> patterns;
         // Expected positions, as order * 100 + row: the first row, the first row of each later order, and the target of
@@ -326,7 +308,7 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         ModuleFile file;
         file.orders = test.orders;
         file.patterns = test.patterns;
-        OpenSong song(test.format, bytesOf(file, test.format));
+        OpenSong song(test.format, file.bytes(test.format));
         ASSERT_EQ(song.result, ZIRK_OK) << test.name;
         EXPECT_EQ(song.format.lengthpcm, uint32_t(test.rowCount) * 6 * kTickFrames) << test.name;
         std::vector<int> rows;
@@ -353,9 +335,9 @@ TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
                       {.row = 1, .effect = 0xF, .parameter = 250},
                       {.row = 2, .effect = 0xE, .parameter = 0xE2},
                       {.row = 3, .effect = 0xD}}};
-    for (Format format : {MOD, XM})
+    for (ModuleFormat format : {MOD, XM})
     {
-        OpenSong song(format, bytesOf(file, format));
+        OpenSong song(format, file.bytes(format));
         EXPECT_EQ(song.format.lengthpcm, 3 * kTickFrames + (3 + 9 + 3) * kTickFrames / 2);
         EXPECT_EQ(song->mDescription.setmusicspeed(song.operator->(), 2.0f), ZIRK_OK);
         song.read(3 * kTickFrames / 2 + 1);
@@ -371,9 +353,9 @@ TEST(Tracker, TheSongSoundsTheSameAfterASeek)
                       {.row = 3, .effect = 2, .parameter = 3},
                       {.row = 4, .note = kMiddleC + 7, .instrument = 1},
                       {.row = 5, .channel = 1, .note = kMiddleC, .instrument = 2}}};
-    for (Format format : {MOD, S3M, XM})
+    for (ModuleFormat format : {MOD, S3M, XM})
     {
-        const std::string bytes = bytesOf(file, format);
+        const std::string bytes = file.bytes(format);
         OpenSong playedSong(format, bytes), seekingSong(format, bytes);
         const std::vector<float> wholeSong = playedSong.read(50000);
         for (uint32_t target : {1000u, 1501u, 17777u, 30000u})
@@ -400,12 +382,13 @@ TEST(Tracker, ASeekToAnOrderUsesTheTempoOfThatOrder)
 {
     ModuleFile file;
     file.orders = {0, 1, 2};
-    for (Format format : {MOD, S3M, XM})
+    for (ModuleFormat format : {MOD, S3M, XM})
     {
-        const int tempoEffect = format == S3M ? 'T' - 'A' + 1 : 0xF, jumpEffect = format == S3M ? 'B' - 'A' + 1 : 0xB;
+        const int tempoEffect = format == S3M ? commandNumber('T') : 0xF,
+                  jumpEffect = format == S3M ? commandNumber('B') : 0xB;
         file.patterns = {
             {{.effect = tempoEffect, .parameter = 250}}, {}, {{.row = 63, .effect = jumpEffect, .parameter = 1}}};
-        OpenSong song(format, bytesOf(file, format));
+        OpenSong song(format, file.bytes(format));
         constexpr int kPatternFrames = 64 * 6 * kTickFrames / 2;
         EXPECT_EQ(song->mWaveFormat.lengthpcm, 3u * kPatternFrames);
         song.read(100);
@@ -430,7 +413,7 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
 {
     struct Case
     {
-        Format format;
+        ModuleFormat format;
         size_t offset; // of the bytes that are replaced in a good file
         std::string bytes;
         ZIRK_RESULT result;
@@ -452,7 +435,7 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
     file.samples = constantAndRisingSamples();
     for (const Case &test : cases)
     {
-        std::string bytes = bytesOf(file, test.format);
+        std::string bytes = file.bytes(test.format);
         bytes.replace(test.offset, test.bytes.size(), test.bytes);
         EXPECT_EQ(OpenSong(test.format, bytes).result, test.result) << test.bytes;
     }
@@ -465,9 +448,9 @@ TEST(Tracker, ATruncatedFileIsPlayedOrRefused)
     ModuleFile file;
     file.samples = constantAndRisingSamples();
     file.patterns = {{{.note = kMiddleC, .instrument = 1}}};
-    for (Format format : {MOD, S3M, XM})
+    for (ModuleFormat format : {MOD, S3M, XM})
     {
-        const std::string bytes = bytesOf(file, format);
+        const std::string bytes = file.bytes(format);
         EXPECT_EQ(OpenSong(format, bytes.substr(0, bytes.size() - (format == S3M ? 0 : 200))).result, ZIRK_OK);
         for (size_t size = 0; size < bytes.size(); size += 61)
         {

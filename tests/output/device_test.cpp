@@ -553,12 +553,8 @@ TEST_F(SoundDevice, RecordsIntoASoundThatIsPlaying)
     EXPECT_EQ(system->isRecording(0, &recording), ZIRK_OK);
     EXPECT_FALSE(recording) << "the sound is full";
 
-    void *data, *secondData;
-    unsigned int length, secondLength;
-    ASSERT_EQ(target->lock(0, 30000 * 4, &data, &secondData, &length, &secondLength), ZIRK_OK);
-    const Samples recorded(static_cast<float *>(data), static_cast<float *>(data) + 30000);
-    EXPECT_EQ(recorded, microphone.signal.left(0, 30000)) << "the device's buffer has wrapped several times";
-    target->unlock(data, secondData, length, secondLength);
+    EXPECT_EQ(firstSamples(target, 30000), microphone.signal.left(0, 30000))
+        << "the device's buffer has wrapped several times";
 
     // The speakers play what the microphone has recorded, panned to the middle.
     const Samples played = speakers.signal.left(speakers.signal.frames() - 1000);
@@ -587,12 +583,8 @@ TEST_F(SoundDevice, ContinuesToRecordWhenTheSpeakersArePulledOut)
     unsigned int position = 0;
     EXPECT_EQ(system->getRecordPosition(1, &position), ZIRK_OK);
     EXPECT_GT(position, 7000u) << "of 9600 frames; the last ones before each stop are lost";
-    void *data, *secondData;
-    unsigned int length, secondLength;
-    ASSERT_EQ(sounds[0]->lock(0, position * 4, &data, &secondData, &length, &secondLength), ZIRK_OK);
-    const Samples recorded(static_cast<float *>(data), static_cast<float *>(data) + position);
-    EXPECT_EQ(recorded, constant(0.5f, int(position))) << "from the same microphone, without a hole";
-    sounds[0]->unlock(data, secondData, length, secondLength);
+    EXPECT_EQ(firstSamples(sounds[0], int(position)), constant(0.5f, int(position)))
+        << "from the same microphone, without a hole";
 }
 
 TEST_F(SoundDevice, ContinuesToPlayWhenARecordingHeadsetIsPulledOut)

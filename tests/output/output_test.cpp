@@ -27,7 +27,7 @@ Signal ramp(int frames)
 // Expects that `played` contains the first `frames` frames of the ramp without a gap. There may be silence before them.
 void expectRamp(const Samples &played, int frames)
 {
-    const auto firstAudible = std::find_if(played.begin(), played.end(), [](float sample) { return sample != 0; });
+    const auto firstAudible = played.begin() + firstAudibleFrame(played);
     ASSERT_GE(played.end() - firstAudible, frames);
     EXPECT_EQ(Samples(firstAudible, firstAudible + frames), ramp(frames).left());
 }

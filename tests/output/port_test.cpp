@@ -21,6 +21,12 @@ protected:
         play(stereo(constant(0.5f, 48000), constant(0.25f, 48000)), group);
     }
 
+    // Returns what the port has played, without the silence before the sound.
+    Samples heardOnPort() const
+    {
+        const Samples played = device.port.left();
+        return {played.begin() + firstAudibleFrame(played, 0.01f), played.end()};
+    }
     // Plays a sound in the main mix and on the port of a buffered device, both at `rate`. Checks that the sound starts
     // at the same time in both.
     void expectPortInSync(int rate)
@@ -31,10 +37,6 @@ protected:
         playOnPort(true);
         waitForMixedFrames(8000);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-        const auto firstAudibleFrame = [](const Samples &samples) {
-            return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) -
-                   samples.begin();
-        };
         ASSERT_LT(firstAudibleFrame(device.played.left()), device.played.frames());
         EXPECT_EQ(device.portStart + firstAudibleFrame(device.port.left()), firstAudibleFrame(device.played.left()));
         EXPECT_FALSE(log.contains("starvation")) << log.text();
@@ -262,17 +264,6 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
     EXPECT_EQ(port, Samples(main.begin() + device.portStart, main.begin() + device.portStart + port.size()));
 }
 
-// Returns how much a signal differs at most from a sine without gaps. In a sine, each sample follows from the two
-// samples before it. The function compares each sample with this expected value. At a gap, the difference is large.
-static float largestSineError(const Samples &samples, double frequency, int rate)
-{
-    const double factor = 2 * std::cos(2 * M_PI * frequency / rate);
-    double largest = 0;
-    for (size_t i = 2; i < samples.size(); ++i)
-        largest = std::max(largest, std::abs(factor * samples[i - 1] - samples[i - 2] - samples[i]));
-    return float(largest);
-}
-
 TEST_F(PortTest, APortWithAnotherRatePlaysTheSamePitchWithoutGaps)
 {
     const struct
@@ -303,12 +294,10 @@ TEST_F(PortTest, APortWithAnotherRatePlaysTheSamePitchWithoutGaps)
         else
             waitForMixedFrames(48000);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-        const Samples portOutput = device.port.left();
-        const auto firstAudible =
-            std::find_if(portOutput.begin(), portOutput.end(), [](float sample) { return std::abs(sample) > 0.01f; });
+        const Samples heard = heardOnPort();
         constexpr int kFadeFrames = 132; // length of the fade-in on the port
-        ASSERT_GT(portOutput.end() - firstAudible, c.portRate / 2 + kFadeFrames);
-        const Samples afterFadeIn(firstAudible + kFadeFrames, firstAudible + kFadeFrames + c.portRate / 2);
+        ASSERT_GT(heard.size(), c.portRate / 2 + kFadeFrames);
+        const Samples afterFadeIn(heard.begin() + kFadeFrames, heard.begin() + kFadeFrames + c.portRate / 2);
         EXPECT_NEAR(periods(afterFadeIn), 100, 1) << "in half a second";
         EXPECT_LT(largestSineError(afterFadeIn, 200, c.portRate), 0.01f) << c.mixRate << " and " << c.portRate;
         EXPECT_FALSE(log.contains("starvation")) << log.text();
@@ -345,12 +334,9 @@ TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
             };
             device.port.samples.clear();
             update(20);
-            const Samples portOutput = device.port.left();
-            const auto firstAudible = std::find_if(portOutput.begin(), portOutput.end(),
-                                                   [](float sample) { return std::abs(sample) > 0.01f; });
-            EXPECT_GT(portOutput.end() - firstAudible, 16 * c.portFramesPerRead);
-            EXPECT_LT(largestSineError(Samples(firstAudible, portOutput.end()), 200, c.portRate), 0.02f)
-                << c.mixRate << ", " << attempt;
+            const Samples heard = heardOnPort();
+            EXPECT_GT(heard.size(), 16 * c.portFramesPerRead);
+            EXPECT_LT(largestSineError(heard, 200, c.portRate), 0.02f) << c.mixRate << ", " << attempt;
             EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
             update(1);
         }
@@ -462,11 +448,9 @@ TEST_F(PortTest, APortContinuesWithoutAGapAfterTheMixerWasSuspended)
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
         continueFor(20);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-        const Samples portOutput = device.port.left();
-        const auto firstAudible =
-            std::find_if(portOutput.begin(), portOutput.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-        ASSERT_GT(portOutput.end() - firstAudible, 30 * device.portFramesPerRead);
-        EXPECT_LT(largestSineError(Samples(firstAudible, portOutput.end()), 200, c.portRate), 0.01f);
+        const Samples heard = heardOnPort();
+        ASSERT_GT(heard.size(), 30 * device.portFramesPerRead);
+        EXPECT_LT(largestSineError(heard, 200, c.portRate), 0.01f);
         for (ZIRK::Sound *sound : std::exchange(sounds, {}))
             EXPECT_EQ(sound->release(), ZIRK_OK);
         if (&c != std::end(cases) - 1)

@@ -16,17 +16,6 @@ Signal numberedFrames(int frames)
 
 class RecordTest : public DeviceTest
 {
-protected:
-    Samples firstSamples(ZIRK::Sound *sound, int count)
-    {
-        void *part1, *part2;
-        unsigned int length1, length2;
-        EXPECT_EQ(sound->lock(0, count * 4, &part1, &part2, &length1, &length2), ZIRK_OK);
-        const auto *data = static_cast<float *>(part1);
-        const Samples values(data, data + count);
-        EXPECT_EQ(sound->unlock(part1, part2, length1, length2), ZIRK_OK);
-        return values;
-    }
 };
 } // namespace
 

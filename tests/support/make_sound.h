@@ -1,4 +1,4 @@
-// Makes a sound whose samples are exactly those of a signal.
+// Makes a sound whose samples are exactly those of a signal, and reads samples back from a sound.
 #pragma once
 #include "bank_writer/signal.h"
 #include "zirk.hpp"
@@ -18,4 +18,15 @@ inline ZIRK::Sound *makeSound(ZIRK::System *system, const Signal &signal, ZIRK_M
                                   mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),
               ZIRK_OK);
     return sound;
+}
+
+// Returns the first samples of a mono sound that stores floats.
+inline Samples firstSamples(ZIRK::Sound *sound, int count)
+{
+    void *data = nullptr;
+    unsigned int bytes = 0;
+    EXPECT_EQ(sound->lock(0, unsigned(count) * sizeof(float), &data, nullptr, &bytes, nullptr), ZIRK_OK);
+    const Samples samples(static_cast<float *>(data), static_cast<float *>(data) + bytes / sizeof(float));
+    EXPECT_EQ(sound->unlock(data, nullptr, bytes, 0), ZIRK_OK);
+    return samples;
 }

@@ -10,12 +10,18 @@
 #include <utility>
 #include <vector>
 
+// S3M files number the effects by their letters: A is 1.
+constexpr int commandNumber(char letter)
+{
+    return letter - 'A' + 1;
+}
+
 // Notes are counted from 1, and 0 means no note. Middle C plays a sample at its own rate.
 constexpr int kMiddleC = 49;
 constexpr int kModuleKeyOff = 97; // instead of a note: releases the playing note
 
-// One cell of a pattern. Effects and volumes are the numbers that the format stores. In S3M, effect A is 1, effect B is
-// 2, and so on.
+// One cell of a pattern. Effects and volumes are the numbers that the format stores. For S3M, commandNumber() returns
+// the number of an effect.
 struct ModuleCell
 {
     int row = 0;
@@ -39,6 +45,13 @@ struct ModuleSample
     int fadeout = 0; // how fast a note fades out after its release: within 32768 / `fadeout` ticks
 };
 
+enum ModuleFormat
+{
+    MOD,
+    S3M,
+    XM
+};
+
 struct ModuleFile
 {
     int channels = 4;
@@ -48,7 +61,8 @@ struct ModuleFile
     std::vector<std::vector<ModuleCell>> patterns = {{}};
     std::vector<ModuleSample> samples;
 
-    // mod(), s3m() and xm() return the content of a file in that format.
+    // These functions return the content of a file in that format.
+    std::string bytes(ModuleFormat format) const { return format == MOD ? mod() : format == S3M ? s3m() : xm(); }
     std::string mod() const
     {
         static constexpr int kPeriods[12] = {1712, 1616, 1524, 1440, 1356, 1280, 1208, 1140, 1076, 1016, 960, 906};

@@ -136,12 +136,9 @@ TEST(Mixing, StartsASoundAtItsVolumeAndChangesLevelsWithoutAClick)
     EXPECT_EQ(channel->setVolume(0.25f), ZIRK_OK);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
     const Samples start = engine.renderBlocks(2).left();
-    size_t firstAudibleFrame = 0;
-    while (firstAudibleFrame < start.size() && start[firstAudibleFrame] == 0.0f)
-        ++firstAudibleFrame;
-    ASSERT_LT(firstAudibleFrame, start.size());
-    EXPECT_EQ(Samples(start.begin() + firstAudibleFrame, start.end()),
-              constant(0.25f, int(start.size() - firstAudibleFrame)));
+    const int silentFrames = firstAudibleFrame(start);
+    ASSERT_LT(silentFrames, start.size());
+    EXPECT_EQ(Samples(start.begin() + silentFrames, start.end()), constant(0.25f, int(start.size()) - silentFrames));
 
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(channel->getChannelGroup(&group), ZIRK_OK);

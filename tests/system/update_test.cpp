@@ -100,10 +100,10 @@ TEST(Update, FadesKeepTheirSpeedWhenTheOutputChanges)
     }
 }
 
-// The test sets this callback for the first of three channels. When the first channel ends, the callback stops the
-// second channel and releases the second channel's group. The running System::update has not updated this channel yet.
 ZIRK::ChannelGroup *gGroupToRelease;
 ZIRK::Channel *gChannelToStop;
+// The test sets this callback for the first of three channels. When the first channel ends, the callback stops the
+// second channel and releases the second channel's group. The running System::update has not updated this channel yet.
 ZIRK_RESULT stopNextChannelAndReleaseGroup(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,
                                            ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *, void *)
 {

@@ -102,3 +102,23 @@ inline float rms(const Samples &samples)
         sum += double(sample) * sample;
     return samples.empty() ? 0.0f : float(std::sqrt(sum / samples.size()));
 }
+
+// Returns the index of the first sample whose level is above `threshold`. If there is none, returns the number of
+// samples.
+inline int firstAudibleFrame(const Samples &samples, float threshold = 0)
+{
+    int frame = 0;
+    while (frame < int(samples.size()) && std::abs(samples[frame]) <= threshold)
+        ++frame;
+    return frame;
+}
+// Returns how much a signal differs at most from a sine of this frequency. In a sine, each sample follows from the two
+// samples before it. So the difference is large where samples are missing or repeated.
+inline float largestSineError(const Samples &samples, double frequency, int rate)
+{
+    const double factor = 2 * std::cos(2 * M_PI * frequency / rate);
+    double largest = 0;
+    for (size_t i = 2; i < samples.size(); ++i)
+        largest = std::max(largest, std::abs(factor * samples[i - 1] - samples[i - 2] - samples[i]));
+    return float(largest);
+}
