@@ -56,8 +56,7 @@ public:
     }
     ~Player() { system->release(); }
 
-    // A game calls this once per frame. Here it is called fifty times a second, or without a pause when a file is
-    // written as fast as it can be computed.
+    // A game calls this once per frame. Here it is called fifty times a second, or without pauses.
     void update()
     {
         check(system->update(), "Updating");

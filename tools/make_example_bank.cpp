@@ -217,7 +217,6 @@ void addJourney(EventBank &bank, uint32_t bus)
         addNote(kWildStart + i * kBeat, wildPitches[i], -3);
         addNote(kWildStart + i * kBeat + kBeat / 2, wildPitches[i] + 12, -9);
     }
-    // A parameter layout lists what the parameter changes in one event. parameterOf() returns the parameter itself.
     const uint32_t dangerLayout = bank.parameter({.name = "Danger"});
     const uint32_t calmMarker = bank.next(), wildMarker = bank.next();
     journey.parameters = {dangerLayout};

@@ -148,7 +148,8 @@ TEST_F(VirtualTwins, KeepTheSamePositionWhenUnitsOfTheirGroupAreRemoved)
     for (const Twin &twin : twins)
         twin.channel->setPitch(0.5f);
     engine.renderBlocks(1);
-    for (int i = 0; i < 2; ++i) // Without its unit, the silent group of the virtual twin becomes idle again.
+    // Without its unit, the silent group of the virtual twin becomes idle again.
+    for (int i = 0; i < 2; ++i)
     {
         ASSERT_EQ(twins[i].group->removeDSP(units[i]), ZIRK_OK);
         ASSERT_EQ(units[i]->release(), ZIRK_OK);

@@ -37,8 +37,8 @@ struct DlsWave
     int rate = 44100;
     int bits = 16;
     int channels = 1;
-    bool hasSample = true;       // whether `sample` is stored, as the chunk "wsmp"
-    DlsPlaySettings sample = {}; // pitch, level and loop
+    bool hasSample = true; // whether `sample` is stored
+    DlsPlaySettings sample = {};
     std::string name = "";
     int tag = 1; // format tag; 1: PCM
 };
@@ -48,9 +48,9 @@ struct DlsRegion
 {
     int wave = 0; // index in DlsFile::waves
     int keyLow = 0, keyHigh = 127;
-    int keyGroup = 0;            // a new note stops the other notes of its group; 0: no group
-    bool hasSample = false;      // whether the region uses its own `sample` instead of the wave's
-    DlsPlaySettings sample = {}; // pitch, level and loop
+    int keyGroup = 0;       // a new note stops the other notes of its group; 0: no group
+    bool hasSample = false; // whether the region uses its own `sample` instead of the wave's
+    DlsPlaySettings sample = {};
     std::vector<DlsConnection> articulation = {};
 };
 

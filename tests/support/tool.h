@@ -2,7 +2,7 @@
 //
 //     OfflineEngine engine(setupWithProfiler());
 //     Tool tool(engine.system());
-//     tool.subscribe(9);                                  // statistics of the engine
+//     tool.subscribe(9);                            // statistics of the engine
 //     EXPECT_EQ(tool.next(9).at<int16_t>(34), 32);  // channels
 #pragma once
 #include "support/offline_engine.h"

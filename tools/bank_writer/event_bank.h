@@ -173,8 +173,7 @@ struct EventBank : BankBytes
                  properties(item.properties)));
         return use(number, controllers, instruments, range);
     }
-    // Lets an existing parameter also control another event: adds a parameter layout, which lists what the parameter
-    // changes in that event. Returns the number of the layout, for EventItem::parameters of that event.
+    // Lets an existing parameter also control another event. Returns the number of the parameter layout for that event.
     uint32_t use(uint32_t parameter, const std::vector<uint32_t> &controllers, const std::vector<uint32_t> &instruments,
                  const RangeItem &range = {})
     {

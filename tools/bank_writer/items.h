@@ -81,7 +81,7 @@ struct SnapshotItem
 
 // --- Timelines.
 
-// A clip: the span of a timeline in which an instrument plays.
+// A clip of a timeline.
 struct TriggerItem
 {
     uint32_t instrument;
@@ -146,8 +146,7 @@ struct TempoItem
 struct EventItem
 {
     uint32_t number;
-    // The clips of the timeline. An instrument starts when the timeline reaches its clip. A triggered one then plays to
-    // its own end, a time-locked one stops at the end of the clip.
+    // The clips of triggered and of time-locked instruments.
     std::vector<TriggerItem> triggered = {}, timeLocked = {};
     std::vector<SustainItem> sustainPoints = {};
     std::vector<TransitionItem> transitions = {};
