@@ -178,10 +178,8 @@ TEST_F(Bus, AnEffectDoesNotClickOrPlayOldSoundWhenItsBypassEnds)
             const Samples more = engine.renderBlocks(2).left();
             out.insert(out.end(), more.begin(), more.end());
         }
-        float maxStep = 0;
-        for (size_t i = 1; i < out.size(); ++i)
-            maxStep = std::max(maxStep, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(maxStep, 0.06f) << type; // the steps of a reverb are larger, because it can be louder than its input
+        // The steps of a reverb are larger than those of its input, because the reverb can be louder.
+        EXPECT_LT(largestStep(out), 0.06f) << type;
         channel->stop();
         engine.renderBlocks(10);
         effect->setBypass(false);

@@ -55,10 +55,7 @@ TEST(Delays, DoNotClickAfterAReset)
         rig.render(512 * 21);
         EXPECT_EQ(rig->reset(), ZIRK_OK);
         const Samples out = rig.render(512 * 10).left();
-        float largestStep = 0;
-        for (size_t i = 1; i < out.size(); ++i)
-            largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(largestStep, 0.04f) << test.type; // the output falls to silence over 64 samples
+        EXPECT_LT(largestStep(out), 0.04f) << test.type; // the output falls to silence over 64 samples
     }
 }
 
@@ -78,10 +75,7 @@ TEST(Echo, ContinuesWithoutAClickWhileTheDelayChanges)
         rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 300);
         const Samples out = rig.render(512 * 60).left();
         EXPECT_GT(rms(Samples(out.begin(), out.begin() + 512)), 0.1f);
-        float largestStep = 0;
-        for (size_t i = 1; i < out.size(); ++i)
-            largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(largestStep, 0.05f)
+        EXPECT_LT(largestStep(out), 0.05f)
             << "mode " << changeMode; // the tone changes by up to 0.0065 per sample, with its repeats by 0.013
     }
 }

@@ -172,8 +172,5 @@ TEST(Tremolo, ADepthChangedByAnotherThreadIsRamped)
     const Samples out = rig.render(512 * 399).left();
     mustStop = true;
     host.join();
-    float highestStep = 0;
-    for (size_t i = 1; i < out.size(); ++i)
-        highestStep = std::max(highestStep, std::abs(out[i] - out[i - 1]));
-    EXPECT_LT(highestStep, 0.01f); // a ramp from 0 to 1 in 128 frames has steps of 1 / 128
+    EXPECT_LT(largestStep(out), 0.01f); // a ramp from 0 to 1 in 128 frames has steps of 1 / 128
 }

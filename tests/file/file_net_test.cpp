@@ -201,7 +201,7 @@ TEST(FileNet, ASeekRequestsTheRestOfTheFile)
     }
     EXPECT_NE(server.request(1).find("\r\nRange: bytes="), std::string::npos);
     // The request must not name a last byte, because the size of a file can be unknown.
-    EXPECT_NE(server.request(1).find("-\r\n"), std::string::npos) << "an open end: the size may not be known";
+    EXPECT_NE(server.request(1).find("-\r\n"), std::string::npos);
 }
 
 // A file that is kept in memory as a whole needs only one request, so the server need not support ranges.
