@@ -422,14 +422,12 @@ TEST(Effects, ChangeTheirLevelsWithoutAClick)
         rig->setParameterFloat(each.oldSetting.index, each.oldSetting.value);
         rig.play(stereo(tone, tone));
         Samples out = rig.render(512 * 64).left(); // up to a crest of the tone
-        const size_t lastOldFrame = out.size() - 1;
+        const size_t firstNewFrame = out.size();
         rig->setParameterFloat(each.oldSetting.index, each.newValue);
         const Samples rest = rig.render(512 * 2).left();
         out.insert(out.end(), rest.begin(), rest.end());
-        float largestStep = 0;
-        for (size_t i = lastOldFrame; i + 1 < out.size(); ++i)
-            largestStep = std::max(largestStep, std::abs(out[i + 1] - out[i]));
-        EXPECT_LT(largestStep, 0.06f) << "type " << each.type << ", parameter " << each.oldSetting.index;
+        EXPECT_LT(largestStep(out, firstNewFrame), 0.06f)
+            << "type " << each.type << ", parameter " << each.oldSetting.index;
     }
 }
 
