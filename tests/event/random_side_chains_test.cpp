@@ -1,4 +1,4 @@
-// Plays tones through random mixers in which buses duck each other. Side chains, before and after the faders, control
+// Plays tones through random mixers in which buses duck each other. Sidechains, before and after the faders, control
 // compressors and modulators of volumes. The host starts events, mutes buses and changes their volumes. The output must
 // have the level that the test computes.
 #include "support/event_runtime.h"
@@ -29,25 +29,25 @@ struct Compressor
         return energy > 1 ? std::pow(energy, 0.5 / ratio - 0.5) : 1;
     }
 };
-// A modulator that changes the volume of its bus. For side-chain levels from -60 to -10 dB, the change grows from 0 to
+// A modulator that changes the volume of its bus. For sidechain levels from -60 to -10 dB, the change grows from 0 to
 // `amount` dB.
 struct Ducker
 {
     uint32_t number;
     float amount;
-    double power = 0; // of the side chain, in both speakers together
+    double power = 0; // of the sidechain, in both speakers together
     double gain() const
     {
         return power > 0 ? gainOf(amount * std::clamp((10 * std::log10(power) + 60) / 50, 0.0, 1.0)) : 1;
     }
 };
-// A send to a return bus, or a side chain that controls compressors and duckers. It only reaches buses with lower
+// A send to a return bus, or a sidechain that controls compressors and duckers. It only reaches buses with lower
 // indices.
 struct SendOrSideChain
 {
     float level; // in decibels
     bool isBypassed;
-    int returnBus = kNoBus;                          // index of the bus; kNoBus for a side chain
+    int returnBus = kNoBus;                          // index of the bus; kNoBus for a sidechain
     std::vector<int> compressors = {}, duckers = {}; // indices of their buses
 };
 // A return bus or a group bus, and its expected state.
@@ -88,7 +88,7 @@ struct Mixer
         return minimum + (maximum - minimum) * float(randomBelow(1001)) / 1000;
     }
 
-    // Adds random sends and side chains of a bus to its `effects`.
+    // Adds random sends and sidechains of a bus to its `effects`.
     std::vector<SendOrSideChain> addRandomSends(int busIndex, std::vector<uint32_t> &effects)
     {
         constexpr uint32_t kBypassed = 1;

@@ -45,7 +45,7 @@ float gainOf(float decibels)
     return std::pow(10.0f, decibels / 20);
 }
 
-// Adds a compressor that follows its side chain. It works above -60 dB with a ratio of 50, an attack of 1 ms and a
+// Adds a compressor that follows its sidechain. It works above -60 dB with a ratio of 50, an attack of 1 ms and a
 // release of 10 ms.
 uint32_t addSideChainCompressor(EventBank &bank)
 {
@@ -249,8 +249,8 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
     EXPECT_NEAR(level(30), 1, 1e-3f);
 }
 
-// Even at a volume of 0, the signal of the speech bus reaches two side chains. The first side chain leads to a
-// compressor of the music. This side chain is bypassed, so it must have no effect. The second one is on a return bus to
+// Even at a volume of 0, the signal of the speech bus reaches two sidechains. The first sidechain leads to a
+// compressor of the music. This sidechain is bypassed, so it must have no effect. The second one is on a return bus to
 // which the speech is sent, and ducks the music. While the speech bus or the return bus is muted, nothing is ducked.
 TEST(Values, SpeechAtVolume0DucksMusicUnlessABusIsMuted)
 {

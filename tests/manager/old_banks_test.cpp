@@ -187,7 +187,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              return float(stateOf(instance));
          },
          ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED},
-        {"a parameter of the compressor set whether it uses its side chain", 110,
+        {"a parameter of the compressor set whether it uses its sidechain", 110,
          [](OldBankRig &rig)
          {
              constexpr uint32_t kCompressor = 18, kSpeech = 200;

@@ -16,7 +16,7 @@ struct BankBytes
     //
     //     buses        IBSS input buses, GBSS groups and tracks, RBSS return buses, PRTS output ports, MBSS master
     //                  buses and master tracks
-    //     effects      BEFX built-in effects, PEFX plugins, SEFX sends, SCFX side chains, SSFX spectral side chains
+    //     effects      BEFX built-in effects, PEFX plugins, SEFX sends, SCFX sidechains, SSFX spectral sidechains
     //     events       EVTS events, TLNS timelines, PMLS parameter layouts, PRMS parameters
     //     curves       CTRS controllers, CRVS curves, MPGS mappings
     //     instruments  MUIS multi, SPIS scatterer, PRIS programmer, EVIS event, WAIS waveform, EFIS effect,

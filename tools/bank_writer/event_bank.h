@@ -260,7 +260,7 @@ struct EventBank : BankBytes
     {
         return modulator(target, property, 1, ::bytes(amount));
     }
-    // Changes the property by up to `amount`, depending on the level of a side chain. The modulator has no effect at
+    // Changes the property by up to `amount`, depending on the level of a sidechain. The modulator has no effect at
     // `minimum` dB, and its full effect at `maximum` dB.
     uint32_t follower(uint32_t target, uint32_t property, float amount, float minimum, float maximum, float attack,
                       float release, bool usesRMS = false)
@@ -282,7 +282,7 @@ struct EventBank : BankBytes
         constexpr uint32_t kValue = 2, kSeparateSpeeds = 1;
         return modulator(parameter, kValue, 4, ::bytes(kSeparateSpeeds, speedUp, speedDown));
     }
-    // Like follower(), but for a spectral side chain. `analysis`: 0 follows the level, with `minimum` and `maximum` in
+    // Like follower(), but for a spectral sidechain. `analysis`: 0 follows the level, with `minimum` and `maximum` in
     // dB; 1 follows the spectral centroid, with `minimum` and `maximum` in Hz. `mapping` is the scale of the measured
     // values, or 0.
     uint32_t spectralFollower(uint32_t target, uint32_t property, float amount, uint32_t analysis, float minimum,
@@ -410,7 +410,7 @@ struct EventBank : BankBytes
             effectEnd(item)));
         return number;
     }
-    // Sends a copy of the bus's signal to the side-chain inputs of other effects, and to modulators. `level` is in dB.
+    // Sends a copy of the bus's signal to the sidechain inputs of other effects, and to modulators. `level` is in dB.
     uint32_t sideChain(const std::vector<uint32_t> &effects, const std::vector<uint32_t> &modulators, float level = 0,
                        const EffectItem &item = {})
     {

@@ -1,3 +1,4 @@
+// Opens sample banks.
 #include "codec/codec_qpk5.h"
 #include "codec/bytes.h"
 #include "core/systemcore.h"

@@ -1,3 +1,4 @@
+// Decodes the Vorbis sounds of sample banks.
 #include "codec/codec_qpkvorbis.h"
 #include "codec/bytes.h"
 #include "codec/pcm.h"

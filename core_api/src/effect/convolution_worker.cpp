@@ -1,3 +1,4 @@
+// A thread that convolves parts of impulse responses.
 #include "effect/convolution_worker.h"
 
 #include "core/systemcore.h"

@@ -37,7 +37,6 @@ static constexpr auto kParameters = []
     return checkedTable(rows);
 }();
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPChannelMix final : public Effect<DSPChannelMix, kParameters>
 {
 public:

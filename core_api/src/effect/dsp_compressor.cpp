@@ -25,7 +25,6 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_COMPRESSOR_NUM_PARAM
                   "Input signal channels [TRUE = summed together, FALSE = use each channel separately].  Default = "
                   "TRUE."));
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPCompressor final : public Effect<DSPCompressor, kParameters>
 {
 public:

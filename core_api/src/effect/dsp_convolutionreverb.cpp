@@ -108,7 +108,6 @@ struct Convolution
 };
 } // namespace
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPConvolutionReverb final : public Effect<DSPConvolutionReverb, kParameters>
 {
 public:

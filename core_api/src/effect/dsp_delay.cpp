@@ -19,7 +19,6 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_DELAY_NUM_PARAMETERS
 
 #undef CHANNEL
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPDelay final : public Effect<DSPDelay, kParameters>
 {
 public:

@@ -25,7 +25,6 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_ECHO_NUM_PARAMETERS>
                  "Method of smoothing delay value changes. Fade = For large delay changes. Lerp = For small delay "
                  "changes. None = No smoothing. Default = Fade"));
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPEcho final : public Effect<DSPEcho, kParameters>
 {
 public:

@@ -113,7 +113,6 @@ struct Spectrum : ZIRK_DSP_PARAMETER_FFT
 };
 } // namespace
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPFFT final : public Effect<DSPFFT, kParameters>
 {
 public:

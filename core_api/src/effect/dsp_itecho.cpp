@@ -26,7 +26,6 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_ITECHO_NUM_PARAMETER
                    "value is zero, meaning no swap. Possible values are defined as 0.0 (equivalent to FALSE) and 1.0 "
                    "(equivalent to TRUE)."));
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPITEcho final : public Effect<DSPITEcho, kParameters>
 {
 public:

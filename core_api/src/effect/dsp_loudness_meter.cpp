@@ -204,7 +204,6 @@ private:
 constexpr Info kEmptyInfo = {kSilence, kSilence, kSilence, kSilence, kSilence, {}, kSilence, kSilence};
 } // namespace
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPLoudnessMeter final : public Effect<DSPLoudnessMeter, kParameters>
 {
 public:

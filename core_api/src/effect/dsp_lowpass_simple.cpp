@@ -8,7 +8,6 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_SIMPLE_NUM_P
     floatParameter(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, "Cutoff freq", "hz", 10, 22000, 5000,
                    "Lowpass cutoff frequency in hz.  1.0 to 22000.0.  Default = 5000.0"));
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPLowpassSimple final : public Effect<DSPLowpassSimple, kParameters>
 {
 public:

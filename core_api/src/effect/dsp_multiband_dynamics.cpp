@@ -145,7 +145,6 @@ struct CrossoverState
 };
 } // namespace
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPMultibandDynamics final : public Effect<DSPMultibandDynamics, kParameters>
 {
 public:

@@ -147,7 +147,6 @@ constexpr auto kFilterFunctions =
     std::array{filter<kFilterCount, 1>, filter<kFilterCount, 2>, filter<kFilterCount, 3>, filter<kFilterCount, 4>};
 } // namespace
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPMultibandEQ final : public Effect<DSPMultibandEQ, kParameters>
 {
 public:

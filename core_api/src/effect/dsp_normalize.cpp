@@ -17,7 +17,6 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_NORMALIZE_NUM_PARAME
                    "Maximum amplification allowed.  1.0 to 100000.0.  Default = 20.0.  1.0 = no amplifaction, higher "
                    "values allow more boost."));
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPNormalize final : public Effect<DSPNormalize, kParameters>
 {
 public:

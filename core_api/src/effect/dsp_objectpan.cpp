@@ -42,7 +42,6 @@ struct ObjectParameters
     float minExtent;
 };
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPObjectPan final : public Effect<DSPObjectPan, kParameters>
 {
 public:

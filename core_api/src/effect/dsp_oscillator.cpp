@@ -25,7 +25,6 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_OSCILLATOR_NUM_PARAM
     floatParameter(ZIRK_DSP_OSCILLATOR_FREQUENCY, "Frequency", "hz", 1, 22000, 220,
                    "Playback frequency of tone, for example music note A above middle C is 440.0."));
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPOscillator final : public Effect<DSPOscillator, kParameters>
 {
 public:

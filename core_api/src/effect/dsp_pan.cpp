@@ -95,7 +95,6 @@ struct PanParameters
     bool operator==(const PanParameters &) const = default;
 };
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPPanner final : public Effect<DSPPanner, kParameters>
 {
 public:

@@ -100,7 +100,6 @@ struct Tone
 };
 } // namespace
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPPitchShift final : public Effect<DSPPitchShift, kParameters>
 {
 public:

@@ -145,7 +145,6 @@ struct Line
 };
 } // namespace
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPSfxReverb final : public Effect<DSPSfxReverb, kParameters>
 {
 public:

@@ -72,7 +72,6 @@ private:
 // still exist at that time.
 static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX];
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPTransceiver final : public Effect<DSPTransceiver, kParameters>
 {
 public:

@@ -20,7 +20,6 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_TREMOLO_NUM_PARAMETE
     floatParameter(ZIRK_DSP_TREMOLO_SPREAD, "Spread", "", -1, 1, 0,
                    "Rotation / auto-pan effect.  -1 to 1.  Default = 0."));
 
-// The engine calls the public methods of this class: effect/effect.h tells when.
 class DSPTremolo final : public Effect<DSPTremolo, kParameters>
 {
 public:

@@ -1,3 +1,4 @@
+// Splits addresses such as "http://user:password@host:port/path" into their parts, and follows redirects.
 #include "file/url.h"
 #include "runtime/debug.h"
 #include "runtime/strings.h"

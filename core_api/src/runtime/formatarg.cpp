@@ -1,3 +1,4 @@
+// Writes the arguments of API calls as text.
 #include "runtime/formatarg.h"
 #include "runtime/strings.h"
 

@@ -1,3 +1,4 @@
+// Finds objects by their IDs.
 #include "api/finditem.h"
 
 template <class Model> static Model *findModel(Manager &manager, const ZIRK_GUID &id)

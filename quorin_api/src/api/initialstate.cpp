@@ -1,3 +1,4 @@
+// Writes the current state of a runtime into a capture that starts in the middle of a game.
 #include "api/initialstate.h"
 
 #include "capture/asynccommandprinter.h"

@@ -1,3 +1,4 @@
+// A tree of all paths in a bank.
 #include "bank/radixtree.h"
 
 #include "runtime/debug.h"

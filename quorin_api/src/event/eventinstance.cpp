@@ -1,3 +1,4 @@
+// An event while it plays: how it starts, how it is updated, and how it is connected to the mixer.
 #include "event/eventinstance.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"

@@ -1,3 +1,4 @@
+// Compares events when a limit allows only some of them to play, and applies the limits of buses.
 #include "event/eventlimit.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"

@@ -1,3 +1,4 @@
+// The update pass over everything that plays, and the objects that all events share.
 #include "event/playbacksystem.h"
 #include "core/systemcore.h"
 #include "instrument/playlistorder.h"

@@ -1,3 +1,4 @@
+// What all instruments share while they play, and the list of instruments that each event and each playlist has.
 #include "instrument/instrument.h"
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"

@@ -1,3 +1,4 @@
+// What all playlists share.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"

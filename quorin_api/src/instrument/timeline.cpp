@@ -1,3 +1,4 @@
+// The cursor of a timeline (its playhead), and getters of the timeline.
 #include "instrument/timeline.h"
 #include "instrument/instrument.h"
 #include "model/event.h"

@@ -1,3 +1,4 @@
+// Creates and releases a runtime.
 #include "manager/manager.h"
 
 #include "playback/resource.h"

@@ -1,3 +1,4 @@
+// Settings, callbacks, statistics and lookups of a runtime.
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "runtime/debug.h"

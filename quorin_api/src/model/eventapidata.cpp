@@ -1,3 +1,4 @@
+// Loads and unloads the sample data of one event.
 #include "model/eventapidata.h"
 
 #include "model/contentwalk.h"

@@ -1,3 +1,4 @@
+// Builds the content of a packet for tools.
 #include "monitor/packetstream.h"
 
 #include <algorithm>

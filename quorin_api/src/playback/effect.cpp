@@ -51,7 +51,7 @@ ZIRK_RESULT EffectInstance::init()
     ZIRK_TRY(setSpeakerMode(mContext.speakerMode));
     ZIRK_TRY(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
     ZIRK_TRY(applyWetDryProperties());
-    return connect(); // connects a send or side chain to the buses or effects that get its signal
+    return connect(); // connects a send or sidechain to the buses or effects that get its signal
 }
 
 ZIRK_RESULT EffectInstance::setSpeakerMode(uint32_t speakerMode)
@@ -177,7 +177,7 @@ ZIRK_RESULT EffectInstance::applyWetDryProperties()
     return resetProperties({PropertyIndex::Mix, PropertyIndex::InputLevel});
 }
 
-// Only stores the state, because most effects are silent when the group of their bus is muted. Sends and side chains
+// Only stores the state, because most effects are silent when the group of their bus is muted. Sends and sidechains
 // override this function.
 ZIRK_RESULT EffectInstance::setMuted(bool muted)
 {

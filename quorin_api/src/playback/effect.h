@@ -33,10 +33,10 @@ public:
 
     // Called when the bus of the effect is muted or unmuted.
     virtual ZIRK_RESULT setMuted(bool muted);
-    // If true, a side chain sends no signal to its targets and modulators.
+    // If true, a sidechain sends no signal to its targets and modulators.
     bool isMutedOrBypassed() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
     // Whether modulators or other effects react to the signal of this effect, even while nobody hears the signal. True
-    // for side chains, and for sends to a return bus that contains an effect for which this function returns true.
+    // for sidechains, and for sends to a return bus that contains an effect for which this function returns true.
     virtual bool feedsSideChain() const { return false; }
     // Tells the host that a plugin's unit was created (true) or will be destroyed (false).
     virtual void reportPluginToHost(bool) {}
@@ -100,7 +100,7 @@ protected:
     // Sets whether the mixer processes the unit even if its output isn't audible.
     ZIRK_RESULT setAlwaysProcessed(bool always);
     ZIRK_RESULT applyMetering(); // tells the unit which levels it must measure for mMeterUsers
-    // Returns the side chains of the same event (or of the mixer), and the effects to which these side chains may send.
+    // Returns the sidechains of the same event (or of the mixer), and the effects to which these sidechains may send.
     DynamicArray<EffectInstance *> &sideChainEffects() const;
 
     PlaybackCore &mCore;

@@ -40,7 +40,7 @@ ZIRK_RESULT SendEffectInstance::connect()
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
-    // Side chains and their modulators need the signal of this send even if nobody hears it. mFeedsSideChain must be
+    // Sidechains and their modulators need the signal of this send even if nobody hears it. mFeedsSideChain must be
     // cleared before the loop: the return bus can contain a send whose signal comes back to this send, and
     // feedsSideChain() of that other send can depend on mFeedsSideChain.
     mFeedsSideChain = false;

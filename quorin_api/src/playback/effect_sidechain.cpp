@@ -1,11 +1,11 @@
-// Side chains and the effects that get their signal (the targets) find each other in one list, which each event and the
+// Sidechains and the effects that get their signal (the targets) find each other in one list, which each event and the
 // mixer have: sideChainEffects(). The object that is created later makes the connection.
 #include "playback/effect_sidechain.h"
 #include "dsp/decibels.h"
 #include "playback/playbackcore.h"
 #include "zirk_units.h"
 
-// Returns null if the effect isn't a side chain, or only measures the spectrum.
+// Returns null if the effect isn't a sidechain, or only measures the spectrum.
 static SideChainEffectInstance *asSideChain(EffectInstance *effect)
 {
     return effect->effectModel().mType == ModelType::SideChainEffect ? static_cast<SideChainEffectInstance *>(effect)
@@ -31,7 +31,7 @@ void disconnectFromSideChains(EffectInstance &target, DynamicArray<EffectInstanc
             sideChain->disconnectTarget(target);
 }
 
-// --- Side chains for other effects, and for modulators that react to the level.
+// --- Sidechains for other effects, and for modulators that react to the level.
 
 SideChainEffectInstance::~SideChainEffectInstance()
 {
@@ -127,7 +127,7 @@ ZIRK_RESULT SideChainEffectInstance::onOwnPropertyChanged(uint32_t index, float 
     return ZIRK_OK;
 }
 
-// --- Side chains for modulators that react to the spectrum.
+// --- Sidechains for modulators that react to the spectrum.
 
 SpectralSideChainEffectInstance::~SpectralSideChainEffectInstance()
 {

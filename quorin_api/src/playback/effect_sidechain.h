@@ -1,5 +1,5 @@
-// A side chain sends the signal of its bus to the side-chain input of other effects, such as a compressor, or to
-// modulators that react to its level or spectrum. The side chain's model lists the IDs of these targets. A side chain
+// A sidechain sends the signal of its bus to the sidechain input of other effects, such as a compressor, or to
+// modulators that react to its level or spectrum. The sidechain's model lists the IDs of these targets. A sidechain
 // only finds targets in its own event or, if it is on a bus of the mixer, on buses of the mixer.
 #pragma once
 #include "playback/effect.h"
@@ -22,7 +22,7 @@ public:
     void disconnectTarget(EffectInstance &target);
 
 private:
-    // An effect that gets the signal, and the connection to its side-chain input.
+    // An effect that gets the signal, and the connection to its sidechain input.
     struct Target
     {
         EffectInstance *effect;
@@ -47,7 +47,7 @@ private:
     DynamicArray<Target> mTargets;
 };
 
-// A side chain that measures the spectrum of its bus for modulators. Sends no signal to other effects.
+// A sidechain that measures the spectrum of its bus for modulators. Sends no signal to other effects.
 class SpectralSideChainEffectInstance final : public EffectInstance
 {
 public:
@@ -74,8 +74,8 @@ private:
     float mLevel; // dB
 };
 
-// Connects `target` to all side chains in `effects` whose models list `target`. Then adds `target` to `effects`, where
-// side chains that are created later can find it.
+// Connects `target` to all sidechains in `effects` whose models list `target`. Then adds `target` to `effects`, where
+// sidechains that are created later can find it.
 ZIRK_RESULT connectToSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);
-// Removes `target` from `effects`, and disconnects the side chains from `target`.
+// Removes `target` from `effects`, and disconnects the sidechains from `target`.
 void disconnectFromSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);

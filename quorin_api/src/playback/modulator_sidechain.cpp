@@ -75,7 +75,7 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
         if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isMutedOrBypassed())
             continue;
-        // Usually, the side chain has already enabled metering. But if its model listed no modulator at that time, and
+        // Usually, the sidechain has already enabled metering. But if its model listed no modulator at that time, and
         // a bank that was loaded later has added this one to the list, metering must be enabled here.
         ZIRK_TRY(effect->setMetering(EffectInstance::Modulators, EffectInstance::Modulators));
         ZIRK_DSP_METERING_INFO levels = {};
@@ -96,8 +96,8 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
 
 // --- Spectrum.
 
-// Calls visit(value, gain) for each side chain that lists the modulator and isn't silent. `value` is the value of
-// `parameter` in the side chain's analysis unit (a ZIRK_DSP_FFT), `gain` is the gain of the side chain.
+// Calls visit(value, gain) for each sidechain that lists the modulator and isn't silent. `value` is the value of
+// `parameter` in the sidechain's analysis unit (a ZIRK_DSP_FFT), `gain` is the gain of the sidechain.
 template <class Visit>
 static ZIRK_RESULT forEachSpectralSideChain(const DynamicArray<EffectInstance *> &sideChains,
                                             const ModulatorModel &modulator, int parameter, Visit visit)
@@ -155,7 +155,7 @@ ZIRK_RESULT SpectralSideChainModulatorInstance::measure(float &position)
         position = 0;
         return ZIRK_OK;
     }
-    // measureCentroid() doesn't change `value` while all side chains are silent, so the position then stays the same.
+    // measureCentroid() doesn't change `value` while all sidechains are silent, so the position then stays the same.
     float value = mapping->transform(rangeStart + position * range);
     ZIRK_TRY(model.mAnalysis == SpectralSideChainModulatorModel::Analysis::Level ? measureLevel(value)
                                                                                  : measureCentroid(value));

@@ -1,6 +1,6 @@
-// Modulators that react to the level or the spectrum of a side chain, for example to lower the music while somebody
-// speaks. The side chain's model lists its modulators. The modulators search for their side chain in each update pass,
-// because side chains are created and destroyed while modulators play.
+// Modulators that react to the level or the spectrum of a sidechain, for example to lower the music while somebody
+// speaks. The sidechain's model lists its modulators. The modulators search for their sidechain in each update pass,
+// because sidechains are created and destroyed while modulators play.
 #pragma once
 #include "playback/modulator.h"
 
@@ -22,7 +22,7 @@ protected:
     // maximum. Before the call, `position` contains the present position; it doesn't change if there is no signal to
     // measure.
     virtual ZIRK_RESULT measure(float &position) = 0;
-    // A list with all side chains that the modulator could follow, see PlayingEvent::sideChainEffects.
+    // A list with all sidechains that the modulator could follow, see PlayingEvent::sideChainEffects.
     const DynamicArray<EffectInstance *> &allSideChains() const;
 
 private:
@@ -39,7 +39,7 @@ private:
     float mReleaseStartPosition = 0;    // mPosition when the release began
 };
 
-// Follows the level of all side chains whose models list this modulator.
+// Follows the level of all sidechains whose models list this modulator.
 class SideChainModulatorInstance final : public LevelFollower
 {
 public:
@@ -61,7 +61,7 @@ public:
 private:
     ZIRK_RESULT measure(float &position) override;
     ZIRK_RESULT measureLevel(float &decibels);
-    ZIRK_RESULT measureCentroid(float &hertz); // doesn't change `hertz` if all side chains are silent
+    ZIRK_RESULT measureCentroid(float &hertz); // doesn't change `hertz` if all sidechains are silent
     float attackTime() const override { return spectrumModel().mAttackTime; }
     float releaseTime() const override { return spectrumModel().mReleaseTime; }
     const SpectralSideChainModulatorModel &spectrumModel() const

@@ -168,7 +168,7 @@ public:
     Map<ZIRK_GUID, bool> mMeteredEffects;
     ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool muted); // mutes the bus for an authoring tool, or unmutes it
 
-    // Side chains on buses of the mixer, and the effects on these buses that can receive the signal of a side chain;
+    // Sidechains on buses of the mixer, and the effects on these buses that can receive the signal of a sidechain;
     // see PlayingEvent::sideChainEffects.
     DynamicArray<EffectInstance *> mSideChainEffects;
 

@@ -92,7 +92,7 @@ public:
 
     // --- The event's effects. They are created and destroyed together with their buses.
 
-    // Side chains of the event, and the effects that can receive the signal of a side chain.
+    // Sidechains of the event, and the effects that can receive the signal of a sidechain.
     virtual DynamicArray<EffectInstance *> &sideChainEffects() = 0;
     // Effects that get the event's 3D position, such as panners.
     virtual ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) = 0;
