@@ -15,7 +15,6 @@ constexpr float kLevel = 0.25f; // value of the samples of most test sounds
 constexpr uint32_t kBankSoundEvent = 100, kHostSoundEvent = 101;
 constexpr uint32_t kSendingEvent = 102; // its sound also reaches a return bus, so it is heard twice
 constexpr uint32_t kObjectEvent = 103, kTransmittingEvent = 104; // their sounds do not pass through the buses
-const float kSpeakerGain = std::sqrt(0.5f);                      // gain of a mono sound in each stereo speaker
 
 // Returns a sound that rises slowly to a constant level. So every sudden step in the output is a fault of the runtime.
 Samples slowlyRisingTone()

@@ -15,7 +15,6 @@
 
 namespace
 {
-const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // Returns the levels of the sounds that are heard one after another, without the silence between them.
 std::vector<float> levelsIn(const Samples &samples)

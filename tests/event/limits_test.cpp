@@ -8,7 +8,6 @@
 namespace
 {
 constexpr int kBlock = 512;
-const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // Stealing modes: what happens when an event starts, but the maximum number of events is already playing. With
 // kVirtual, only the loudest events are heard, and the rest are virtual until there is room again. With the other

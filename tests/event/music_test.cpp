@@ -8,7 +8,6 @@ namespace
 {
 constexpr uint32_t kQuarterTicks = 24000, kBarTicks = 96000; // in ticks, at 120 beats a minute
 constexpr uint32_t kGridOfBars = 1, kGridOfEighths = 2; // units of the grid on which sounds and transitions can start
-const float kSpeakerGain = std::sqrt(0.5f);             // gain of a mono sound in each stereo speaker
 
 // Returns `count` frames with equal distances, beginning with `firstFrame`.
 std::vector<long> framesEvery(long distance, int count, long firstFrame = 0)

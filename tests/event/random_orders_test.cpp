@@ -222,7 +222,6 @@ TEST_P(RandomOrders, OutputAndCallbacksMatchTheModel)
     const auto [flags, blockLength] = GetParam();
     const bool isSynchronous = flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE;
     // The gain of a mono sound in each of two speakers.
-    constexpr float kSpeakerGain = 0.70710678f;
     for (const int seed : Seeds(isSynchronous ? 20 : 1))
     {
         std::mt19937 random{uint32_t(seed)};

@@ -11,7 +11,6 @@ namespace
 // The buses are numbered from 0, the return buses first.
 constexpr int kReturnCount = 2, kGroupCount = 5, kBusCount = kReturnCount + kGroupCount, kNoBus = -1;
 constexpr float kToneLevel = 0.1f;
-constexpr float kSpeakerGain = 0.70710678f; // gain of a mono sound in each stereo speaker
 
 double gainOf(double decibels)
 {

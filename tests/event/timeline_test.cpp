@@ -13,7 +13,6 @@
 namespace
 {
 constexpr int kBlock = 512;
-const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // The first frame of a sound, and the frame after its last one.
 using Span = std::pair<int, int>;

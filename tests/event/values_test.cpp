@@ -13,7 +13,6 @@ constexpr int kBlock = 512;
 constexpr uint32_t kValue = 2;                         // a property of parameters
 constexpr uint32_t kInDecibels = 1;                    // a type of properties
 constexpr uint32_t kHostMayStart = 1, kDoesNotEnd = 2; // flags of events
-const float kSpeakerGain = std::sqrt(0.5f);            // gain of a mono sound in each stereo speaker
 
 // An event that plays an endless tone (a drone), with its own bank and runtime. Tests add curves and modulators for its
 // master track.

@@ -8,7 +8,6 @@
 
 namespace
 {
-const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // A bank with an event that plays a tone. A curve and an envelope each lower the tone by 3 dB, together to half its
 // level.

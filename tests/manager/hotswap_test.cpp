@@ -12,8 +12,7 @@
 
 namespace
 {
-const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
-constexpr float kTone = 0.125f;             // level of one tone, before it is panned
+constexpr float kTone = 0.125f; // level of one tone, before it is panned
 const float kHalfInDb = 20 * std::log10(0.5f);
 
 // A bank that is being built, with an event that plays one tone.

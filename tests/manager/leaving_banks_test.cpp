@@ -14,7 +14,6 @@ namespace
 namespace Quorin = ZIRK::Quorin;
 constexpr uint32_t kEvent = 100, kBus = 50; // model numbers
 constexpr float kTone = 0.4f;               // level of the tone, before it is panned
-const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // A bank with an event that plays an endless tone on a group bus.
 struct ToneBank

@@ -9,8 +9,7 @@
 namespace
 {
 namespace Quorin = ZIRK::Quorin;
-const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
-constexpr float kTone = 0.5f;               // level of the tone, before it is panned
+constexpr float kTone = 0.5f; // level of the tone, before it is panned
 constexpr uint32_t kEvent = 100;
 
 // A runtime and a bank of an old version with one event.

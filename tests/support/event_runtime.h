@@ -4,6 +4,8 @@
 #include "support/offline_engine.h"
 #include "zirk_quorin.hpp"
 
+constexpr float kSpeakerGain = 0.70710678f; // gain of a mono sound in each stereo speaker: the root of 0.5
+
 class EventRuntime
 {
 public:
