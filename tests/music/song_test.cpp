@@ -11,6 +11,8 @@
 
 namespace
 {
+using enum ModuleFile::Format;
+
 constexpr unsigned int kPatternRows = 8;                        // in shortSong()
 constexpr unsigned int kPatternFrames = kPatternRows * 6 * 960; // a row has 6 ticks of 960 frames, so 5760
 
@@ -185,7 +187,7 @@ int blocksIn(double seconds)
 // last. Each round of the loop must begin with the same notes and volumes.
 TEST(Song, SoundsTheSameInEachRoundOfALoop)
 {
-    for (const ModuleFormat format : {MOD, S3M, XM})
+    for (const ModuleFile::Format format : {MOD, S3M, XM})
         for (const int effect : {0, format == S3M ? commandNumber('G') : 3}) // new notes, or slides from note to note
         {
             SCOPED_TRACE(testing::Message() << "format " << format << " effect " << effect);
@@ -223,7 +225,7 @@ TEST(Song, LoopsWhereItEnds)
     file.patterns.clear();
     for (const int note : {kMiddleC, kMiddleC + 12})
         file.patterns.push_back({{.note = note, .instrument = 1}}); // 520 and 1050 Hz, 7.68 s each
-    for (const ModuleFormat format : {MOD, S3M, XM})
+    for (const ModuleFile::Format format : {MOD, S3M, XM})
     {
         SCOPED_TRACE(format);
         const int jumpEffect = format == S3M ? commandNumber('B') : 0xB;
@@ -259,7 +261,7 @@ TEST(Song, LoopsWhereItEnds)
 // A new speed scales the length, the position, the loop points and the range for seeks.
 TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
 {
-    for (const ModuleFormat format : {MOD, S3M, XM})
+    for (const ModuleFile::Format format : {MOD, S3M, XM})
     {
         SCOPED_TRACE(format);
         ModuleFile file;

@@ -14,9 +14,11 @@
 
 namespace
 {
+using enum ModuleFile::Format;
+
 constexpr uint32_t kTickFrames = 960; // at 48000 Hz and 125 beats per minute
 
-const ZIRK_CODEC_DESCRIPTION_EX &codecOf(ModuleFormat format)
+const ZIRK_CODEC_DESCRIPTION_EX &codecOf(ModuleFile::Format format)
 {
     return *(format == MOD   ? CodecMOD::getDescription()
              : format == S3M ? CodecS3M::getDescription()
@@ -27,7 +29,9 @@ const ZIRK_CODEC_DESCRIPTION_EX &codecOf(ModuleFormat format)
 class OpenSong : public OpenCodec
 {
 public:
-    OpenSong(ModuleFormat type, const std::string &bytes) : OpenCodec(bytes, &codecOf(type), ZIRK_ACCURATE_LENGTH) {}
+    OpenSong(ModuleFile::Format type, const std::string &bytes) : OpenCodec(bytes, &codecOf(type), ZIRK_ACCURATE_LENGTH)
+    {
+    }
     // Returns the next frames in stereo, interleaved.
     std::vector<float> read(uint32_t frames)
     {
@@ -75,7 +79,7 @@ double playbackRate(const std::vector<float> &tick)
 struct EffectCase
 {
     const char *name;
-    ModuleFormat format;
+    ModuleFile::Format format;
     ModuleCell firstRow; // the effect in the row of the note
     ModuleCell secondRow;
     // The volume or playback rate in each tick. The first value belongs to the first tick of the second row, or of the
@@ -203,7 +207,7 @@ TEST(Tracker, EffectsChangeThePitch)
 // sample.
 TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
-    for (const ModuleFormat format : {MOD, S3M, XM})
+    for (const ModuleFile::Format format : {MOD, S3M, XM})
         for (const int parameter : {0x28, 0x80})
         {
             const int offsetEffect = format == S3M ? commandNumber('O') : 9;
@@ -243,7 +247,7 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
     struct Case
     {
         const char *name;
-        ModuleFormat format;
+        ModuleFile::Format format;
         std::vector<int> orders;
         std::vector<std::vector<ModuleCell>> patterns;
         // Expected positions, as order * 100 + row: the first row, the first row of each later order, and the target of
@@ -335,7 +339,7 @@ TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
                       {.row = 1, .effect = 0xF, .parameter = 250},
                       {.row = 2, .effect = 0xE, .parameter = 0xE2},
                       {.row = 3, .effect = 0xD}}};
-    for (ModuleFormat format : {MOD, XM})
+    for (ModuleFile::Format format : {MOD, XM})
     {
         OpenSong song(format, file.bytes(format));
         EXPECT_EQ(song.format.lengthpcm, 3 * kTickFrames + (3 + 9 + 3) * kTickFrames / 2);
@@ -353,7 +357,7 @@ TEST(Tracker, TheSongSoundsTheSameAfterASeek)
                       {.row = 3, .effect = 2, .parameter = 3},
                       {.row = 4, .note = kMiddleC + 7, .instrument = 1},
                       {.row = 5, .channel = 1, .note = kMiddleC, .instrument = 2}}};
-    for (ModuleFormat format : {MOD, S3M, XM})
+    for (ModuleFile::Format format : {MOD, S3M, XM})
     {
         const std::string bytes = file.bytes(format);
         OpenSong playedSong(format, bytes), seekingSong(format, bytes);
@@ -382,7 +386,7 @@ TEST(Tracker, ASeekToAnOrderUsesTheTempoOfThatOrder)
 {
     ModuleFile file;
     file.orders = {0, 1, 2};
-    for (ModuleFormat format : {MOD, S3M, XM})
+    for (ModuleFile::Format format : {MOD, S3M, XM})
     {
         const int tempoEffect = format == S3M ? commandNumber('T') : 0xF,
                   jumpEffect = format == S3M ? commandNumber('B') : 0xB;
@@ -413,7 +417,7 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
 {
     struct Case
     {
-        ModuleFormat format;
+        ModuleFile::Format format;
         size_t offset; // of the bytes that are replaced in a good file
         std::string bytes;
         ZIRK_RESULT result;
@@ -448,7 +452,7 @@ TEST(Tracker, ATruncatedFileIsPlayedOrRefused)
     ModuleFile file;
     file.samples = constantAndRisingSamples();
     file.patterns = {{{.note = kMiddleC, .instrument = 1}}};
-    for (ModuleFormat format : {MOD, S3M, XM})
+    for (ModuleFile::Format format : {MOD, S3M, XM})
     {
         const std::string bytes = file.bytes(format);
         EXPECT_EQ(OpenSong(format, bytes.substr(0, bytes.size() - (format == S3M ? 0 : 200))).result, ZIRK_OK);

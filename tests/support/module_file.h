@@ -45,15 +45,15 @@ struct ModuleSample
     int fadeout = 0; // how fast a note fades out after its release: within 32768 / `fadeout` ticks
 };
 
-enum ModuleFormat
-{
-    MOD,
-    S3M,
-    XM
-};
-
 struct ModuleFile
 {
+    enum Format
+    {
+        MOD,
+        S3M,
+        XM
+    };
+
     int channels = 4;
     int speed = 6;                 // MOD files don't store the speed, and always play at 6
     int rows = 64;                 // rows in each pattern, only for XM
@@ -62,7 +62,7 @@ struct ModuleFile
     std::vector<ModuleSample> samples;
 
     // These functions return the content of a file in that format.
-    std::string bytes(ModuleFormat format) const { return format == MOD ? mod() : format == S3M ? s3m() : xm(); }
+    std::string bytes(Format format) const { return format == MOD ? mod() : format == S3M ? s3m() : xm(); }
     std::string mod() const
     {
         static constexpr int kPeriods[12] = {1712, 1616, 1524, 1440, 1356, 1280, 1208, 1140, 1076, 1016, 960, 906};
