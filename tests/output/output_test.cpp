@@ -135,6 +135,41 @@ TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestar
     }
 }
 
+// The device reads almost the whole ring buffer while the mixer thread is in a callback of the host. Then the mixer is
+// suspended, before the thread has mixed new blocks. The device only reads when enough frames are ready. So after the
+// restart, the mixer must fill the ring buffer without being asked.
+TEST_F(DeviceTest, TheMixerRefillsTheRingBufferAfterARestart)
+{
+    LogCapture log;
+    static std::atomic<bool> isMixerHeld, hasDeviceStopped;
+    isMixerHeld = hasDeviceStopped = false;
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    device.framesPerRead = 480; // less than a block, so that the ring buffer is sometimes still full after a read
+    start();
+    const auto holdMixer = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *device)
+    {
+        if (type == ZIRK_SYSTEM_CALLBACK_POSTMIX)
+            static_cast<ScriptedDevice *>(device)->mixedFrames += 512;
+        else if (type == ZIRK_SYSTEM_CALLBACK_THREADDESTROYED)
+            hasDeviceStopped = true; // the thread that drives the device ends first
+        else if (!isMixerHeld.exchange(true))
+        {
+            EXPECT_TRUE(waitUntil([] { return hasDeviceStopped.load(); }));
+            ZIRK_OS_Time_Sleep(20); // until the mixer thread has been asked to end
+        }
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(system->setCallback(holdMixer, ZIRK_SYSTEM_CALLBACK_POSTMIX | ZIRK_SYSTEM_CALLBACK_BUFFERFULL |
+                                                 ZIRK_SYSTEM_CALLBACK_THREADDESTROYED),
+              ZIRK_OK);
+    ASSERT_TRUE(waitUntil([] { return isMixerHeld.load(); }));
+    ASSERT_TRUE(waitUntil([&] { return device.mixedFrames < device.readFrames + device.framesPerRead; }));
+    EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
+    const int framesBefore = device.mixedFrames;
+    EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+    EXPECT_TRUE(waitUntil([&] { return device.mixedFrames > framesBefore; }));
+}
+
 TEST_F(DeviceTest, ADeviceWithAnotherRateGetsTheSamePitch)
 {
     LogCapture log;

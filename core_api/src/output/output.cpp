@@ -128,9 +128,14 @@ ZIRK_RESULT Output::start()
     }
     const bool isBuffered = mSystem->mOutputRingBuffer;
     if (isBuffered) // the mixer thread starts first, because an output with its own thread reads immediately
+    {
         ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER,
                                         /*waitsForWakeup*/ true, /*sleepMs*/ 0, mSystem,
                                         /*looping*/ true));
+        // The device may have read blocks that the mixer thread had not replaced when the output was stopped. A device
+        // that waits for these blocks would never wake the thread.
+        ZIRK_TRY(mRingThread.wakeupThread());
+    }
     mStarted = true;
     if (mDescription.start)
         ZIRK_TRY(mDescription.start(&mState));
