@@ -89,6 +89,22 @@ TEST_F(Bus, TheMatrixAndTheMeterHaveOneChannelPerSpeaker)
     EXPECT_NEAR(info.peaklevel[1], kHalfPower, 1e-6f);
 }
 
+// The host first makes the group mono, and then sets a matrix for one input. The event runtime does the same for
+// playlists with a mono output.
+TEST_F(Bus, AMatrixKeepsTheChannelFormatThatTheHostHasSet)
+{
+    ZIRK::DSP *tail = nullptr;
+    EXPECT_EQ(group->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail), ZIRK_OK);
+    EXPECT_EQ(group->setPan(0.5f), ZIRK_OK); // gives the group the format of the speakers
+    EXPECT_EQ(tail->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_DEFAULT), ZIRK_OK);
+    float gains[] = {0.5f, 0.25f};
+    EXPECT_EQ(group->setMixMatrix(gains, 2, 1), ZIRK_OK);
+    play(mono(constant(1.0f, 10 * kBlock)));
+    const Signal out = engine.renderBlocks(4);
+    EXPECT_NEAR(out.left().back(), 0.5f, 1e-6f);
+    EXPECT_NEAR(out.right().back(), 0.25f, 1e-6f);
+}
+
 // A compressor on the music has the speech as its sidechain. When the music is slowed down, ends or is paused, the
 // speech must continue to play at the speed of its own group.
 TEST(Sidechain, TheSidechainSignalKeepsTheSpeedOfItsOwnGroup)

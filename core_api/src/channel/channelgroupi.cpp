@@ -460,8 +460,14 @@ ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inCh
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, rowStride, store));
     if (store)
     {
-        mMatrixInputs = matrix ? inChannels : 0;
-        ZIRK_TRY(applyInputFormat());
+        const int speakers = mSystem->mSpeakerModeChannels;
+        const int oldMatrixInputs = std::exchange(mMatrixInputs, matrix ? inChannels : 0);
+        int faderChannels = 0;
+        ZIRK_TRY(getSourceChannels(faderChannels));
+        // A matrix for the speakers brings their channel format, and takes it away again. The host may have set any
+        // other format, so that one stays.
+        if (mMatrixInputs == speakers || (oldMatrixInputs == speakers && faderChannels == speakers))
+            ZIRK_TRY(applyInputFormat());
     }
     return mFader ? mFader->setMixMatrix(matrix, outChannels, inChannels, rowStride,
                                          mFlags & kControlNoRamp ? 0 : kRampSamples, true)
