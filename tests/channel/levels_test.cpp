@@ -50,6 +50,27 @@ TEST_F(Levels, PanKeepsThePower)
     expectLevels(kHalfPower / 2, kHalfPower / 2, "input level 0.5, at the centre");
 }
 
+// The pan of a stereo sound sets a gain for each of its two channels.
+TEST_F(Levels, PanMovesAStereoSoundThatAnEffectMakesMono)
+{
+    ZIRK::DSP *effect = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &effect), ZIRK_OK);
+    EXPECT_EQ(effect->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
+    play(stereo(ones, ones));
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, effect), ZIRK_OK);
+    const struct
+    {
+        float pan, left, right;
+    } cases[] = {{-1, 1, 0}, {0, kHalfPower, kHalfPower}, {1, 0, 1}};
+    for (const auto &c : cases)
+    {
+        EXPECT_EQ(channel->setPan(c.pan), ZIRK_OK);
+        expectLevels(c.left, c.right, testing::PrintToString(c.pan).c_str());
+    }
+    EXPECT_EQ(channel->removeDSP(effect), ZIRK_OK);
+    EXPECT_EQ(effect->release(), ZIRK_OK);
+}
+
 TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
 {
     constexpr int kChannels = 6, kLowFrequencyChannel = 3;

@@ -741,12 +741,16 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
 {
     ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, rowStride, store));
-    // The matrix of a mono sound has one input. The host may also connect units with more channels to the fader, and
-    // their signals must fit the same matrix. So the fader mixes all its inputs to mono.
+    // The matrix has an input for each channel of the sound. But the fader may get other channels: an effect may have
+    // made the sound mono, or the host may have connected other units. So the fader converts all its inputs to the
+    // channels of the sound. Sounds with separate mono or stereo signals keep the format that play() has set.
     int channels = 0;
     ZIRK_TRY(getSourceChannels(channels));
-    if (channels == 1 && (store || !matrix || inChannels == 1))
-        ZIRK_TRY(mFader->setChannelFormat(0, matrix && inChannels == 1, ZIRK_SPEAKERMODE_DEFAULT));
+    const int order = mRealChannel->mSound ? mRealChannel->mSound->mChannelOrder : 0;
+    const bool hasSeparateSignals = channels > 1 && (order == kOrderAllMono || order == kOrderAllStereo);
+    const bool isForSource = matrix && inChannels == channels;
+    if (!hasSeparateSignals && (store || !matrix || isForSource))
+        ZIRK_TRY(mFader->setChannelFormat(0, isForSource ? channels : 0, ZIRK_SPEAKERMODE_DEFAULT));
     // Don't send the matrix now: for a 3D channel, the next update computes it, and a virtual channel gets it when it
     // becomes real.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
