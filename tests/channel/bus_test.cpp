@@ -217,6 +217,13 @@ TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsDoNotClick)
     const Case cases[] = {
         {"pan to default matrix", [](auto *channel, auto *) { channel->setPan(0.5f); },
          [](auto *channel, auto *) { channel->setMixMatrix(nullptr, 0, 0, 0); }},
+        {"matrix for four speakers to default matrix",
+         [](auto *channel, auto *)
+         {
+             float gains[] = {0.3f, 0.4f, 0.5f, 0.6f};
+             channel->setMixMatrix(gains, 4, 1);
+         },
+         [](auto *channel, auto *) { channel->setMixMatrix(nullptr, 0, 0, 0); }},
         {"3D to 2D", [](auto *channel, auto *) { channel->setMode(ZIRK_3D); },
          [](auto *channel, auto *) { channel->setMode(ZIRK_2D); }},
         {"levels, then pan",

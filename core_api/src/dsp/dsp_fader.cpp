@@ -426,8 +426,13 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     {
         if (const int channelsBefore = outputChannelsFor(mConnection->mMixMatrixBefore, inChannelsBefore);
             channelsBefore != channels) // the output must have enough channels for both matrices
-            channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 ? std::max(channelsBefore, channels)
-                                                                                    : kUseBusFormat;
+        {
+            const int widerCount = std::max(channelsBefore, channels);
+            // Mixed to four channels, a mono signal is also heard at the sides. On a larger bus, it is only in front.
+            const bool spreadsMono = widerCount == 4 && busChannels() > 4;
+            channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 && !spreadsMono ? widerCount
+                                                                                                    : kUseBusFormat;
+        }
     }
     else if (length && !inputsIdle)
         // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
