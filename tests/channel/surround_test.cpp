@@ -134,6 +134,23 @@ TEST(SurroundScene, AddingAndRemovingEffectsDoesNotClick)
                         }
 }
 
+// The group mixes all its sounds to mono for the effect. Without the effect, it has a channel for each speaker again.
+TEST(SurroundScene, RemovingAMonoEffectFromAGroupDoesNotClick)
+{
+    for (const ZIRK_SPEAKERMODE mode : kModes)
+        for (const int channels : kChannelCounts)
+            for (const bool is3D : {false, true})
+            {
+                Scene scene(mode, kLayouts[0], channels, is3D);
+                EXPECT_EQ(is3D ? ZIRK_OK : scene.channel->setPan(0.4f), ZIRK_OK);
+                scene.addEffect(ZIRK_DSP_TYPE_PARAMEQ, true, ZIRK_CHANNELCONTROL_DSP_TAIL);
+                EXPECT_EQ(scene.unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
+                scene.engine.renderBlocks(4);
+                EXPECT_LT(scene.largestSlopeChangeAround([&] { scene.group->removeDSP(scene.unit); }), kMaxSlopeChange)
+                    << "mode " << mode << ", " << channels << " channels, 3D " << is3D;
+            }
+}
+
 // The channel has no effect, or an equaliser before or after its fader.
 TEST(SurroundScene, ChangingLevelsDoesNotClick)
 {

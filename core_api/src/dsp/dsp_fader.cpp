@@ -438,7 +438,12 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
         // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
         mConnection->mMixedInputChannels = int16_t(inChannels);
     if (channels == kUseBusFormat)
+    {
         requestBusFormat(out);
+        // The bus may have changed its format, for example because it has lost a mono effect.
+        mMustCrossfadeOutput |= length && !inputsIdle && !rampsBetweenMatrices && mLastOutput.mTick + 1 == mJob.mTick &&
+                                mLastOutput.mNumChannels != out->buffernumchannels[0];
+    }
     else if (channels != inChannels || mConnection->hasMatrix())
     {
         out->buffernumchannels[0] = channels;
