@@ -743,6 +743,30 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
     }
 }
 
+// The engine also sets the frequency itself, for example with each change of the Doppler effect.
+TEST(Play, ABidirectionalLoopKeepsItsDirectionWhenItsFrequencyIsSetAgain)
+{
+    for (const float frequency : {48000.0f, -48000.0f})
+    {
+        Samples heard[2];
+        for (const bool isSetAgain : {false, true})
+        {
+            OfflineEngine engine;
+            ZIRK::Channel *channel = engine.playPaused(engine.sound(sawtooths(700), 48000, ZIRK_LOOP_BIDIRECTIONAL));
+            EXPECT_EQ(channel->setFrequency(frequency), ZIRK_OK);
+            EXPECT_EQ(channel->setPosition(350, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+            for (int block = 0; block < 8; ++block)
+            {
+                EXPECT_EQ(isSetAgain ? channel->setFrequency(frequency) : ZIRK_OK, ZIRK_OK);
+                const Samples out = engine.renderBlocks(1).samples;
+                heard[isSetAgain].insert(heard[isSetAgain].end(), out.begin(), out.end());
+            }
+        }
+        EXPECT_EQ(heard[0], heard[1]) << frequency;
+    }
+}
+
 // A music game lets the player practise a part of a song in a loop. Then the game removes the loop, and the song
 // continues. The sync points after the loop must not be reported before they are heard.
 TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)

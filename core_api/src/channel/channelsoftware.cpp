@@ -209,6 +209,7 @@ ZIRK_RESULT ChannelSoftware::stop()
         ZIRK_TRY(unit->disconnectWithoutFade(false, true));
     mFadeOutStartBlock = 0;
     mDirectGain = 1;
+    mIsFrequencyNegative = false;
     mMinFrequency = 100;
     return ChannelReal::stop();
 }
@@ -428,8 +429,12 @@ ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
                  double(frequency));
         frequency = mMaxFrequency;
     }
+    frequency = std::max(frequency, mMinFrequency);
+    // In a bidirectional loop, the source changes its direction itself. A negative frequency would turn the source
+    // again each time, for example with each change of the Doppler effect. So only the first one sets the direction.
+    const bool wasNegative = std::exchange(mIsFrequencyNegative, frequency < 0);
     if (mSource)
-        mSource->setFrequency(std::max(frequency, mMinFrequency));
+        mSource->setFrequency(wasNegative && mMode & ZIRK_LOOP_BIDIRECTIONAL ? std::fabs(frequency) : frequency);
     return ZIRK_OK;
 }
 

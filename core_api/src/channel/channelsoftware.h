@@ -89,6 +89,7 @@ private:
     DSPI *mLowPass = nullptr;
     DSPI *mHighPass = nullptr; // part of the distance filter; null if the host has not switched this filter on
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // connections from the channel's fader to the reverbs
-    float mDirectGain = 1;           // gain of the direct path after occlusion, as last sent to the mixer
-    uint32_t mFadeOutStartBlock = 0; // the mixer block in which the fade-out began, before the voice becomes virtual
+    float mDirectGain = 1;             // gain of the direct path after occlusion, as last sent to the mixer
+    bool mIsFrequencyNegative = false; // the last frequency was negative: see setFrequency()
+    uint32_t mFadeOutStartBlock = 0;   // the mixer block in which the fade-out began, before the voice becomes virtual
 };
