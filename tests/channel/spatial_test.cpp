@@ -306,6 +306,25 @@ TEST(SurroundSpatial3D, ASoundInFrontPlaysOnTheCentreSpeaker)
     }
 }
 
+// The fourth channel of a sound with six channels is for the low-frequency speaker. The fourth channel of a sound with
+// four or five channels is for a surround speaker.
+TEST(SurroundSpatial3D, OnlyALowFrequencyChannelPlaysOnTheLowFrequencySpeaker)
+{
+    for (const int channels : {4, 5, 6})
+    {
+        OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+        Signal signal{Samples(size_t(10 * kBlock * channels)), channels};
+        for (size_t i = 3; i < signal.samples.size(); i += size_t(channels))
+            signal.samples[i] = 1;
+        Samples levels(size_t(channels), 1.0f);
+        EXPECT_EQ(engine.play(engine.sound(signal, 48000, ZIRK_3D))->setMixLevelsInput(levels.data(), channels),
+                  ZIRK_OK);
+        const Signal out = engine.renderBlocks(3);
+        EXPECT_NEAR(out.channel(ZIRK_SPEAKER_LOW_FREQUENCY).back(), channels == 6, 1e-6f) << channels;
+        EXPECT_GT(out.left().back(), 0.1f) << channels;
+    }
+}
+
 TEST(SurroundSpatial3D, RawSpeakersFollowTheHostsMatrixIn3D)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});

@@ -603,8 +603,9 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     if (m3DLevel < 1) // the rest of the level plays in 2D, with the host's gains
         addThroughDefaultMix(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : inputs, inputs,
                              1 - m3DLevel, [this](int out, int in) { return hostGain(out, in); });
-    // The low-frequency speaker is not panned: the host's gains apply there.
-    if (mMixMatrix.mData && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
+    // The low-frequency speaker is not panned: the host's gains apply there. A matrix with fewer than six outputs has
+    // none for this speaker.
+    if (mMixMatrix.mData && mMixMatrix.numout() >= 6 && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
         for (int i = 0; i < inputs; ++i)
             matrix[ZIRK_SPEAKER_LOW_FREQUENCY * kKernelStride + i] = hostGain(ZIRK_SPEAKER_LOW_FREQUENCY, i);
     ZIRK_TRY(setMixMatrix(matrix, outputs, inputs, kKernelStride, false));
