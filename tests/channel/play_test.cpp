@@ -1,4 +1,5 @@
 // Playing on channels: what is heard, when a sound ends, and which handles stay valid.
+#include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "zirk_units.h"
@@ -232,6 +233,27 @@ TEST(Play, AFailedStartFreesItsChannel)
     engine->getChannelsPlaying(&playingCount);
     EXPECT_EQ(playingCount, 0);
     EXPECT_NE(engine.play(engine.sound(sawtooths(kBlock))), nullptr);
+}
+
+// Before a unit plays, the engine asks its process callback what the unit will do.
+TEST(Play, AUnitWhoseProcessCallbackFailsDoesNotStart)
+{
+    LogCapture log;
+    OfflineEngine engine;
+    static ZIRK_RESULT answer;
+    ZIRK_DSP_DESCRIPTION description = {.numoutputbuffers = 1};
+    description.process = [](ZIRK_DSP_STATE *, unsigned int, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *,
+                             bool, ZIRK_DSP_PROCESS_OPERATION) { return answer; };
+    ZIRK::DSP *unit = nullptr;
+    ASSERT_EQ(engine->createDSP(&description, &unit), ZIRK_OK);
+    for (const auto &[answerToQuery, expected] : {std::pair{ZIRK_ERR_DSP_SILENCE, ZIRK_OK},
+                                                  {ZIRK_ERR_DSP_DONTPROCESS, ZIRK_OK},
+                                                  {ZIRK_ERR_NO_MEMORY, ZIRK_ERR_NO_MEMORY}})
+    {
+        answer = answerToQuery;
+        EXPECT_EQ(engine->playDSP(unit, nullptr, true, nullptr), expected);
+    }
+    EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
 TEST(Play, AUnitStaysInItsChainWhenItIsAlsoPlayedAndStopped)

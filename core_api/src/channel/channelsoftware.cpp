@@ -113,9 +113,8 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
     // assume the mixer's format.
     const bool hasInputs = !dsp->isGenerator();
     int channels = 0;
-    ZIRK_TRY(dsp->getOutputChannelFormat(0, hasInputs ? mSystem->mSpeakerModeChannels : 0,
-                                         hasInputs ? mSystem->mSpeakerMode : ZIRK_SPEAKERMODE_DEFAULT, nullptr,
-                                         &channels, nullptr));
+    ZIRK_TRY(dsp->queryOutputFormat(hasInputs ? mSystem->mSpeakerModeChannels : 0,
+                                    hasInputs ? mSystem->mSpeakerMode : ZIRK_SPEAKERMODE_DEFAULT, &channels, nullptr));
 
     DSPResamplerSetup setup;
     setup.mChannels = uint32_t(std::max(channels, 1));

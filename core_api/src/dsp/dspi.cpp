@@ -410,18 +410,25 @@ ZIRK_RESULT DSPI::getChannelFormat(uint32_t *channelmask, int *numchannels, ZIRK
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::getOutputChannelFormat(uint32_t, int inchannels, ZIRK_SPEAKERMODE inspeakermode, uint32_t *outmask,
-                                         int *outchannels, ZIRK_SPEAKERMODE *outspeakermode)
+ZIRK_RESULT DSPI::queryOutputFormat(int inchannels, ZIRK_SPEAKERMODE inspeakermode, int *outchannels,
+                                    ZIRK_SPEAKERMODE *outspeakermode)
 {
     Format format;
     const auto memoryOwner = setMemoryOwner();
     mSystem->lockDSPGraph();
     callEvent(DSP_EVENT_CLOCK);
-    queryOutput({inchannels, inspeakermode}, 0, false, mJob.is(DSP_BYPASS), &format);
+    const ZIRK_RESULT result = queryOutput({inchannels, inspeakermode}, 0, false, mJob.is(DSP_BYPASS), &format);
     mSystem->unlockDSPGraph();
-    give(outmask, 0);
     give(outchannels, format.channels);
     give(outspeakermode, format.mode);
+    return result == ZIRK_ERR_DSP_DONTPROCESS || result == ZIRK_ERR_DSP_SILENCE ? ZIRK_OK : result;
+}
+
+ZIRK_RESULT DSPI::getOutputChannelFormat(uint32_t, int inchannels, ZIRK_SPEAKERMODE inspeakermode, uint32_t *outmask,
+                                         int *outchannels, ZIRK_SPEAKERMODE *outspeakermode)
+{
+    give(outmask, 0);
+    queryOutputFormat(inchannels, inspeakermode, outchannels, outspeakermode); // the unit has a format even if it fails
     return ZIRK_OK;
 }
 

@@ -286,6 +286,9 @@ public:
     // Returns the output format that the unit would have for an input in the given format.
     ZIRK_RESULT getOutputChannelFormat(uint32_t inmask, int inchannels, ZIRK_SPEAKERMODE inspeakermode,
                                        uint32_t *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
+    // The same, but returns the failure if the unit's process callback fails.
+    ZIRK_RESULT queryOutputFormat(int inchannels, ZIRK_SPEAKERMODE inspeakermode, int *outchannels,
+                                  ZIRK_SPEAKERMODE *outspeakermode);
 
     ZIRK_RESULT getInfo(char *name, uint32_t *version, int *channels, int *configwidth, int *configheight);
     ZIRK_RESULT getType(ZIRK_DSP_TYPE &type);

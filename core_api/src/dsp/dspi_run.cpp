@@ -229,7 +229,7 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     if (meters) [[unlikely]]
         meterInput(length, meters, &inputLevels);
     bool isUnchanged = isBypassSettled; // the output equals the input, so one measurement is enough for both meters
-    if (queryResult == ZIRK_OK)
+    if (queryResult != ZIRK_ERR_DSP_DONTPROCESS && queryResult != ZIRK_ERR_DSP_SILENCE)
     {
         ZIRK_TRY(process(length, tick, format, processResult));
         dropLongSilence(length, inputsIdle);
@@ -438,7 +438,8 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 }
 
 // Asks the unit what it will do in this block: process, leave its input unchanged (ZIRK_ERR_DSP_DONTPROCESS), or be
-// silent (ZIRK_ERR_DSP_SILENCE). `output` gets the format of the unit's output.
+// silent (ZIRK_ERR_DSP_SILENCE). Any other result means that the unit has failed. `output` gets the format of the
+// unit's output.
 [[gnu::hot]] ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed,
                                            Format *output)
 {
@@ -456,9 +457,8 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
         *output = {std::min(out.mChannels, ZIRK_MAX_CHANNEL_WIDTH), out.speakermode};
     else // the unit has set no format, which is allowed for units without inputs
         *output = inputFormat(0, ZIRK_SPEAKERMODE_DEFAULT, {});
-    if (ZIRK_CHECK(result == ZIRK_OK || result == ZIRK_ERR_DSP_DONTPROCESS || result == ZIRK_ERR_DSP_SILENCE))
-        return result;
-    return ZIRK_OK;
+    ZIRK_CHECK(result == ZIRK_OK || result == ZIRK_ERR_DSP_DONTPROCESS || result == ZIRK_ERR_DSP_SILENCE);
+    return result;
 }
 
 // --- Processing.
