@@ -789,6 +789,23 @@ TEST(Play, ABidirectionalLoopKeepsItsDirectionWhenItsFrequencyIsSetAgain)
     }
 }
 
+TEST(Play, SyncPointsAreReportedWhenASoundEntersItsLoopBackwards)
+{
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(sawtooths(2000), 48000, ZIRK_LOOP_NORMAL);
+    for (const int offset : {100, 400, 1100, 1900})
+        EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+    gReportedPoints.clear();
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    channel->setCallback(onSyncPoint);
+    channel->setLoopPoints(1000, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM);
+    channel->setPosition(300, ZIRK_TIMEUNIT_PCM);
+    channel->setFrequency(-48000);
+    channel->setPaused(false);
+    engine.renderBlocks(2); // after frame 0, the sound continues at frame 1999
+    EXPECT_EQ(gReportedPoints, (std::vector{0, 3}));
+}
+
 // A music game lets the player practise a part of a song in a loop. Then the game removes the loop, and the song
 // continues. The sync points after the loop must not be reported before they are heard.
 TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)

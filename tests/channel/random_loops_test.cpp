@@ -58,7 +58,9 @@ struct LoopModel
             passedPoints.push_back(int(point - points.begin()));
         const bool isInLoop = isLooping() && (!playsBackwards || position >= start);
         position += playsBackwards ? -1 : 1;
-        if (isInLoop && playsBackwards && position < start)
+        // Backwards, the sound turns around at the start of the loop. If it was before the loop, it plays down to frame
+        // 0, and then continues in the loop.
+        if (isLooping() && playsBackwards && position < (isInLoop ? start : 0))
             turnAround(2 * start - position);
         else if (isInLoop && !playsBackwards && position == end)
             continueInLoop(position);

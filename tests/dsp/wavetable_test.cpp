@@ -102,7 +102,8 @@ TEST(WaveTable, PlaysLoopsInBothDirections)
         {"starts after the loop", ZIRK_LOOP_NORMAL, -1, 1, 6, {3, 4, 2, 3}},
         {"backwards", ZIRK_LOOP_NORMAL, -1, -1, 4, {4, 3, 2, 4, 3, 2, 4}},
         {"backwards into the loop", ZIRK_LOOP_NORMAL, -1, -1, 6, {6, 5, 4, 3, 2, 4, 3}},
-        {"backwards, starts before the loop", ZIRK_LOOP_NORMAL, -1, -1, 1, {1, 0, 0, 0}},
+        // After frame 0 comes position -1. This is frame 2 of the loop, which has three frames.
+        {"backwards, starts before the loop", ZIRK_LOOP_NORMAL, -1, -1, 1, {1, 0, 2, 4, 3, 2, 4}},
         {"backwards without a loop", 0, 0, -1, 6, {6, 5, 4, 3, 2, 1, 0, 0}},
         // Playback turns around at position 5, the end of frame 4. At this position, frame 4 is heard once more, so
         // frame 4 is heard three times in a row. The loop count has no effect on bidirectional loops.

@@ -153,6 +153,13 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
     if (!from.backwards && from.sample >= loopEnd && (to.backwards || !isToAhead()))
         from = isBidirectional ? Playhead{std::max(loopStart, loopEnd - std::min(from.sample - loopEnd, loopEnd)), true}
                                : Playhead{uint32_t(loop.wrap(from.sample)), false};
+    // If playback began before the loop, and has passed the first sample backwards, it has gone on in the loop, too.
+    if (from.backwards && from.sample < loopStart && !(to.backwards && isToAhead()))
+    {
+        addPoints(0, from.sample + 1, true);
+        from = isBidirectional ? Playhead{std::min(2 * loopStart + 1, loopEnd), false}
+                               : Playhead{loopEnd - 1 - loopStart % loop.length, true};
+    }
 
     // How often has playback reached an end of the loop, where it jumps or changes direction?
     int endsReached = isBidirectional ? 2 : 1;

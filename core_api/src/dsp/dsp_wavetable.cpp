@@ -50,6 +50,7 @@ struct DSPWaveTable::SoundLimits
     int64_t loopStart = 0; // start of the loop that contains the position, or that the position will reach
     int64_t loopEnd = 0;
     bool loops = false; // true: the sound loops at `start` or `end`; false: it ends there
+    bool entersLoopAtStart = false; // plays backwards, and goes on in the loop when it has passed its first frame
     bool bidirectional = false;
     bool backwards = false;
     bool wrapsBefore = false; // before the first frame of the loop, interpolation reads frames from the loop's end
@@ -124,8 +125,13 @@ struct DSPWaveTable::SoundLimits
     bool &wrapsBehind = backwards ? limits.wrapsAfter : limits.wrapsBefore;
     bool &wrapsAhead = backwards ? limits.wrapsBefore : limits.wrapsAfter;
     wrapsBehind = mHasLooped && !isBeforeLoop && !isAfterLoop;
-    if (!hasLoop(ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) || (backwards && isBeforeLoop))
+    if (!hasLoop(ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL))
         return limits;
+    if (backwards && isBeforeLoop)
+    {
+        limits.entersLoopAtStart = true;
+        return limits;
+    }
     if (backwards && isAfterLoop) // first plays down to the end of the loop
     {
         limits.start = limits.loopEnd;
@@ -200,7 +206,7 @@ struct DSPWaveTable::SoundLimits
 // In a bidirectional loop, also reverses the direction.
 int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
 {
-    const int64_t start = limits.start * kOneFrame, end = limits.end * kOneFrame;
+    const int64_t start = limits.loopStart * kOneFrame, end = limits.loopEnd * kOneFrame;
     mHasLooped = true;
     if (limits.bidirectional)
     {
@@ -324,7 +330,7 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t framesWith
         }
         if (isWithinLimits())
             continue;
-        if (limits.loops)
+        if (limits.loops || limits.entersLoopAtStart)
         {
             position = loopBack(limits, position);
             ++loopsPlayed;
