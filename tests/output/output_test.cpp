@@ -183,6 +183,19 @@ TEST_F(DeviceTest, ADeviceWithAnotherRateGetsTheSamePitch)
     EXPECT_LT(heard.rest, 0.005f);
 }
 
+TEST_F(DeviceTest, ASlowBufferedDeviceGetsAllItsFrames)
+{
+    LogCapture log;
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    device.rate = 8000;
+    device.framesPerRead = 500;   // 3000 frames of the mixer
+    device.mixedFrames = 6 * 512; // for this device, the ring buffer has 7 blocks: see ScriptedDevice::mixedFrames
+    start();
+    EXPECT_TRUE(waitUntil([&] { return device.mixedFrames > 20000; }));
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    EXPECT_FALSE(log.contains("starvation")) << log.text();
+}
+
 TEST_F(DeviceTest, ADeviceWithMoreSpeakersGetsStereoInFront)
 {
     LogCapture log;

@@ -277,7 +277,16 @@ ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
                                          Output::mixResampleCallback, mOutput, &mOutputResampler));
     }
     if (mOutput->mDescription.method == ZIRK_OUTPUT_METHOD_BUFFERED)
+    {
+        if (mOutputResampler)
+        {
+            // While the device reads one block at its own rate, the resampler reads this many blocks of the mixer. One
+            // more must be ready, because the resampler reads ahead.
+            const int blocksPerRead = (mDSPSampleRate + mOutput->mSampleRate - 1) / mOutput->mSampleRate;
+            blockCount = std::max(blockCount, blocksPerRead + 1);
+        }
         ZIRK_TRY(createOutputRingBuffer(blockCount, additionalBlocks));
+    }
     else
         releaseOutputRingBuffer();
     mBlocksAhead = mOutputRingBuffer ? mOutputRingBuffer->maxBlockCount() : mDSPBufferLength / mDSPBlockSize;
