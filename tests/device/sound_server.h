@@ -120,6 +120,18 @@ public:
         sendCommand("set-default-source cable.monitor");
     }
     void unplugCable() const { sendCommand("unload-module module-null-sink"); }
+    // Adds 5.1 speakers as the default output. The test can't record them.
+    void plugInSurroundSpeakers() const
+    {
+        sendCommand("load-module module-null-sink sink_name=surround channels=6 rate=48000 format=float32le "
+                    "channel_map=front-left,front-right,front-center,lfe,rear-left,rear-right");
+        sendCommand("set-default-sink surround");
+    }
+    // Whether a program plays a sound with this number of channels.
+    bool playsChannels(int count) const
+    {
+        return sendCommand("list-sink-inputs").find(" " + std::to_string(count) + "ch ") != std::string::npos;
+    }
 
     // Creates a file in the folder that contains the server's socket. The engine watches this folder, and looks for
     // devices again when a file appears or disappears.

@@ -4,6 +4,7 @@
 #include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "support/mixer_ahead.h"
+#include "support/offline_engine.h"
 #include "zirk.hpp"
 #include "zirk_units.h"
 
@@ -180,6 +181,39 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
     const Signal recorded = engine.listen(server, 0.5);
     for (int channel = 0; channel < 6; ++channel)
         EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
+}
+
+// A game mixes in 5.1. On stereo speakers, the engine converts the mix itself, because the server would make the sounds
+// behind the listener too soft. When the default output changes, the mix must fit the new speakers.
+TEST(SoundServer, ASurroundMixIsConvertedForTheSpeakersThatTheDeviceHas)
+{
+    Signal surroundLeft{Samples(6 * 4800), 6};
+    for (size_t i = 4; i < surroundLeft.samples.size(); i += 6)
+        surroundLeft.samples[i] = 0.5f;
+    OfflineEngine offline({.speakermode = ZIRK_SPEAKERMODE_5POINT1, .deviceMode = ZIRK_SPEAKERMODE_STEREO});
+    offline.play(offline.sound(surroundLeft));
+    const float expected = offline.renderBlocks(3).left().back();
+
+    SoundServer server;
+    LogCapture log;
+    Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_5POINT1);
+    engine.play(surroundLeft);
+    const Signal recorded = engine.listen(server, 0.5);
+    EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], expected, 1e-5f);
+
+    const auto waitForChannels = [&](int channels)
+    {
+        return waitUntil(
+            [&]
+            {
+                EXPECT_EQ(engine->update(), ZIRK_OK);
+                return server.playsChannels(channels);
+            });
+    };
+    server.plugInSurroundSpeakers();
+    EXPECT_TRUE(waitForChannels(6));
+    server.unplugCable();
+    EXPECT_TRUE(waitForChannels(2));
 }
 
 // Without a sound server, the engine itself must convert its output to the sample rate of the sound card. This test

@@ -361,6 +361,7 @@ public:
     // and each write reduces it.
     uint32_t freeFrames = 0;
     bool hasUnderrun = false; // there was an underrun since the player last read this flag
+    bool mustReopen = false;  // see AudioStream::mustReopen
 };
 
 // Plays through the sound server, without ALSA.
@@ -372,14 +373,15 @@ public:
     {
     }
 
-    // Connects to the server with the requested format, because the server accepts every format. Returns false if the
-    // server can't be used, or has no device.
-    bool open(const AudioRequest &request)
+    // Connects to the server with the requested sample rate, because the server accepts every rate. `format` gets the
+    // channels of the device if it has fewer than requested. Returns false if the server can't be used, or has no
+    // device.
+    bool open(const AudioRequest &request, AudioFormat *format)
     {
         const BufferSizes sizes(request, request.format.rate);
         targetFrames = sizes.device;
         chunkFrames = sizes.getChunkFrames(targetFrames);
-        return mServer.open(request.format, targetFrames, chunkFrames, mWakeEvent.file(), mCloseRequest.isRequested);
+        return mServer.open(format, targetFrames, chunkFrames, mWakeEvent.file(), mCloseRequest.isRequested);
     }
 
     bool isConnected() const { return mServer.isConnected(); }
@@ -393,6 +395,7 @@ private:
         if (frames < 0)
             return frames;
         hasUnderrun |= mServer.takeUnderrun();
+        mustReopen = mServer.mustReopen();
         freeFrames = std::min(uint32_t(frames), targetFrames);
         return 0;
     }
@@ -567,7 +570,7 @@ private:
             Owned<PulseSink> server = make<PulseSink>(mWakeEvent, mCloseRequest);
             if (!server)
                 return -ENOMEM;
-            if (server->open(mRequest))
+            if (server->open(mRequest, &format))
             {
                 mSink.reset(server.release());
                 return 0;
@@ -612,6 +615,7 @@ private:
         framesInDevice = mSink->targetFrames - mSink->freeFrames;
         if (std::exchange(mSink->hasUnderrun, false))
             hadUnderrun = true;
+        mustReopen = mSink->mustReopen;
     }
 
     // Copies frames from the ring buffer to the sink.

@@ -61,7 +61,9 @@ public:
     static constexpr int kStreamReady = 2;
     // The device works in steps of BufferAttributes::minreq for playing, or BufferAttributes::fragsize for recording.
     static constexpr int kStreamEarlyRequests = 0x4000;
-    static constexpr int kSampleFloat32 = 5; // little-endian
+    static constexpr int kStreamStartPaused = 0x1;
+    static constexpr int kStreamFixChannels = 0x100; // the stream gets as many channels as the device has
+    static constexpr int kSampleFloat32 = 5;         // little-endian
     static constexpr int kChannelMapAlsa = 1;
     static constexpr int kSeekRelative = 0; // append to the frames written before
     // Events of inputs. A new output causes such an event, too, because each output has an input that records it.
@@ -125,10 +127,14 @@ public:
                                    pa_stream *) = find("pa_stream_connect_playback");
     int (*stream_connect_record)(pa_stream *, const char *device, const BufferAttributes *, int flags) =
         find("pa_stream_connect_record");
+    int (*stream_disconnect)(pa_stream *) = find("pa_stream_disconnect");
     int (*stream_get_state)(const pa_stream *) = find("pa_stream_get_state");
+    const SampleSpec *(*stream_get_sample_spec)(pa_stream *) = find("pa_stream_get_sample_spec");
     const char *(*stream_get_device_name)(const pa_stream *) = find("pa_stream_get_device_name");
     void (*stream_set_underflow_callback)(pa_stream *, void (*)(pa_stream *, void *data), void *data) =
         find("pa_stream_set_underflow_callback");
+    void (*stream_set_moved_callback)(pa_stream *, void (*)(pa_stream *, void *data), void *data) =
+        find("pa_stream_set_moved_callback");
     size_t (*stream_writable_size)(const pa_stream *) = find("pa_stream_writable_size");
     int (*stream_write)(pa_stream *, const void *, size_t bytes, void (*free)(void *), int64_t offset, int seek) =
         find("pa_stream_write");
@@ -257,11 +263,14 @@ class PulsePlayer final : public PulseStream
 {
 public:
     // Opens the default device with a buffer of `frames` frames. The server then requests at least `blockFrames` frames
-    // at a time.
-    bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int wakeFile,
-              const std::atomic<bool> &stop)
+    // at a time. If `format` has more channels than the device, it gets the channels of the device. Otherwise the
+    // server would convert the sound, and sounds beside and behind the listener would become too soft.
+    bool open(AudioFormat *format, uint32_t frames, uint32_t blockFrames, int wakeFile, const std::atomic<bool> &stop)
     {
-        if (!connectToServer(format, wakeFile, stop))
+        if (!connectToServer(*format, wakeFile, stop))
+            return false;
+        mIsSurround = format->channels > 2;
+        if (mIsSurround && !limitChannels(format, stop))
             return false;
         // `prebuf`: the device starts to play when there is no room for another block.
         const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
@@ -272,9 +281,10 @@ public:
         const auto connectTo = [&](const char *device)
         {
             pa.stream_set_underflow_callback(mStream, onUnderflow, this);
+            pa.stream_set_moved_callback(mStream, onMoved, this);
             return pa.stream_connect_playback(mStream, device, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr);
         };
-        if (!openStream("Playback", format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
+        if (!openStream("Playback", *format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
             return false;
         subscribeToDeviceChanges();
         return true;
@@ -289,6 +299,8 @@ public:
 
     // Returns whether there was an underrun since the last call.
     bool takeUnderrun() { return std::exchange(mHadUnderrun, false); }
+    // Whether the server has moved a surround sound to another device, which may have more or fewer channels.
+    bool mustReopen() const { return mIsSurround && mHasMoved; }
 
     // Waits until all frames have been played, at most `ms` milliseconds.
     void drain(uint32_t ms)
@@ -301,6 +313,22 @@ public:
     }
 
 private:
+    // Reduces the channels of `format` to those of the device. To find out their number, opens a paused stream.
+    bool limitChannels(AudioFormat *format, const std::atomic<bool> &stop)
+    {
+        const auto connectTo = [&](const char *device)
+        {
+            return pa.stream_connect_playback(mStream, device, nullptr, pa.kStreamStartPaused | pa.kStreamFixChannels,
+                                              nullptr, nullptr);
+        };
+        if (!openStream("Playback", *format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
+            return false;
+        format->channels = std::min<int>(format->channels, pa.stream_get_sample_spec(mStream)->channels);
+        mFrameBytes = uint32_t(format->channels) * uint32_t(sizeof(float));
+        pa.stream_disconnect(mStream);
+        return true;
+    }
+
     // Asks the server to report when devices are added or removed. os_devices.cpp can't detect this for all devices:
     // only the server knows some of them, such as wireless ones.
     void subscribeToDeviceChanges()
@@ -319,12 +347,15 @@ private:
     }
 
     static void onUnderflow(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mHadUnderrun = true; }
+    static void onMoved(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mHasMoved = true; }
     static void onDrained(pa_stream *, int, void *self)
     {
         static_cast<PulsePlayer *>(self)->mHasEvent = true;
         static_cast<PulsePlayer *>(self)->mIsDrained = true;
     }
 
+    bool mIsSurround = false; // the engine mixes for more than two speakers
+    bool mHasMoved = false;   // the server has moved the stream to another device
     bool mHadUnderrun = false;
     bool mIsDrained = false;
 };

@@ -96,6 +96,8 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs)
 {
     if (mStream->result == ZIRK_OK && !hasRoom())
         mStream->framesMoved.wait(maxMs);
+    if (mStream->mustReopen)
+        state->requestreset(state); // the stream plays until an update has opened the new one
     const ZIRK_RESULT result = mStream->result;
     if (result != ZIRK_OK)
     {
