@@ -728,11 +728,14 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
                                                   {ZIRK_LOOP_NORMAL, -1, 700},
                                                   {ZIRK_LOOP_BIDIRECTIONAL, 1, 700},
                                                   {ZIRK_LOOP_BIDIRECTIONAL, -1, 700},
+                                                  // Here each update covers more than two loops.
+                                                  {ZIRK_LOOP_NORMAL, 1, 200},
+                                                  {ZIRK_LOOP_NORMAL, -1, 200},
                                                   // Here the loop changes its direction exactly at the end of a block.
                                                   {ZIRK_LOOP_BIDIRECTIONAL, 1, 2 * kBlock}})
     {
         SCOPED_TRACE(testing::Message() << mode * direction << ", " << length);
-        const std::vector points{0, 1, 300, 650, length - 1};
+        const std::vector points{0, 1, length * 3 / 7, length - 50, length - 1};
         std::vector<int> expected;
         for (int i = 0, step = direction, frame = step > 0 ? 0 : length - 1; i < (kBlocks - 1) * kBlock; ++i)
         {

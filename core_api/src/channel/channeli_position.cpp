@@ -125,8 +125,7 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
     return ZIRK_OK;
 }
 
-// Assumes that playback has reached an end of the loop at most once, or twice if the loop is bidirectional. The caller
-// holds CRIT_SOUND.
+// Assumes that a bidirectional loop has changed its direction at most twice. The caller holds CRIT_SOUND.
 void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
@@ -167,6 +166,10 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
         endsReached = 1;
     else if (isToAhead())
         endsReached = 0;
+    // If the last update was long ago, the loop may have started again more often.
+    constexpr int kMaxLoops = 1000; // limits the time that a loop of a few samples takes here
+    if (!isBidirectional && from.loops != Playhead::kUnknown)
+        endsReached = std::max(endsReached, std::min(int(to.loops - from.loops), kMaxLoops));
     for (; endsReached > 0; --endsReached)
     {
         from.backwards ? addPoints(loopStart, from.sample + 1, true) : addPoints(from.sample, loopEnd, false);
@@ -182,16 +185,26 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
     const SoundI *const sound = mRealChannel->mSound;
     if (!sound)
         return ZIRK_OK;
+    // Read before the position: see DSPSource::mLoopsPlayed. In a stream, this number belongs to the ring buffer.
+    const uint32_t loops = mRealChannel->isStream() ? 0 : mOwnVoice.getLoopsPlayed();
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
-    const Playhead newPlayhead = {frameOf(position), mOwnVoice.isBackwards()};
+    const Playhead newPlayhead = {frameOf(position), mOwnVoice.isBackwards(), loops};
     const Playhead oldPlayhead = std::exchange(mReportedPlayhead, newPlayhead);
     if (mRealChannel->has(kVoicePositionRestored)) // a seek has failed, so the old position is back
     {
         mRealChannel->set(kVoicePositionRestored, false);
         hasJumped = true;
     }
-    if (hasJumped || newPlayhead == oldPlayhead || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
+    const bool hasStayed = newPlayhead.isAt(oldPlayhead);
+    const bool hasGoneBack =
+        newPlayhead.backwards ? newPlayhead.sample > oldPlayhead.sample : newPlayhead.sample < oldPlayhead.sample;
+    if (hasJumped ? !(mFlags & kChannelStarting) : hasStayed && oldPlayhead.loops == Playhead::kUnknown)
+        mReportedPlayhead.loops = Playhead::kUnknown;
+    else if (!hasJumped && hasGoneBack && loops == oldPlayhead.loops) // the voice has not counted this loop yet
+        ++mReportedPlayhead.loops;
+    if (hasJumped || (hasStayed && mReportedPlayhead.loops == oldPlayhead.loops) || !mCallback ||
+        !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
     if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel: `oldPlayhead` is too old
         return ZIRK_OK;
