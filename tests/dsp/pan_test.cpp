@@ -239,6 +239,20 @@ TEST(Pan, DefaultMatricesConvertBetweenLayouts)
     EXPECT_NEAR(downmix.at[0][1], 0, 1e-5);
 }
 
+TEST(Pan, WithoutHeightSpeakersTheSpeakersBelowPlayTheHeightChannels)
+{
+    const Pan source = layoutOf(ZIRK_SPEAKERMODE_7POINT1POINT4);
+    const int channelBelow[] = {0, 1, 6, 7}; // for the channels 8 to 11
+    for (ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_7POINT1})
+    {
+        Matrix matrix;
+        Pan::getDefaultMatrix(source, layoutOf(mode), 12, matrix.at[0], 1);
+        for (int i = 0; i < 4; ++i)
+            for (const auto &row : matrix.at)
+                EXPECT_EQ(row[8 + i], row[channelBelow[i]]) << "mode " << mode << ", channel " << 8 + i;
+    }
+}
+
 TEST(Pan, TheGainFallsWithTheDistance)
 {
     const float inf = INFINITY;

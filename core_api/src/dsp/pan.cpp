@@ -632,6 +632,18 @@ void Pan::getDefaultMatrix(const Pan &source, const Pan &target, int rowStride, 
         const bool bothHaveLfe = source.mLfeChannel >= 0 && target.mLfeChannel >= 0;
         sumSurround(source, target, rowStride, matrix, 0, 0, 360, 0, bothHaveLfe ? 1 : 0, gain);
     }
+
+    if (target.hasHeight())
+        return;
+    // Each height channel is played like the channel of the speaker below it.
+    for (const Speaker &height : source.mHeight)
+    {
+        const auto isCloser = [&height](const Speaker &a, const Speaker &b)
+        { return angularDistance(a.angle, height.angle) < angularDistance(b.angle, height.angle); };
+        const Speaker &below = *std::min_element(source.mRing.begin(), source.mRing.end(), isCloser);
+        for (int channel = 0; channel < target.mChannels; ++channel)
+            matrix[channel * rowStride + height.channel] += matrix[channel * rowStride + below.channel];
+    }
 }
 
 ZIRK_RESULT Pan::calculateRolloff(int mode, float *gain, float distance, float minDistance, float maxDistance,
