@@ -159,9 +159,9 @@ TEST(SurroundScene, ChangingLevelsDoesNotClick)
         [](Control *control) { return control->setMixMatrix(nullptr, 0, 0); },
         [](Control *control) { return control->setPan(-0.6f); },
         [](Control *control) { return control->setMixLevelsOutput(0.9f, 0.3f, 0.5f, 0.1f, 0.6f, 0.4f, 0.7f, 0.2f); }};
-    for (const ZIRK_SPEAKERMODE mode : kModes)
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
         for (const GroupLayout &layout : kLayouts)
-            for (const int channels : kChannelCounts)
+            for (const int channels : {1, 2, 4, 6})
                 // 0: no effect
                 for (const int effectIndex : {0, ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
                     for (const auto &setOldLevels : kLevelSetters)

@@ -392,6 +392,34 @@ static bool isAtOrAboveFader(const DSPI *unit)
     return unit;
 }
 
+// Adapts the gains of a conversion from `in` to `out` channels to `back`, the gains of the opposite conversion: a
+// signal that is converted to the format with more channels and back must not change. This is Newton's method for the
+// inverse of a matrix: each step doubles the number of correct digits.
+static void makeReversible(float *gains, const float *back, int out, int in)
+{
+    constexpr int kSteps = 5;
+    for (int step = 0; step < kSteps; ++step)
+    {
+        float correction[kKernelSize]; // 2 - back * gains
+        for (int row = 0; row < in; ++row)
+            for (int column = 0; column < in; ++column)
+            {
+                float sum = row == column ? 2 : 0;
+                for (int i = 0; i < out; ++i)
+                    sum -= back[row * kKernelStride + i] * gains[i * kKernelStride + column];
+                correction[row * kKernelStride + column] = sum;
+            }
+        for (int row = 0; row < out; ++row)
+        {
+            float sums[ZIRK_MAX_CHANNEL_WIDTH] = {};
+            for (int i = 0; i < in; ++i)
+                for (int column = 0; column < in; ++column)
+                    sums[column] += gains[row * kKernelStride + i] * correction[i * kKernelStride + column];
+            std::copy_n(sums, in, gains + row * kKernelStride);
+        }
+    }
+}
+
 // At the start of the buffer, ramps from a mix of its channels to the unchanged signal. The mix converts the first
 // `mixInputs` channels to `mixOutputs` channels. A mono signal is converted to or from the front pair. But if the unit
 // is above the fader of its chain, and the bus is mono, all channels count equally.
@@ -399,7 +427,8 @@ ZIRK_RESULT DSPI::rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOut
 {
     float gains[kKernelSize] = {};
     const bool isRaw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    if (const int widerCount = std::max(mixInputs, mixOutputs); std::min(mixInputs, mixOutputs) == 1 && !isRaw)
+    const int widerCount = std::max(mixInputs, mixOutputs), narrowerCount = std::min(mixInputs, mixOutputs);
+    if (narrowerCount == 1 && !isRaw)
     {
         const bool endsInMonoBus = isAtOrAboveFader(this) && busChannels() == 1;
         float monoGains[kKernelSize] = {};
@@ -409,6 +438,19 @@ ZIRK_RESULT DSPI::rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOut
     }
     else
         ZIRK_TRY(buildDefaultMixMatrix(gains, isRaw, mixOutputs, mixInputs, 1));
+
+    // Above the fader, the fader or the bus also converts the signal between these two formats: to the wider one, or to
+    // the narrower one if the bus has no more channels. A mix in the other direction must fit this conversion, or the
+    // levels would change. Only the conversions between speaker modes can be reversed.
+    const auto isSpeakerMode = [](int channels) { return speakerModeFromChannels(channels) != ZIRK_SPEAKERMODE_RAW; };
+    const bool isBusNarrow = busChannels() <= narrowerCount;
+    if (!isRaw && narrowerCount > 1 && isSpeakerMode(mixInputs) && isSpeakerMode(mixOutputs) &&
+        isAtOrAboveFader(this) && isBusNarrow == (mixInputs < mixOutputs))
+    {
+        float back[kKernelSize] = {};
+        ZIRK_TRY(buildDefaultMixMatrix(back, false, mixInputs, mixOutputs, 1));
+        makeReversible(gains, back, mixOutputs, mixInputs);
+    }
     ZIRK_TRY(buffer.unshare());
     const int channels = buffer.mNumChannels;
     const uint32_t rampFrames = std::min(length, kRampSamples);
