@@ -179,6 +179,25 @@ TEST(SurroundScene, ChangingLevelsDoesNotClick)
                         }
 }
 
+// A 3D group mixes its sounds to mono, so the channel continues with another number of channels.
+TEST(SurroundScene, MovingASoundOutOfA3DGroupAndBackDoesNotClick)
+{
+    for (const ZIRK_SPEAKERMODE mode : kModes)
+        for (const int channels : kChannelCounts)
+            for (const bool is3D : {false, true})
+            {
+                SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << channels << " channels, 3D " << is3D);
+                Scene scene(mode, kLayouts[1], channels, is3D);
+                EXPECT_EQ(is3D ? ZIRK_OK : scene.channel->setPan(0.6f), ZIRK_OK);
+                scene.addEffect(ZIRK_DSP_TYPE_FADER, false, ZIRK_CHANNELCONTROL_DSP_HEAD);
+                ZIRK::ChannelGroup *master = nullptr;
+                EXPECT_EQ(scene.engine->getMasterChannelGroup(&master), ZIRK_OK);
+                for (ZIRK::ChannelGroup *newGroup : {master, scene.group})
+                    EXPECT_LT(scene.largestSlopeChangeAround([&] { scene.channel->setChannelGroup(newGroup); }),
+                              kMaxSlopeChange);
+            }
+}
+
 // The power must be the same for each position of the sound around the listener. In a 3D group, only the position of
 // the group decides from which direction the sound is heard.
 TEST(SurroundScene, A3DSoundIsEquallyLoudInAllDirections)

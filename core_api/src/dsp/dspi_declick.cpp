@@ -378,10 +378,15 @@ static bool handlesLayoutChanges(int type)
            !handlesLayoutChanges(mRegistration.mType);
 }
 
-// Is the output in this block the continuation of an audible sound, but with another number of channels?
+// Does the output in this block continue an audible sound with another number of channels, and must be crossfaded? This
+// includes all units that were moved: the connections at the new place have never carried the old channels, so they
+// can't smooth the change.
 [[gnu::hot]] bool DSPI::hasOutputLayoutChanged(uint32_t tick) const
 {
-    return !mOutputBuffer.isEmpty() && changesLayoutTo(mOutputBuffer.mNumChannels, tick) && !mLastOutput.isSilent();
+    const int channels = mOutputBuffer.mNumChannels;
+    const bool hasMoved = mTickBeforeMove == previousTick(tick);
+    return !mOutputBuffer.isEmpty() && mLastOutput.mNumChannels != channels && endedAudiblyBefore(tick) &&
+           (hasMoved || changesLayoutTo(channels, tick));
 }
 
 // Is the unit the fader of its chain, or above that fader?
