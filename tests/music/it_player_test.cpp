@@ -290,13 +290,28 @@ TEST(ITPlayer, PlaysTheRowsInTheOrderOfTheSong)
     }
 }
 
-// SB0 marks the start of a loop, and SB2 jumps back to this mark twice. So the three rows are played three times.
+// The command SB0 marks the start of a loop, and SB2 jumps back to this mark twice.
 TEST(ITPlayer, CommandsRepeatRows)
 {
-    ITFile file = songOfOnePattern({". . . SB0", "", ". . . SB2"});
-    file.speed = 1;
-    Song song(file);
-    EXPECT_EQ(song.codec().format.lengthpcm, 9 * kTickFrames);
+    const struct
+    {
+        std::vector<ITFile::Pattern> patterns;
+        uint32_t rowCount; // expected length of the song
+    } cases[] = {
+        {{{". . . SB0", "", ". . . SB2"}}, 3 * 3},
+        // After a loop, the mark moves to the next row. The second pattern doesn't have this row, so its SB1 repeats
+        // nothing.
+        {{{"", ". . . SB1"}, {"", ". . . SB1"}, {""}}, 2 * 2 + 2 + 1},
+    };
+    for (const auto &c : cases)
+    {
+        ITFile file = songOfOnePattern({});
+        file.speed = 1;
+        file.patterns = c.patterns;
+        file.orders.resize(c.patterns.size());
+        std::iota(file.orders.begin(), file.orders.end(), 0);
+        EXPECT_EQ(Song(file).codec().format.lengthpcm, c.rowCount * kTickFrames) << &c - cases;
+    }
 }
 
 // The command T sets the tempo in beats per minute. T0x slows the song down by x in each tick, T1x speeds it up. At 125

@@ -283,6 +283,8 @@ void MusicSong::loopPattern(MusicChannel &channel, int count)
         channel.loopRow = mRow;
         return;
     }
+    if (channel.loopRow >= rowsAtOrder(mOrder)) // the last loop has ended in the last row, or was in a longer pattern
+        return;
     channel.loopsLeft = channel.loopsLeft ? channel.loopsLeft - 1 : count;
     if (!channel.loopsLeft)
     {
