@@ -228,17 +228,22 @@ TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
         }
 }
 
+// In the second row, the effect L moves the envelope back to tick 0.
 TEST(Tracker, AnEnvelopeAndAFadeoutReduceTheVolume)
 {
+    constexpr int kEnvelopePosition = 21; // the number of the effect L
     ModuleFile file;
     file.samples = {constantAndRisingSamples()[0]};
     file.samples[0].envelope = {{0, 64}, {4, 32}, {8, 0}};
     file.samples[0].fadeout = 8192; // reduces the volume by a quarter of the full volume in each tick
-    file.patterns = {{{.note = kMiddleC, .instrument = 1}, {.row = 1, .note = kModuleKeyOff}}};
+    file.patterns = {{{.note = kMiddleC, .instrument = 1},
+                      {.row = 1, .effect = kEnvelopePosition},
+                      {.row = 2, .note = kModuleKeyOff}}};
     OpenSong song(XM, file.xm());
     // The envelope falls to its second point, the sustain point, and stays at 32 until the key-off. After the key-off,
     // the rest of the envelope and the fadeout both reduce the volume.
-    for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 32 * 0.75, 24 * 0.5, 16 * 0.25, 0.0})
+    for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 64.0, 56.0, 48.0, 40.0, 32.0, 32.0, //
+                            32 * 0.75, 24 * 0.5, 16 * 0.25, 0.0})
         EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01);
 }
 
