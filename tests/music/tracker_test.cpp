@@ -202,6 +202,24 @@ TEST(Tracker, EffectsChangeThePitch)
         expectTicks(test, 2, 25, playbackRate); // 25 Hz, because the measured slope is not exact
 }
 
+// In its last tick, the first row plays 7 semitones above the note. The second row starts no note in its first tick:
+// its note is delayed, or only the target of a slide. So the first note must be back at its own pitch.
+TEST(Tracker, AnArpeggioEndsWithItsRow)
+{
+    for (const ModuleFile::Format format : {MOD, S3M, XM})
+    {
+        const bool isS3M = format == S3M;
+        const ModuleCell arpeggio = {.effect = isS3M ? commandNumber('J') : 0, .parameter = 0x37},
+                         delay = {.effect = isS3M ? commandNumber('S') : 0xE, .parameter = 0xD3},
+                         slide = {.effect = isS3M ? commandNumber('G') : 3, .parameter = 1};
+        for (ModuleCell secondRow : {delay, slide})
+        {
+            secondRow.note = kMiddleC + 4;
+            expectTicks({"arpeggio", format, arpeggio, secondRow, {8363}}, 2, 25, playbackRate);
+        }
+    }
+}
+
 // The second half of the sample is silent. The offset effect starts a note in that half, or after the end of the
 // sample. The second row has this effect, but no note. So the note of the third row must play from the start of the
 // sample.

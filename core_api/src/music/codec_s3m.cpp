@@ -394,7 +394,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     if (slidesToNote(cell))
         channel.slideTarget = channel.notePeriod;
     if (keepsNote)
-        voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
+        voice.update &= ~MUSIC_START;
     if (isAudible)
         updateVoice(channel);
 }
@@ -416,7 +416,7 @@ void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
     {
         voice.period = previousPeriod;
         voice.volume = previousVolume;
-        voice.update = 0;
+        voice.update = MUSIC_FREQUENCY; // without the arpeggio or vibrato of the previous row
     }
 }
 

@@ -137,8 +137,7 @@ private:
     // row, the continue... functions each later tick.
     void startVolumeColumn(const CellContext &context);
     void continueVolumeColumn(const CellContext &context);
-    // `keepsNote` is true if the playing note slides to the pitch of the cell, so that no new note starts.
-    void startEffect(const CellContext &context, bool keepsNote);
+    void startEffect(const CellContext &context);
     void continueEffect(const CellContext &context);
     void startExtended(const CellContext &context);
     void continueExtended(const CellContext &context);

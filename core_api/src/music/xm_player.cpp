@@ -200,14 +200,14 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     applyNoteColumns(context);
     if (keepsNote)
         voice.update &= ~MUSIC_START;
-    startEffect(context, keepsNote);
+    startEffect(context);
     if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
     {
         // The note starts in a later tick: see continueExtended(). Until then, the previous note continues.
         voice.volume = voiceBeforeCell.volume;
         voice.period = voiceBeforeCell.period;
         voice.pan = voiceBeforeCell.pan;
-        voice.update = 0;
+        voice.update = MUSIC_FREQUENCY; // without the arpeggio or vibrato of the previous row
     }
     instrumentVibrato(context);
     if (isAudible)
@@ -363,7 +363,7 @@ void CodecXM::continueVolumeColumn(const CellContext &context)
 
 // --- Effects
 
-void CodecXM::startEffect(const CellContext &context, bool keepsNote)
+void CodecXM::startEffect(const CellContext &context)
 {
     const auto [channel, voice, instrument, sample, cell] = context;
     const int parameter = cell.parameter;
@@ -380,7 +380,6 @@ void CodecXM::startEffect(const CellContext &context, bool keepsNote)
         TrackerChannel::storeParameter(cell.effect == SLIDE_TO_NOTE ? &channel.slideSpeed : &channel.volumeSlide,
                                        parameter);
         channel.slideTarget = channel.notePeriod;
-        voice.update &= keepsNote ? ~(MUSIC_START | MUSIC_FREQUENCY) : ~MUSIC_FREQUENCY;
         break;
     case VIBRATO:
         channel.vibrato.set(cell);
