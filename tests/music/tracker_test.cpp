@@ -220,6 +220,23 @@ TEST(Tracker, AnArpeggioEndsWithItsRow)
     }
 }
 
+// An S3M module has a flag with which volume slides also act on the first tick. Without it, only fine slides do so,
+// such as 0xF3.
+TEST(Tracker, FastVolumeSlidesActOnTheFirstTick)
+{
+    constexpr int kFlagsOffset = 38, kFastSlides = 0x40;
+    for (const auto &[parameter, expected] : {std::pair(0x04, 28), {0x40, 36}, {0x0F, 17}, {0xF0, 47}, {0xF3, 29}})
+    {
+        ModuleFile file;
+        file.samples = constantAndRisingSamples();
+        file.patterns = {
+            {{.note = kMiddleC, .instrument = 1, .volume = 32, .effect = commandNumber('D'), .parameter = parameter}}};
+        std::string bytes = file.s3m();
+        bytes[kFlagsOffset] = kFastSlides;
+        EXPECT_NEAR(volume(OpenSong(S3M, bytes).read(kTickFrames)), expected, 0.01) << parameter;
+    }
+}
+
 // The second half of the sample is silent. The offset effect starts a note in that half, or after the end of the
 // sample. The second row has this effect, but no note. So the note of the third row must play from the start of the
 // sample.

@@ -334,10 +334,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     case SLIDE_VOLUME:
     {
         const int slide = TrackerChannel::storeParameter(&channel.volumeSlide, parameter);
-        const bool isFine = slide >> 4 == 15 || (slide & 15) == 15;
-        changeVolume(voice, isFine           ? volumeChangeOnFirstTick(slide)
-                            : mHasFastSlides ? volumeChangeOnLaterTicks(slide)
-                                             : 0);
+        changeVolume(voice, volumeChangeOnFirstTick(slide) + (mHasFastSlides ? volumeChangeOnLaterTicks(slide) : 0));
         break;
     }
     case SLIDE_DOWN:
