@@ -324,6 +324,11 @@ TEST(File, SwapsBytesAndDecrypts)
     uint8_t fifth = 0;
     file.read(&fifth, 1, 1, nullptr);
     EXPECT_EQ(fifth, decrypted[4]);
+    // Big-endian numbers are encrypted in the order in which the file stores their bytes.
+    file.seek(0, SEEK_FROM_START);
+    file.set(File::BYTE_SWAP);
+    EXPECT_EQ(file.get<uint32_t>(&number), ZIRK_OK);
+    EXPECT_EQ(number, uint32_t(decrypted[0] << 24 | decrypted[1] << 16 | decrypted[2] << 8 | decrypted[3]));
     file.close();
 }
 

@@ -208,14 +208,14 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         mCurrentPosition = startPosition;
         return result;
     }
+    if (mKeyLength)
+        decrypt(out, totalRead);
     if (has(BYTE_SWAP) && size == 2)
         for (uint32_t i = 0; i + 2 <= totalRead; i += 2)
             std::swap(out[i], out[i + 1]);
     if (has(BYTE_SWAP) && size == 4)
         for (uint32_t i = 0; i + 4 <= totalRead; i += 4)
             std::reverse(out + i, out + i + 4);
-    if (mKeyLength)
-        decrypt(out, totalRead);
     if (countRead && size)
         *countRead = totalRead / size;
     return result == ZIRK_OK && readableBytes < wantedBytes ? ZIRK_ERR_FILE_EOF : result;
