@@ -42,6 +42,14 @@ const Signal &song()
     return signal;
 }
 
+std::string flacSong()
+{
+    std::vector<int32_t> integerSamples;
+    for (const float sample : song().samples)
+        integerSamples.push_back(int32_t(sample * 32768));
+    return makeFlac(integerSamples, {.rate = kRate});
+}
+
 // Returns an MP3 file with frames of different sizes. Its first frame contains a table of contents for seeking.
 std::string variableBitrateSong()
 {
@@ -118,6 +126,16 @@ TEST_P(NetStream, PlaysAFileWithALongHeader)
     wav.insert(12, "JUNK" + std::string(reinterpret_cast<const char *>(&junkBytes), 4) + std::string(junkBytes, 'j'));
     HttpServer server(respond("HTTP/1.0 200 OK", "", wav));
     ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(sound);
+    engine.play(sound);
+    EXPECT_EQ(difference(engine.renderBlocks(10).left(), song().left(0, 10 * 512)), 0);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+TEST_P(NetStream, PlaysAFLACFileOfUnknownLength)
+{
+    HttpServer server(serveFile(flacSong(), false));
+    ZIRK::Sound *sound = open(server.url("/song.flac"), ZIRK_CREATESTREAM | GetParam());
     ASSERT_TRUE(sound);
     engine.play(sound);
     EXPECT_EQ(difference(engine.renderBlocks(10).left(), song().left(0, 10 * 512)), 0);
@@ -246,11 +264,7 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
 // been no seek.
 TEST_P(NetStream, ASeekThatTheServerRefusesKeepsThePosition)
 {
-    std::vector<int32_t> integerSamples;
-    for (const float sample : song().samples)
-        integerSamples.push_back(int32_t(sample * 32768));
-    for (const std::string &file :
-         {makeWav(song(), kRate), makeOgg(song(), kRate), makeFlac(integerSamples, {.rate = kRate})})
+    for (const std::string &file : {makeWav(song(), kRate), makeOgg(song(), kRate), flacSong()})
     {
         std::atomic<bool> refusesNextRequest = false;
         const HttpAnswer serveSong = serveFile(file);

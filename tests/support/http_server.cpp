@@ -130,7 +130,7 @@ HttpAnswer respond(const std::string &status, const std::string &headers, const 
     return [=](HttpConnection &client) { client.send(status + "\r\n" + headers + "\r\n" + body); };
 }
 
-HttpAnswer serveFile(const std::string &bytes)
+HttpAnswer serveFile(const std::string &bytes, bool statesLength)
 {
     return [=](HttpConnection &client)
     {
@@ -139,7 +139,8 @@ HttpAnswer serveFile(const std::string &bytes)
             rangeHeader == std::string::npos ? 0 : std::stoul(client.request.substr(rangeHeader + 13));
         const std::string body = bytes.substr(std::min(firstByte, bytes.size()));
         client.send((firstByte ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
-                    ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(body.size())) + "\r\n\r\n" + body);
+                    std::string("Accept-Ranges: bytes\r\n") +
+                    (statesLength ? "Content-Length: " + std::to_string(body.size()) + "\r\n" : "") + "\r\n" + body);
     };
 }
 

@@ -70,7 +70,7 @@ private:
 // is added.
 HttpAnswer respond(const std::string &status, const std::string &headers = "", const std::string &body = "");
 // Returns an answer that sends a file: all of it, or the part from the position that the client requests.
-HttpAnswer serveFile(const std::string &bytes);
+HttpAnswer serveFile(const std::string &bytes, bool statesLength = true);
 
 // Returns `audio` with a title after every `interval` bytes, as internet radio stations send it. An empty title means
 // that the previous title is still valid. After the last of `titles`, all titles are empty.

@@ -113,6 +113,7 @@ ZIRK_RESULT CodecFLAC::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));
     ZIRK_TRY(createDecoder());
     FLAC__stream_decoder_process_until_end_of_metadata(mStreamDecoder);
+    FLAC__stream_decoder_get_decode_position(mStreamDecoder, &mFirstBlockOffset);
     if (mWaveFormat.lengthpcm == kUnknownLength && !(mode & ZIRK_CREATESTREAM))
     {
         CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PCM length is unknown, file must be opened as ZIRK_CREATESTREAM.\n");
@@ -234,6 +235,11 @@ ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (!mFile->has(File::SEEKABLE))
         return ZIRK_OK;
     mBlockRead = mBlockValid = 0;
+    if (!position) // libFLAC can only seek in files of known length
+    {
+        FLAC__stream_decoder_flush(mStreamDecoder);
+        return mFile->goTo(mFirstBlockOffset);
+    }
     for (uint64_t skippedFrames = 0; skippedFrames <= kMaxDamageSkip; skippedFrames += skippedFrames + kFirstDamageSkip)
     {
         if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + skippedFrames))

@@ -25,9 +25,10 @@ private:
     void storeBlock(const FLAC__FrameHeader &header, const FLAC__int32 *const channels[]);
 
     FLAC__StreamDecoder *mStreamDecoder = nullptr;
-    OwnedArray<uint8_t> mBlock;        // the last decoded block
-    uint32_t mBlockCapacity = 0;       // in frames, like the next two
-    uint32_t mBlockRead = 0;           // how much of the block was already read
-    uint32_t mBlockValid = 0;          // length of the block
-    ZIRK_RESULT mFileResult = ZIRK_OK; // result of the last read from the file
+    FLAC__uint64 mFirstBlockOffset = 0; // in the file, in bytes
+    OwnedArray<uint8_t> mBlock;         // the last decoded block
+    uint32_t mBlockCapacity = 0;        // in frames, like the next two
+    uint32_t mBlockRead = 0;            // how much of the block was already read
+    uint32_t mBlockValid = 0;           // length of the block
+    ZIRK_RESULT mFileResult = ZIRK_OK;  // result of the last read from the file
 };
