@@ -1,5 +1,6 @@
 // Tests of sounds that the engine reads from web servers. The servers run in the test itself, and some of them
 // misbehave.
+#include "bank_writer/sample_bank.h"
 #include "channel/channelstream.h"
 #include "codec/codec.h"
 #include "file/file.h"
@@ -128,6 +129,19 @@ TEST_P(NetStream, PlaysAFileWithALongHeader)
     ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | GetParam());
     ASSERT_TRUE(sound);
     engine.play(sound);
+    EXPECT_EQ(difference(engine.renderBlocks(10).left(), song().left(0, 10 * 512)), 0);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+TEST_P(NetStream, PlaysASampleBankIfTheServerCannotSeek)
+{
+    const SampleBank bank{SampleBank::PCM16, {pcmBankSound(song(), kRate)}};
+    HttpServer server(respond("HTTP/1.0 200 OK", "", bank.bytes()));
+    ZIRK::Sound *sound = open(server.url("/sounds.bank"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(sound);
+    ZIRK::Sound *firstSound = nullptr;
+    EXPECT_EQ(sound->getSubSound(0, &firstSound), ZIRK_OK);
+    engine.play(firstSound);
     EXPECT_EQ(difference(engine.renderBlocks(10).left(), song().left(0, 10 * 512)), 0);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }

@@ -395,14 +395,16 @@ bool Stream::bytesToSamples(uint32_t bytes, uint32_t *samples) const
 ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit != ZIRK_TIMEUNIT_PCM || !position || position < mLength, ZIRK_ERR_BAD_POSITION);
+    const int subsound = mCodec->numsubsounds ? mSubSoundIndex : 0;
     if (mCodec->mFile && !mCodec->mFile->has(File::SEEKABLE))
     {
         ZIRK_REQUIRE(!position && !mPosition, ZIRK_ERR_SEEK_FAILED);
-        return ZIRK_OK;
+        if (mCodec->mSubSoundIndex == subsound) // otherwise the codec has not yet selected the subsound
+            return ZIRK_OK;
     }
     clearPlayedAndEnded();
     ZIRK_TRY(mCodec->reset());
-    ZIRK_TRY(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, position, unit));
+    ZIRK_TRY(mCodec->setPosition(subsound, position, unit));
     ZIRK_TRY(callSeekCallback(position, unit));
     if (!toSamples(position, unit, &position))
         ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
