@@ -258,6 +258,16 @@ TEST_F(Plugins, ACodecCanBeUnloadedWhileASoundIsOpening)
     EXPECT_EQ(ramp->release(), ZIRK_OK);
 }
 
+TEST_F(Plugins, ACodecCanHaveDataOfItsOwnInItsRecord)
+{
+    initSystem();
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/codec_with_data", nullptr, 1), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/codec", nullptr, 2), ZIRK_OK);
+    ZIRK::Sound *ramp = nullptr;
+    ASSERT_EQ(createRampSound(system, ZIRK_DEFAULT, &ramp), ZIRK_OK);
+    EXPECT_EQ(ramp->release(), ZIRK_OK);
+}
+
 TEST_F(Plugins, ACodecAUnitAndAnOutputFromPluginsWorkTogether)
 {
     unsigned int codecHandle = 0;

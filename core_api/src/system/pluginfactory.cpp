@@ -260,7 +260,9 @@ ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const c
     if (const ZIRK_CODEC_DESCRIPTION_EX * codec; getDescription(library, "ZIRKGetCodecDescriptionEx", &codec))
     {
         ZIRK_REQUIRE(codec && codec->open && codec->read, ZIRK_ERR_BAD_ARGUMENT);
-        return registerCodec(codec, handle, priority);
+        ZIRK_CODEC_DESCRIPTION_EX description = *codec;
+        description.mObjectFunctions = nullptr; // a plugin may have data of its own here
+        return registerCodec(&description, handle, priority);
     }
     if (const ZIRK_DSP_DESCRIPTION * dsp; getDescription(library, "ZIRKGetDSPDescription", &dsp))
         return registerDSP(dsp, handle);
