@@ -268,6 +268,31 @@ TEST_F(Plugins, ACodecCanHaveDataOfItsOwnInItsRecord)
     EXPECT_EQ(ramp->release(), ZIRK_OK);
 }
 
+TEST_F(Plugins, AUnitCanReplaceABuiltInOne)
+{
+    initSystem();
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/fader", nullptr), ZIRK_OK);
+    ZIRK::DSP *fader = nullptr;
+    char name[32] = "";
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_FADER, &fader), ZIRK_OK);
+    EXPECT_EQ(fader->getInfo(name, nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_STREQ(name, "Test Fader");
+    ZIRK::ChannelGroup *groups[2] = {};
+    for (ZIRK::ChannelGroup *&group : groups)
+        ASSERT_EQ(system->createChannelGroup(nullptr, &group), ZIRK_OK);
+    ASSERT_EQ(groups[0]->addDSP(0, fader), ZIRK_OK);
+    ZIRK::Sound *const sound = createConstantSound();
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->playSound(sound, groups[0], false, &channel), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    // The engine compares the levels of both groups.
+    EXPECT_EQ(channel->setChannelGroup(groups[1]), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+    EXPECT_EQ(groups[0]->removeDSP(fader), ZIRK_OK);
+    EXPECT_EQ(fader->release(), ZIRK_OK);
+}
+
 TEST_F(Plugins, ACodecAUnitAndAnOutputFromPluginsWorkTogether)
 {
     unsigned int codecHandle = 0;

@@ -409,7 +409,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
 void ChannelGroupI::updateReturnGains()
 {
     for (int i = 0; i < mNumDSPs; ++i)
-        if (unitAt(i)->mRegistration.mType == ZIRK_DSP_TYPE_RETURN)
+        if (isBuiltIn<DSPReturn>(*unitAt(i)))
             static_cast<DSPReturn *>(unitAt(i))->setGain(mAudibility);
 }
 

@@ -14,6 +14,13 @@ template <class Unit> DSPI *constructUnit(void *memory)
     return new (memory) Unit;
 }
 
+// Is `unit` a built-in unit of the class Unit? Its type doesn't tell, because a plugin library can replace a built-in
+// type by a unit of its own.
+template <class Unit> bool isBuiltIn(const DSPI &unit)
+{
+    return unit.mRegistration.mConstruct == constructUnit<Unit>;
+}
+
 // Decides for the mixer, before each block of `frames` frames, whether a unit with a tail must run. When `tailFrames`
 // frames have passed after the end of its input, returns ZIRK_ERR_DSP_SILENCE: the mixer skips the unit.
 inline ZIRK_RESULT runUntilTailEnds(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tailFrames)

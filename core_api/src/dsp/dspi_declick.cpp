@@ -23,6 +23,7 @@
 // chain, head, tree, above and below are explained in dspi.h.
 #include "dsp/dspi.h"
 
+#include "dsp/builtin_unit.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
 
@@ -168,7 +169,7 @@ void DSPI::SoundStart::startRamp(DSPConnectionI &connection, uint32_t tick) cons
 // Returns what the unit outputs if its input is `frames`. Effects are ignored: only faders apply their gains.
 static LastFrames framesAfterFader(const DSPI &unit, const LastFrames &frames)
 {
-    if (unit.mRegistration.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader changes nothing
+    if (!isBuiltIn<DSPFader>(unit) || unit.mIsBypassed) // a bypassed fader changes nothing
         return frames;
     DSPConnectionI &levels = *static_cast<const DSPFader &>(unit).mConnection;
     levels.snapIfUnheard();

@@ -168,7 +168,7 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
     node = {};
     node.unit = uint64_t(unit);
     node.owner = uint64_t(static_cast<ChannelControlI *>(unit->mOwner));
-    if (unit->mRegistration.mType == ZIRK_DSP_TYPE_SEND)
+    if (isBuiltIn<DSPSend>(*unit))
         node.returnTo = uint64_t(static_cast<DSPI *>(static_cast<DSPSend *>(unit)->getReturn()));
     node.numInputs = int16_t(std::min(unit->mNumInputs, INT16_MAX));
     if (clock.is(DSP_ACTIVE) && currentTick - clock.mTick < kRecentBlocks)
