@@ -26,11 +26,13 @@ double secondsSince(Clock::time_point start)
 class Engine
 {
 public:
-    explicit Engine(ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT)
+    explicit Engine(ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT,
+                    int blocks = 4)
     {
         EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
         EXPECT_EQ(mSystem->setOutput(type), ZIRK_OK);
         EXPECT_EQ(mSystem->setSoftwareFormat(48000, mode, 0), ZIRK_OK);
+        EXPECT_EQ(mSystem->setDSPBufferSize(512, blocks), ZIRK_OK);
         EXPECT_EQ(mSystem->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     }
     ~Engine()
@@ -216,26 +218,38 @@ TEST(SoundServer, ASurroundMixIsConvertedForTheSpeakersThatTheDeviceHas)
     EXPECT_TRUE(waitForChannels(2));
 }
 
-// Without a sound server, the engine itself must convert its output to the sample rate of the sound card. This test
-// simulates a card that only accepts 44100 Hz.
-TEST(SoundServer, ThePitchIsRightOnADeviceWithAnotherSampleRate)
+// Without a sound server, the engine must adapt its output to the sound card. Each case simulates a card with a limit.
+TEST(SoundServer, PlaysAToneOnSoundCardsWithLimits)
 {
-    SoundServer server;
-    const std::string configuration = testing::TempDir() + "asound.conf";
-    std::ofstream(configuration) << "pcm.default { type plug slave { pcm { type pulse } format FLOAT_LE rate 44100"
-                                    " channels 2 } }";
-    setenv("ALSA_CONFIG_PATH", configuration.c_str(), 1);
-    LogCapture log;
-    Engine engine;
-    unsetenv("ALSA_CONFIG_PATH");
-    EXPECT_TRUE(log.contains("Output requires a sample rate of 44100Hz")) << log.text();
-    engine.play(stereo(sine(1000, 48000, 48000, 0.5f), silence(48000)));
-    engine.listen(server, 0.5);
-    const Signal recorded = engine.listen(server, 1);
-    const Samples left = recorded.left();
-    EXPECT_NEAR(periods(left), 1000, 1);
-    EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 0.005f);
-    EXPECT_EQ(peak(recorded.right()), 0);
+    const struct
+    {
+        const char *limit;
+        int rate;         // the only sample rate of the card
+        int blocks;       // size of the mixer's buffer
+        const char *card; // in the syntax of ALSA's configuration
+    } cases[] = {
+        {"44100 Hz", 44100, 4, "type plug slave { pcm { type pulse } format FLOAT_LE rate 44100 channels 2 }"},
+        {"two blocks", 48000, 2, "type plug slave { pcm { type pulse } format FLOAT_LE rate 48000 channels 2 }"},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.limit);
+        SoundServer server;
+        const std::string configuration = testing::TempDir() + "asound.conf";
+        std::ofstream(configuration) << "pcm.default { " << c.card << " }\n";
+        setenv("ALSA_CONFIG_PATH", configuration.c_str(), 1);
+        LogCapture log;
+        Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_DEFAULT, c.blocks);
+        unsetenv("ALSA_CONFIG_PATH");
+        EXPECT_EQ(log.contains("Output requires a sample rate of 44100Hz"), c.rate == 44100) << log.text();
+        engine.play(stereo(sine(1000, 48000, 48000, 0.5f), silence(48000)));
+        engine.listen(server, 0.5);
+        const Signal recorded = engine.listen(server, 1);
+        const Samples left = recorded.left();
+        EXPECT_NEAR(periods(left), 1000, 1);
+        EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 0.005f);
+        EXPECT_EQ(peak(recorded.right()), 0);
+    }
 }
 
 TEST(SoundServer, ASpatialObjectOnTheRightPlaysOnlyOnTheRightSpeaker)

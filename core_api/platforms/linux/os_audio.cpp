@@ -592,7 +592,10 @@ private:
     int moveFrames() override
     {
         const auto getNextChunkFrames = [this] { return std::min(ring.filledFrames(), mSink->chunkFrames); };
-        int error = updateFreeFrames(std::max(getNextChunkFrames(), 1u));
+        // The engine mixes the next block only when it sees room for a whole one. So while the ring buffer is empty,
+        // the player must know of each chunk that the device has played.
+        const uint32_t nextChunkFrames = getNextChunkFrames();
+        int error = updateFreeFrames(nextChunkFrames ? nextChunkFrames : mSink->chunkFrames);
         for (uint32_t frames = getNextChunkFrames(); error >= 0 && frames && frames <= mSink->freeFrames;
              frames = getNextChunkFrames())
             error = writeNextChunk(frames);
