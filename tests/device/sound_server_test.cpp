@@ -230,13 +230,18 @@ TEST(SoundServer, PlaysAToneOnSoundCardsWithLimits)
     } cases[] = {
         {"44100 Hz", 44100, 4, "type plug slave { pcm { type pulse } format FLOAT_LE rate 44100 channels 2 }"},
         {"two blocks", 48000, 2, "type plug slave { pcm { type pulse } format FLOAT_LE rate 48000 channels 2 }"},
+        {"16-bit samples", 48000, 4,
+         "type linear slave { pcm { type mmap_emul slave.pcm { type pulse } } format S16_LE }"},
     };
     for (const auto &c : cases)
     {
         SCOPED_TRACE(c.limit);
         SoundServer server;
         const std::string configuration = testing::TempDir() + "asound.conf";
-        std::ofstream(configuration) << "pcm.default { " << c.card << " }\n";
+        // The second line is copied from ALSA's own configuration. It defines the converter for devices.
+        std::ofstream(configuration)
+            << "pcm.default { " << c.card << " }\n"
+            << "pcm.plug { @args [ SLAVE ] @args.SLAVE { type string } type plug slave.pcm $SLAVE }\n";
         setenv("ALSA_CONFIG_PATH", configuration.c_str(), 1);
         LogCapture log;
         Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_DEFAULT, c.blocks);

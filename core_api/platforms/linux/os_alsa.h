@@ -20,6 +20,7 @@ extern "C" // ALSA's header lacks this for one function
 constexpr uint32_t kTimeoutMs = 1000; // the longest wait for a thread that opens or closes a device
 // The names of hardware devices begin with this prefix, so that ALSA converts their sample formats.
 constexpr char kHardwarePrefix[] = "plughw:";
+constexpr char kConvertedDefault[] = "plug:default"; // the default device, with ALSA's converter
 
 // ALSA calls this function for each of its error messages.
 inline void logAlsaError(const char *, int, const char *, int, const char *format, va_list arguments)
@@ -194,27 +195,30 @@ inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool conver
     return error;
 }
 
-// Opens a device, and corrects the number of channels in `format`. A sound server accepts any number of channels, and
-// mixes them to the existing speakers. ALSA's own converter (the "plug" type) also accepts any number, but drops the
-// channels that the hardware doesn't have. So if this converter is used, `format` gets the number of channels that the
-// hardware has, or 2 if that is unknown.
+// Opens a device that accepts float samples, and corrects the number of channels in `format`. A sound server accepts
+// any number of channels, and mixes them to the existing speakers. ALSA's own converter (the "plug" type) also accepts
+// any number, but drops the channels that the hardware doesn't have. So if this converter is used, `format` gets the
+// number of channels that the hardware has, or 2 if that is unknown.
 inline int openDevice(const Configuration &configuration, const char *id, bool forRecording, AudioFormat *format,
                       snd_pcm_t **pcm)
 {
+    const bool isHardware = ZIRK_strncmp(id, kHardwarePrefix, sizeof kHardwarePrefix - 1) == 0;
+    int error = configuration.open(pcm, isHardware ? id + 4 : id, forRecording); // without "plug": the hardware itself
+    if (error < 0)
+        return error;
     int hardwareChannels = 2;
     snd_pcm_hw_params_t *params;
     snd_pcm_hw_params_alloca(&params);
-    if (ZIRK_strncmp(id, kHardwarePrefix, sizeof kHardwarePrefix - 1) == 0)
+    snd_pcm_hw_params_any(*pcm, params);
+    // The default device can be the hardware itself, too, which often accepts only integer samples.
+    if (isHardware || snd_pcm_hw_params_test_format(*pcm, params, SND_PCM_FORMAT_FLOAT) < 0)
     {
         AudioFormat hardwareFormat = *format;
-        const int error = configuration.open(pcm, id + 4, forRecording); // without "plug": the hardware itself
-        if (error < 0)
-            return error;
         if (chooseFormat(*pcm, params, false, &hardwareFormat) >= 0)
             hardwareChannels = hardwareFormat.channels;
         snd_pcm_close(*pcm);
+        error = configuration.open(pcm, isHardware ? id : kConvertedDefault, forRecording);
     }
-    const int error = configuration.open(pcm, id, forRecording);
     if (error >= 0 && snd_pcm_type(*pcm) == SND_PCM_TYPE_PLUG)
         format->channels = hardwareChannels;
     return error;
