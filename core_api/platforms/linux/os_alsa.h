@@ -121,6 +121,10 @@ public:
         if (pcm && snd_pcm_poll_descriptors_count(pcm) <= kMaxDeviceFiles)
             count = std::max(snd_pcm_poll_descriptors(pcm, files + 1, kMaxDeviceFiles), 0);
         poll(files, nfds_t(1 + count), ms);
+        // Some devices reset their files only in this call. Without it, each later poll() would return immediately.
+        unsigned short events;
+        if (count)
+            snd_pcm_poll_descriptors_revents(pcm, files + 1, unsigned(count), &events);
         eventfd_t signals;
         eventfd_read(mFile, &signals);
     }
