@@ -482,6 +482,7 @@ TEST(SystemSound, MixesInRealTimeForADeviceThatNeverWaits)
     std::filesystem::create_directories(home);
     std::ofstream(home / ".asoundrc") << "pcm.!default { type null }\n";
     setenv("HOME", home.c_str(), 1);
+    LogCapture log;
     {
         Engine engine;
         const Clock::time_point start = Clock::now();
@@ -497,6 +498,7 @@ TEST(SystemSound, MixesInRealTimeForADeviceThatNeverWaits)
         EXPECT_EQ(engine.outputType(), ZIRK_OUTPUTTYPE_WASAPI);
         EXPECT_GT(double(clock) / 48000, 1);
         EXPECT_LT(double(clock) / 48000, secondsSince(start) * 1.1 + 1.2) << "the mixer may be a second ahead";
+        EXPECT_FALSE(log.contains("Starvation")) << log.text();
     }
     std::filesystem::remove_all(home);
 }

@@ -456,23 +456,22 @@ private:
         if (available < 0)
             return recover(int(available));
         const auto emptyFrames = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
-        // An underrun: the whole buffer is empty, although frames were written to it.
-        hasUnderrun |= emptyFrames == mDeviceFrames && freeFrames < targetFrames;
-        mIsTooFast = isTooFast();
+        updateFramesAhead();
+        mIsTooFast = mFramesAhead > targetFrames + uint32_t(mFormat.rate);
+        // An underrun: the whole buffer is empty, although frames were written to it. Devices that discard the sound
+        // are always empty, but have no underrun as long as they are ahead of real time.
+        hasUnderrun |= emptyFrames == mDeviceFrames && freeFrames < targetFrames && mFramesAhead < chunkFrames;
         freeFrames = mIsTooFast ? 0 : targetFrames - std::min(uint32_t(mDeviceFrames) - emptyFrames, targetFrames);
         return 0;
     }
 
-    // Returns whether the device has accepted frames so fast that it is more than one second ahead of real time.
-    // Without this limit, the game's music would run far too fast on devices that discard the sound or write it to a
-    // file, because they accept frames as fast as they get them. Real time is counted 5 % too fast, because the clocks
-    // of some real devices are a little fast.
-    bool isTooFast()
+    // Subtracts the frames that the device should have played since the last call from mFramesAhead. Real time is
+    // counted 5 % too fast, because the clocks of some real devices are a little fast.
+    void updateFramesAhead()
     {
         const uint32_t now = nowMs();
         const uint64_t dueFrames = uint64_t(now - std::exchange(mLastCheckMs, now)) * uint32_t(mFormat.rate) / 950;
         mFramesAhead -= std::min(mFramesAhead, dueFrames);
-        return mFramesAhead > targetFrames + uint32_t(mFormat.rate);
     }
 
     // Writes all frames. After an underrun, continues with the remaining ones.
@@ -487,6 +486,7 @@ private:
             else if (written >= 0)
             {
                 framesDone += uint32_t(written);
+                updateFramesAhead();
                 mFramesAhead += uint32_t(written);
             }
             else if (const int error = recover(int(written)); error < 0)
@@ -537,6 +537,9 @@ private:
     snd_pcm_t *mPcm = nullptr;
     snd_pcm_uframes_t mDeviceFrames = 0; // size of the device's buffer in frames
     bool mIsStarted = false;             // startDevice() was called after the last underrun
+    // The device has accepted frames so fast that it is more than one second ahead of real time. Without this limit,
+    // the game's music would run far too fast on devices that discard the sound or write it to a file, because they
+    // accept frames as fast as they get them.
     bool mIsTooFast = false;
     uint32_t mLastCheckMs = nowMs();
     uint64_t mFramesAhead = 0; // frames that the device has accepted, minus those that it should have played by now
