@@ -574,6 +574,51 @@ TEST(SlowServer, DelaysOnlyItsOwnSounds)
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
+// Otherwise, a server that is a little too slow would interrupt the sound many times each second.
+TEST(SlowServer, AnInterruptedSoundWaitsForASecondOfDataOrForItsEnd)
+{
+    constexpr int kSongRate = 8000, kBytesPerSecond = 2 * kSongRate;
+    const std::string wav = makeWav(mono(constant(0.5f, 4 * kSongRate)), kSongRate);
+    std::atomic<size_t> sendableBytes = 44 + 2 * kBytesPerSecond; // the header and the first two seconds
+    HttpServer server(
+        [&](HttpConnection &client)
+        {
+            client.send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(wav.size()) + "\r\n\r\n");
+            for (size_t sentBytes = 0; sentBytes < wav.size(); client.pause(1))
+            {
+                const std::string part = wav.substr(sentBytes, sendableBytes - sentBytes);
+                client.send(part);
+                sentBytes += part.size();
+            }
+        });
+    OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
+    ASSERT_EQ(engine->setStreamBufferSize(10 * kBytesPerSecond, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+    ZIRK::Sound *song = nullptr;
+    ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &song), ZIRK_OK);
+    engine.play(song);
+    const auto isHeard = [&]
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2)); // time for the stream thread to read
+        return peak(engine.renderBlocks(1).left()) > 0.1f;
+    };
+    const struct
+    {
+        double seconds; // length of the sound that the server sends after an interruption
+        bool isEnough;
+    } steps[] = {{0.5, false}, {1, true}, {0.5, true}};
+    for (const auto &[seconds, isEnough] : steps)
+    {
+        SCOPED_TRACE(sendableBytes);
+        EXPECT_TRUE(waitUntil([&] { return !isHeard(); }));
+        sendableBytes += size_t(seconds * kBytesPerSecond);
+        bool wasHeard = false;
+        for (int i = 0; i < (isEnough ? 5000 : 50) && !wasHeard; ++i)
+            wasHeard = isHeard();
+        EXPECT_EQ(wasHeard, isEnough);
+    }
+    EXPECT_EQ(song->release(), ZIRK_OK);
+}
+
 // The server sends the song too slowly, in parts. Whenever data is missing, the song must pause, and then continue
 // without a gap. The test also delays the decoder with a slow callback. The mixer does not wait for the decoder.
 TEST(SlowServer, LosesNoSound)

@@ -141,6 +141,7 @@ public:
     // mLoopsPlayed before mPosition. If mPosition is then smaller than at the last reading, although mLoopsPlayed is
     // the same, playback has just gone back.
     std::atomic<uint32_t> mLoopsPlayed = 0;
+    Relaxed<bool> mHadUnderrun; // underrun: the stream's ring did not have enough data for the last block
 
     SoundData *mSound = nullptr;
     float mOutputFrequency = 0.0f; // rate of the frames that the unit outputs, in Hz; usually the mixer's rate
