@@ -59,6 +59,17 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
                                    draft.bank.send(returnBusNumber, -80)};
         };
     };
+    // The event also plays an oscillator: a square wave of 1 Hz, which has a constant level for the first second.
+    const auto addOscillator = [](float levelInDb)
+    {
+        return [=](BankDraft &draft)
+        {
+            constexpr uint32_t kOscillator = 2, kUsesWetLevel = 2;
+            const uint32_t oscillator = draft.bank.effect(kOscillator, {bytes(1u, 1), bytes(0u, 1.0f)},
+                                                          {.flags = kUsesWetLevel, .wetLevel = levelInDb});
+            draft.event.triggered = {{draft.bank.effectInstrument(oscillator, draft.event), 0, 480000}};
+        };
+    };
     const struct
     {
         const char *name;
@@ -117,6 +128,7 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
          [&](BankDraft &draft) { draft.bank.masterBus({.output = 0, .volume = kHalfInDb}); },
          0.5f},
         {"a send that loses its return bus", addSends(true), addSends(false), 1},
+        {"an effect that an instrument plays", addOscillator(0), addOscillator(kHalfInDb), 1 + 0.5f / kTone},
         {"another bus for the event",
          {},
          [&](BankDraft &draft)

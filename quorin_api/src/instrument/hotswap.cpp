@@ -78,6 +78,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
 {
     FirstFailure result;
     result.note(SoundInstrumentInstance::hotswapModels(lookup));
+    result.note(mResource->hotswapModels(lookup));
     if (const auto *instrument = modelAs<const WaveformInstrumentModel>(&mModel))
     {
         const WaveformResourceModel *waveform = mCore.mLookup->find(instrument->mWaveform);

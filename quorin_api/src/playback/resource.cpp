@@ -382,6 +382,7 @@ public:
         bool isIdle = false;
         return !isFinite() || (mEffect->dsp()->getIdle(&isIdle) == ZIRK_OK && isIdle);
     }
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override { return mEffect->hotswapModels(lookup); }
 
 private:
     const Owned<EffectInstance> mEffect;

@@ -8,6 +8,7 @@
 #include "zirk.hpp"
 
 class EffectInstance;
+class HotSwapLookup;
 class PlaybackCore;
 class PlayingEvent;
 class ProgrammerInstrumentModel;
@@ -64,6 +65,8 @@ public:
     // Whether this is a programmer sound that the host has created from the given memory, and that still reads this
     // memory.
     virtual bool readsFromMemory(const void *) const { return false; }
+    // Only an effect has a model of its own, which a live update can change.
+    virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &) { return ZIRK_OK; }
     virtual ZIRK_GUID id() const { return {}; } // the ID of the waveform; 0 for programmer sounds and effects
     // Key under which memory tracking counts the sample data.
     virtual const void *memoryOwner() const { return nullptr; }
