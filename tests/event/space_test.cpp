@@ -314,6 +314,19 @@ TEST(Space, LeftAndRightAreNotSwappedInRightHandedWorlds)
     }
 }
 
+// The event has no panner, but its instrument has a 3D position of its own. The event does not move after its start.
+TEST(Space, AnInstrumentWithItsOwnPositionStartsWhereItsEventIs)
+{
+    Scene scene(ZIRK_SPEAKERMODE_STEREO);
+    EventItem event{.number = kEvent};
+    scene.addToBank(event, scene.addEndlessInstrument(event, {.distance = 0.001f}));
+    scene.runtime.load(scene.bank);
+    scene.start(at(10, 0, 0));
+    const Samples levels = scene.renderLevels();
+    EXPECT_GT(levels[1], 0.01f);
+    EXPECT_NEAR(levels[0], 0, 1e-4f) << "the speaker on the other side";
+}
+
 // Games compute velocities from the positions in the last two frames. When an object jumps to another place, its
 // velocity can be far above the speed of sound. The pitch must still stay within two octaves.
 TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)

@@ -458,10 +458,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::onOwnPropertyChanged(uint32_t, ClockT
 
 ZIRK_RESULT SoundSourceInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    if (!mIs3D)
-        return ZIRK_OK;
-    mPosition3D = attributes.position;
-    if (!mChannel)
+    mPosition3D = attributes.position; // also needed if setPositioned(true) is called later
+    if (!mIs3D || !mChannel)
         return ZIRK_OK;
     ZIRK_TRY(ignoreIfEnded(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
     return ignoreIfEnded(mChannel->set3DAttributes(&mPosition3D, nullptr));
