@@ -1271,7 +1271,13 @@ TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsAtTheRightPosition)
 // as if it had played since the start of the clip. Each entry is a ramp, so that all its samples differ.
 TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
 {
-    const auto playFrom = [](int startBlock, bool isNested)
+    enum Nesting
+    {
+        NotNested,
+        WholePlaylists, // each entry is a playlist that plays all its entries
+        SingleEntries   // the only entry is a playlist that plays one of its entries each time
+    };
+    const auto playFrom = [](int startBlock, Nesting nesting)
     {
         Rig rig;
         const auto addEntry = [&](float level, int length, int loops, float pitch)
@@ -1284,9 +1290,11 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
         };
         std::vector<uint32_t> entries = {addEntry(0.1f, 3000, 0, 0), rig.bank.silence(40, rig.event, {.isEntry = true}),
                                          addEntry(0.3f, 4100, 1, -3), addEntry(0.5f, 5200, 0, 0)};
-        if (isNested)
+        if (nesting == WholePlaylists)
             entries = {rig.bank.multi({entries[0], entries[1]}, rig.event, 0, {.loopCount = 1, .isEntry = true}),
                        rig.bank.multi({entries[2], entries[3]}, rig.event, 0, {.loopCount = 2, .isEntry = true})};
+        if (nesting == SingleEntries)
+            entries = {rig.bank.multi(entries, rig.event, 0, {.isEntry = true})};
         const uint32_t powerParameter = rig.bank.parameterOf(rig.bank.parameter({.name = "Power"}));
         const InstrumentItem item{
             .pitch = 5, .loopCount = -1, .conditions = EventBank::within(powerParameter, 0.5f, 1)};
@@ -1303,19 +1311,40 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
         runtime.renderBlocks(100 - startBlock);
         return runtime.renderBlocks(80).left();
     };
-    for (const bool isNested : {false, true})
+    for (const Nesting nesting : {NotNested, WholePlaylists, SingleEntries})
     {
-        const Samples expected = playFrom(0, isNested);
+        const Samples expected = playFrom(0, nesting);
         for (const int startBlock : {5, 17, 40, 80})
         {
-            const Samples heard = playFrom(startBlock, isNested);
+            const Samples heard = playFrom(startBlock, nesting);
             long differences = 0; // number of frames that differ
             for (size_t i = 0; i < heard.size(); ++i)
                 differences += std::fabs(heard[i] - expected[i]) > 1e-3f;
             // An entry can begin or end one frame earlier or later, so a few frames may differ.
-            EXPECT_LT(differences, 200) << "block " << startBlock << ", nested " << isNested;
+            EXPECT_LT(differences, 200) << "block " << startBlock << ", nesting " << nesting;
         }
     }
+}
+
+TEST(Instruments, AShuffledPlaylistEnteredInItsMiddleEndsOnTime)
+{
+    constexpr uint32_t kShuffled = 2;
+    constexpr int kRounds = 40, kRoundFrames = 2400, kStartMs = 1500;
+    Rig rig;
+    std::vector<uint32_t> entries;
+    for (const int length : {1440, 240, 480, 240}) // together kRoundFrames
+        entries.push_back(rig.bank.instrument(rig.bank.waveform(constant(0.5f, length)), rig.event, {.isEntry = true}));
+    const InstrumentItem item{.loopCount = kRounds * int(entries.size()) - 1};
+    rig.event.timeLocked = {{rig.bank.multi(entries, rig.event, kShuffled, item), 0, 480000}};
+    EventRuntime runtime;
+    rig.load(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setTimelinePosition(kStartMs), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(100).left();
+    const auto heardFrames = std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; });
+    // A shuffled playlist may postpone an entry to the next round.
+    EXPECT_NEAR(heardFrames, kRounds * kRoundFrames - kStartMs * 48, kRoundFrames);
 }
 
 // Ten minutes of short entries lie before the position to which the host seeks. The playlist must skip these entries

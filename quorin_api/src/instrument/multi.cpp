@@ -93,12 +93,20 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHo
 
 // Used when the playlist starts so late that many of its entries should be over by now. In one round, each entry plays
 // once. When all entries of one round have been skipped, the length of a round is known. All further rounds that should
-// be over are then skipped in one step. With streams, this takes several passes, because a file must be opened before
-// its length is known.
+// be over are then skipped in one step, unless the rounds differ in length. With streams, this takes several passes,
+// because a file must be opened before its length is known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
     const double exactEnd = double(mScheduledEntriesEnd.clock) + mScheduledEntriesEnd.samplesAfterClock;
     const int entryCount = playlist().mEntries.count();
+    // The rounds differ in length if an entry is itself a playlist, because it may play another sound each time. They
+    // also differ if the entries are chosen at random. If such a playlist has no end, this doesn't matter, because it
+    // may continue with any entry.
+    const PlaylistPlayMode mode = playlist().mPlayMode;
+    const bool isRandom = mode == PlaylistPlayMode::Random || mode == PlaylistPlayMode::Shuffle;
+    InstrumentInstance *const latestChild = mChildren.instances().last();
+    if ((latestChild && latestChild->asPlaylist()) || (isRandom && mEntriesLeft > 0))
+        mSkippedEntries = 0;
     if (mScheduledEntriesEnd.samplesAfterClock >= 0)
         mSkippedEntries = 0;
     else if (mSkippedEntries++ == 0)
