@@ -88,20 +88,25 @@ TEST(Timeline, InstrumentsEndWithTheirClipOrPlayToTheirEnd)
 }
 
 // The sound is longer than its clip. The whole sound must be heard without a gap, and the next update pass must not
-// start any part of the sound again. A loop must finish the repetition in which the clip ends.
+// start any part of the sound again. A loop must finish the repetition in which the clip ends, and then play what
+// follows the loop in the sound.
 TEST(Timeline, ASoundLongerThanItsClipPlaysOnlyOnce)
 {
     const struct
     {
         int rate, frames, loopCount;
-        uint32_t clipTicks; // length of the sound's clip
-        int heardFrames;    // rounded up to a whole frame
-    } cases[] = {{44100, 1000, 0, 1000, 1089}, {44100, 1000, 0, 480, 1089}, {48000, 441, -1, 12345, 28 * 441}};
-    for (const auto &[rate, frames, loopCount, clipTicks, heardFrames] : cases)
+        uint32_t clipTicks;      // length of the sound's clip
+        int heardFrames;         // rounded up to a whole frame
+        uint32_t loopFrames = 0; // length of the loop, which begins with the sound; 0: the whole sound
+    } cases[] = {{44100, 1000, 0, 1000, 1089},
+                 {44100, 1000, 0, 480, 1089},
+                 {48000, 441, -1, 12345, 28 * 441},
+                 {48000, 3600, -1, 4790, 2 * 2400 + 1200, 2400}};
+    for (const auto &[rate, frames, loopCount, clipTicks, heardFrames, loopFrames] : cases)
     {
         EventBank bank;
         EventItem event{.number = 100};
-        const uint32_t tone = bank.waveform(mono(constant(0.5f, frames)), 1, rate);
+        const uint32_t tone = bank.waveform(mono(constant(0.5f, frames)), 1, rate, loopFrames);
         event.triggered = {{bank.instrument(tone, event, {.loopCount = loopCount}), 0, clipTicks}};
         bank.add(event);
         EventRuntime runtime;
@@ -109,6 +114,22 @@ TEST(Timeline, ASoundLongerThanItsClipPlaysOnlyOnce)
         start(runtime);
         EXPECT_EQ(spansIn(runtime.renderBlocks(40).left()), (std::vector<Span>{{0, heardFrames}})) << frames;
     }
+}
+
+// The end of the loop's clip is already scheduled when the host moves the playhead back into the clip.
+TEST(Timeline, ALoopContinuesAfterASeekJustBeforeTheEndOfItsClip)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t tone = bank.waveform(mono(constant(0.5f, 3600)), 1, 48000, 2400);
+    event.triggered = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 9600}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(16);
+    EXPECT_EQ(instance->setTimelinePosition(50), ZIRK_OK);
+    EXPECT_EQ(spansIn(runtime.renderBlocks(14).left()), (std::vector<Span>{{0, 14 * 512}}));
 }
 
 // Where the clip of one loop ends and the next clip begins, there must be neither a gap nor an overlap.

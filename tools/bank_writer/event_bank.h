@@ -40,12 +40,14 @@ struct EventBank : BankBytes
 
     // --- Sounds.
     // Adds a sound for instrument(). `mode`: 0 loads the compressed sound into memory, 1 decodes the whole sound when
-    // it is loaded, 2 streams the sound from the file.
-    uint32_t waveform(const Signal &signal, uint32_t mode = 1, int rate = 48000)
+    // it is loaded, 2 streams the sound from the file. A loop repeats the first `loopFrames` frames; 0: the whole
+    // sound.
+    uint32_t waveform(const Signal &signal, uint32_t mode = 1, int rate = 48000, uint32_t loopFrames = 0)
     {
         const uint32_t number = next();
         mLoadingModes[number] = mode;
-        lists["WAVS"].push_back(chunk("WAV ", id(number), element(0u, addSound(signal, rate), since(70, mode))));
+        lists["WAVS"].push_back(
+            chunk("WAV ", id(number), element(0u, addSound(signal, rate, loopFrames), since(70, mode))));
         return number;
     }
     uint32_t waveform(const Samples &samples, uint32_t mode = 1) { return waveform(mono(samples), mode); }
@@ -536,9 +538,12 @@ private:
         return ::bytes(1u, 0u, count, keys, count, soundIndices, kDecodedWhenLoaded);
     }
     // Adds a sound to the sample bank, and returns its index there.
-    uint32_t addSound(const Signal &signal, int rate)
+    uint32_t addSound(const Signal &signal, int rate, uint32_t loopFrames = 0)
     {
+        constexpr int kLoopChunk = 3;
         mSampleBank.sounds.push_back(pcmBankSound(signal, rate));
+        if (loopFrames)
+            mSampleBank.sounds.back().chunks = {{kLoopChunk, bytesOf(0u) + bytesOf(loopFrames - 1)}};
         sampleBanks[0] = mSampleBank.bytes();
         return uint32_t(mSampleBank.sounds.size() - 1);
     }

@@ -502,13 +502,19 @@ void SoundSourceInstrumentInstance::calculateEnd()
 // present repetition.
 ZIRK_RESULT SoundSourceInstrumentInstance::playToOwnEnd()
 {
-    if (mStartSettings.loopCount == kEndless && mParentClock >= mEnd.requestedStop())
-    {
-        mStartSettings.loopCount = 0; // the last repetition of the loop has begun
-        mEnd.invalidate();
-        ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(0)));
-    }
-    return mEnd.isCalculated() ? ZIRK_OK : setDelaysIfReady();
+    if (!mEnd.isCalculated())
+        ZIRK_TRY(setDelaysIfReady());
+    if (mStartSettings.loopCount != kEndless || mParentClock < mEnd.lastRepetitionStart())
+        return ZIRK_OK;
+    ZIRK_TRY(setEndlessLoop(false));
+    return setDelaysIfReady();
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::setEndlessLoop(bool isEndless)
+{
+    mStartSettings.loopCount = isEndless ? kEndless : 0;
+    mEnd.invalidate();
+    return mChannel ? ignoreIfEnded(mChannel->setLoopCount(mStartSettings.loopCount)) : ZIRK_OK;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
@@ -536,6 +542,9 @@ bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
         return false;
     mEnd.requestStop(0, false);
     mState = State::Playing;
+    const bool hasLoopEnded = mModel.mLoopCount == kEndless && mStartSettings.loopCount == 0; // by playToOwnEnd()
+    if (hasLoopEnded && setEndlessLoop(true) != ZIRK_OK)
+        return false;
     // The new volume points remove the fade-out that was planned for the old end.
     return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK;
 }

@@ -81,6 +81,7 @@ private:
     ZIRK_RESULT setDelaysIfReady(); // tells the channel at which clocks it starts and stops
     ClockTime channelStop() const;
     ZIRK_RESULT playToOwnEnd();
+    ZIRK_RESULT setEndlessLoop(bool isEndless); // false: the present repetition is the last one
     ZIRK_RESULT fadeOutAtStop();
     bool isCutAtStop() const; // each stop cuts off this sound, even if the caller doesn't ask for a cut
     void calculateEnd();

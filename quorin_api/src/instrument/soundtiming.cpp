@@ -51,6 +51,14 @@ double SoundEnd::naturalEnd() const
     return mEarliestEnd + std::max(std::ceil((double(mRequestedStop) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
 }
 
+ClockTime SoundEnd::lastRepetitionStart() const
+{
+    if (mLoopClocks == 0) // the length of the loop isn't known
+        return mRequestedStop;
+    const double lastLoopEnd = mLoopEnd + naturalEnd() - mEarliestEnd;
+    return std::min(mRequestedStop, saturate<uint64_t>(std::ceil(lastLoopEnd - mLoopClocks)));
+}
+
 constexpr double kNegligible = 1e-3; // fraction of a sample
 
 // The first clock after the end of a sound.

@@ -50,6 +50,8 @@ public:
     // or never.
     ClockTime actualStop() const;
     bool isCutBeforeNaturalEnd() const;
+    // The clock from which on an endless loop may be told that its present repetition is the last one.
+    ClockTime lastRepetitionStart() const;
     bool isStopAtLoopEnd() const;          // an endless loop ends one of its repetitions at the requested stop
     void skipFade() { mSkipsFade = true; } // called if the next sound continues this one at the same level
     bool needsFade() const { return isCutBeforeNaturalEnd() && !mSkipsFade; }
