@@ -377,6 +377,41 @@ TEST(Space, ListenersWithWeight0AndRemovedListenersHearNothing)
     EXPECT_EQ(totalLevel(scene.renderLevels()), 0) << "the listener was removed";
 }
 
+// An effect that supports only one listener gets a position straight ahead, at the distance of the closest listener.
+TEST(Space, AnEffectForOneListenerGetsThePositionFromTheClosestOne)
+{
+    static ZIRK_VECTOR receivedPosition; // relative to the listener; for plugins, ahead is always positive z
+    static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA};
+    static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&parameter};
+    parameter.datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES;
+    ZIRK_DSP_DESCRIPTION unit = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Placed", .numinputbuffers = 1};
+    unit.numoutputbuffers = 1;
+    unit.numparameters = 1;
+    unit.paramdesc = parameters;
+    unit.setparameterdata = [](ZIRK_DSP_STATE *, int, void *data, unsigned)
+    {
+        receivedPosition = static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES *>(data)->relative.position;
+        return ZIRK_OK;
+    };
+    for (const bool isRightHanded : {false, true})
+        for (const float weightOfCloserListener : {0.0f, 1.0f})
+        {
+            Scene scene(ZIRK_SPEAKERMODE_STEREO, isRightHanded);
+            EXPECT_EQ(scene.runtime->registerPlugin(&unit), ZIRK_OK);
+            scene.runtime.renderBlocks(1);
+            EventItem event{.number = kEvent, .effects = {scene.bank.plugin("Placed", {bytes(3u, uint16_t(0))})}};
+            scene.addToBank(event, scene.addEndlessInstrument(event));
+            scene.runtime.load(scene.bank);
+            EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
+            const ZIRK_3D_ATTRIBUTES closerListener = at(29, 0, 0);
+            EXPECT_EQ(scene.runtime->setListenerAttributes(1, &closerListener), ZIRK_OK);
+            EXPECT_EQ(scene.runtime->setListenerWeight(1, weightOfCloserListener), ZIRK_OK);
+            scene.start(at(30, 0, 0));
+            scene.renderLevels(2);
+            EXPECT_NEAR(receivedPosition.z, weightOfCloserListener > 0 ? 1 : 30, 1e-3f) << isRightHanded;
+        }
+}
+
 // An instrument can be a plugin that makes the sound itself. When the plugin starts, it must get the position and the
 // distance range of its event. The event does not move later, so these values would not be sent again.
 TEST(Space, APluginInstrumentGetsThePositionAndDistanceRangeOfItsEvent)

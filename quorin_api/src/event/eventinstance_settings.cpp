@@ -351,17 +351,18 @@ ZIRK_RESULT EventInstance::sendPositionToEffects(std::span<EffectInstance *const
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI forAllListeners = {};
     forAllListeners.absolute = attributes;
     float closestDistanceSquared = FLT_MAX;
-    // Whether a listener with a weight above 0 hears the event. If there is only one listener, its weight doesn't
-    // matter.
-    bool isHeard = listeners.count() == 1;
+    bool isHeard = false;
     for (int i = 0; i < listeners.count(); ++i)
         if (mState3D.listenerMask >> i & 1)
         {
             ZIRK_3D_ATTRIBUTES &relative = forAllListeners.relative[forAllListeners.numlisteners];
             relative = calculateListenerRelativeAttributes(listeners[i], attributes, mSystem.mRightHanded);
             forAllListeners.weight[forAllListeners.numlisteners++] = listeners[i].weight;
+            // A listener with the weight 0 hears nothing. If there is only one listener, its weight doesn't matter.
+            if (listeners[i].weight <= 0 && listeners.count() > 1)
+                continue;
             closestDistanceSquared = std::min(closestDistanceSquared, dot(relative.position, relative.position));
-            isHeard |= listeners[i].weight > 0;
+            isHeard = true;
         }
     if (!isHeard)
         forAllListeners.numlisteners = 0;
@@ -372,7 +373,11 @@ ZIRK_RESULT EventInstance::sendPositionToEffects(std::span<EffectInstance *const
     // the closest listener.
     ZIRK_DSP_PARAMETER_3DATTRIBUTES forOneListener = {forAllListeners.relative[0], attributes};
     if (forAllListeners.numlisteners != 1)
-        forOneListener.relative = {{0, 0, std::sqrt(closestDistanceSquared)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+    {
+        const float ahead = mSystem.mRightHanded ? -1.0f : 1.0f;
+        forOneListener.relative = {
+            {0, 0, ahead * std::sqrt(closestDistanceSquared)}, {0, 0, 0}, {0, 0, ahead}, {0, 1, 0}};
+    }
     for (EffectInstance *effect : effects)
         ZIRK_TRY(effect->handleEventPositionChange(forOneListener, forAllListeners));
     return ZIRK_OK;
