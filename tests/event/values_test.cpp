@@ -554,6 +554,9 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
         {"two that are averaged by their intensities",
          {{.blendMethod = kAverage}, {.blendMethod = kAverage, .intensity = 50}},
          (firstSnapshotGain + secondSnapshotGain / 2) / 1.5f},
+        {"two that are averaged: the first one decides whether both multiply the volume, even at intensity 0",
+         {{.scalesVolumes = true, .blendMethod = kAverage, .intensity = 0}, {.blendMethod = kAverage}},
+         busGain * secondSnapshotGain},
     };
     for (const auto &c : cases)
     {

@@ -137,11 +137,11 @@ private:
 // The snapshots of one priority, while they are applied to a property: of these snapshots, only the average is applied.
 struct SnapshotGroup
 {
-    uint32_t priority = 0;
-    bool scalesVolumes = false; // see SnapshotModel::mScalesVolumes
-    float sum = 0;              // sum of the values, each multiplied with its intensity
-    float weight = 0;           // sum of the intensities; 0 while no snapshot was added
-    float intensity = 0;        // the largest intensity, percent
+    uint32_t priority = UINT32_MAX; // UINT32_MAX: no snapshot was added
+    bool scalesVolumes = false;     // the setting of the first snapshot; see SnapshotModel::mScalesVolumes
+    float sum = 0;                  // sum of the values, each multiplied with its intensity
+    float weight = 0;               // sum of the intensities
+    float intensity = 0;            // the largest intensity, percent
 };
 
 // A property of an object that plays. Calculates the property's value, and gives it to the object, its owner.

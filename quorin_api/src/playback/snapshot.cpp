@@ -256,10 +256,9 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
         moveTowards(property, target, intensity, model.mScalesVolumes);
         return ZIRK_OK;
     }
-    if (group.weight == 0)
-        group.scalesVolumes = model.mScalesVolumes;
+    if (group.priority != model.mPriority)
+        group = {model.mPriority, model.mScalesVolumes};
     const bool isVolume = property.propertyModel().mType == PropertyType_Volume;
-    group.priority = model.mPriority;
     group.sum += (isVolume ? toLinear(property, target) : target) * intensity;
     group.weight += intensity;
     group.intensity = std::max(group.intensity, intensity);
