@@ -556,6 +556,37 @@ TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+// At pitch 0, neither the silence nor the host's sound would ever end.
+TEST(Instruments, ThePitchParameterHasNoEffectOnSilencesAndHostSounds)
+{
+    constexpr int kPauseMs = 20, kFrames = 2400;
+    Rig rig;
+    const uint32_t speedLayout = rig.bank.parameter({.name = "Speed"});
+    rig.event.parameters = {speedLayout};
+    const InstrumentItem entry{.isEntry = true, .pitchParameter = rig.bank.parameterOf(speedLayout)};
+    const std::vector<uint32_t> entries = {rig.bank.silence(kPauseMs, rig.event, entry),
+                                           rig.bank.programmer("line", rig.event, entry)};
+    rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = 1}), 0, 48000}};
+    EventRuntime runtime;
+    rig.load(runtime);
+    static ZIRK::Sound *sound;
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    sound = makeSound(engine, mono(constant(0.3f, kFrames)), ZIRK_DEFAULT);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    const auto provideSound = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    {
+        static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = sound;
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(instance->setCallback(provideSound, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(20).left();
+    const auto isHeard = [](float sample) { return sample > 0.1f; };
+    EXPECT_NEAR(std::find_if(out.begin(), out.end(), isHeard) - out.begin(), kPauseMs * 48, 1);
+    EXPECT_NEAR(std::count_if(out.begin(), out.end(), isHeard), kFrames, 1);
+}
+
 // An offline output does not play in real time. So it must wait until the host's sound has arrived from the server.
 TEST(Instruments, AnOfflineOutputWaitsForAHostSoundFromTheNetwork)
 {

@@ -8,8 +8,11 @@
 #include <algorithm>
 #include <cmath>
 
+// The parameter has no effect on silences, nor on sounds that the host provides.
 ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
 {
+    if (mModel.mType == ModelType::SilenceInstrument || mModel.mType == ModelType::ProgrammerInstrument)
+        return ZIRK_OK;
     ParameterInstance *parameter =
         mModel.mAutoPitchParameter ? mEvent.findParameterByModel(mModel.mAutoPitchParameter) : nullptr;
     if (!parameter)
