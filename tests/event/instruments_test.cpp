@@ -556,6 +556,28 @@ TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+TEST(Instruments, AnEntryWhoseStartOffsetExceedsItsLengthLeavesTheNextOneWhole)
+{
+    constexpr int kFrames = 4800;
+    for (const bool isSilence : {false, true})
+    {
+        Rig rig;
+        InstrumentItem skippedEntry{.isEntry = true};
+        skippedEntry.startOffset = kFrames + 2400;
+        const uint32_t waveform = rig.bank.waveform(constant(0.5f, kFrames));
+        const uint32_t skipped = isSilence ? rig.bank.silence(kFrames / 48, rig.event, skippedEntry)
+                                           : rig.bank.instrument(waveform, rig.event, skippedEntry);
+        const uint32_t next = rig.bank.instrument(waveform, rig.event, {.isEntry = true});
+        rig.event.triggered = {{rig.bank.multi({skipped, next}, rig.event, 0, {.loopCount = 1}), 0, 48000}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(20).left();
+        EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample != 0; }), kFrames)
+            << isSilence;
+    }
+}
+
 // At pitch 0, neither the silence nor the host's sound would ever end.
 TEST(Instruments, ThePitchParameterHasNoEffectOnSilencesAndHostSounds)
 {

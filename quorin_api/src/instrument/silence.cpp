@@ -18,7 +18,10 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     if (mLengthMs < 0 || pitch <= 0)
         return ZIRK_OK;
     const double lengthTicks = double(mLengthMs) * kTicksPerMs;
-    const double ticksLeft = (lengthTicks * (1 - start.offsetPercent * 0.01) - start.offset) / pitch;
+    // If the offset lies after the end of the silence, the next entry of the playlist skips the difference. But it
+    // skips no more than the requested offset: the start offset of the silence itself is not missed time.
+    const double ticksLeft = std::max((lengthTicks * (1 - start.offsetPercent * 0.01) - start.offset) / pitch,
+                                      -double(requestedStart().offset));
     mNaturalEnd = double(mStart) + start.samplesAfterStart + ticksLeft * mCore.mRate.hz / kTicksPerSecond;
     return ZIRK_OK;
 }
