@@ -111,18 +111,26 @@ TEST(OldBank, ParameterRangesAndSpeedsAndEnvelopeTimesStillWork)
 
 TEST(OldBank, EnvelopesAreConvertedToMillisecondsAndEndInSilence)
 {
+    using enum ModulatorModel::ValueMode;
     struct Case
     {
         uint32_t version;
+        ModulatorModel::ValueMode valueMode;
         float convertedAttack, convertedFinalValue; // after loading; each file contains 0.2 and -7
     };
-    for (const Case &testCase : {Case{115, 200, -80}, {116, 200, -7}, {117, 0.2f, -7}})
+    for (const Case &testCase :
+         {Case{115, Mapped, 200, -80}, {115, SliderScale, 200, 0.25f}, {116, Mapped, 200, -7}, {117, Mapped, 0.2f, -7}})
     {
         LoadedModels models;
-        const auto addModels = [](OldBankFile &file)
+        const auto addModels = [&](OldBankFile &file)
         {
-            createProperty(file.addModel<GroupBusModel>(1), PropertyIndex::Volume, PropertyType_Volume);
+            createProperty(file.addModel<GroupBusModel>(1), PropertyIndex::Volume, PropertyType_Volume).mMapping =
+                guid(3);
+            auto &mapping = file.addModel<MappingModel>(3);
+            append(mapping.mPoints, MappingModel::Point{0.25f, -80});
+            append(mapping.mPoints, MappingModel::Point{1, 0});
             auto &envelope = file.addModel<AHDSRModulatorModel>(2);
+            envelope.mValueMode = testCase.valueMode;
             envelope.mTarget = guid(1);
             envelope.mAttackTime = 0.2f;
             envelope.mFinalValue = -7;

@@ -303,7 +303,8 @@ ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old)
         {
             const PropertyModel *property;
             ZIRK_TRY(findTargetProperty(old, envelope, &property));
-            const MappingModel *mapping = findMapping(old, *property);
+            const bool usesSlider = envelope.mValueMode == ModulatorModel::ValueMode::SliderScale;
+            const MappingModel *mapping = usesSlider ? findMapping(old, *property) : nullptr;
             if (property->mType == PropertyType_Volume)
                 envelope.mFinalValue = mapping ? mapping->inverseTransform(kFinalDb) : kFinalDb;
             return ZIRK_OK;
