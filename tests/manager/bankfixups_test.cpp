@@ -301,7 +301,16 @@ TEST(OldBank, AnInstrumentDropsObsoleteProperties)
     for (uint32_t index : {0, 5, 6, 7, 8})
         for (InstrumentModel *instrument : std::initializer_list<InstrumentModel *>{&waveform, &multi})
             createProperty(*instrument, index);
+    auto &parameter = file.addModel<ParameterLayoutModel>(3);
+    for (uint32_t index : {7, 8})
+    {
+        auto &curve = file.addModel<ControllerModel>(10 + index);
+        curve.mTarget = waveform.mID;
+        curve.mPropertyIndex = index;
+        append(parameter.mControllers, curve.mID);
+    }
     EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
+    EXPECT_EQ(getNumbers(parameter.mControllers), Numbers{18});
     Numbers remaining;
     for (const Owned<PropertyModel> &property : waveform.mProperties)
         remaining.push_back(property->mIndex);

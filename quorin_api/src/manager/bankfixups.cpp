@@ -24,9 +24,10 @@ constexpr VersionStep kSteps[] = {
     {110, BankStep::enableSideChainInputs},    {111, BankStep::setMeteringEffects},
     {114, BankStep::markReadOnlyParameters},   {116, BankStep::setEnvelopeFinalValues},
     {117, BankStep::convertEnvelopeTimesToMs}, {99, BankStep::removeOldProperties},
-    {134, BankStep::removeEmptyLayouts},       {118, BankStep::calculateParameterIDs},
-    {130, BankStep::moveRangesIntoConditions}, {137, BankStep::setEventDistances},
-    {141, BankStep::markLabeledParameters},    {143, BankStep::createSeekModulators},
+    {99, BankStep::removeOldCurves},           {134, BankStep::removeEmptyLayouts},
+    {118, BankStep::calculateParameterIDs},    {130, BankStep::moveRangesIntoConditions},
+    {137, BankStep::setEventDistances},        {141, BankStep::markLabeledParameters},
+    {143, BankStep::createSeekModulators},
 };
 } // namespace
 

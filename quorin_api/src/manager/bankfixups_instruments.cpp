@@ -185,6 +185,23 @@ ZIRK_RESULT removeOldProperties(const OldBank &old)
         });
 }
 
+// Removes the curves of the properties that removeOldProperties has removed. An event with such a curve can't start.
+ZIRK_RESULT removeOldCurves(const OldBank &old)
+{
+    return old.eachUnconverted<ParameterLayoutModel, TimelineModel>(
+        [&](auto &input) -> ZIRK_RESULT
+        {
+            for (int i = input.mControllers.count() - 1; i >= 0; --i)
+            {
+                const ControllerModel *curve = old.models.find(input.mControllers[i]);
+                const PropertyOwner *target = curve ? old.models.find(curve->mTarget) : nullptr;
+                if (target && !target->findProperty(curve->mPropertyIndex))
+                    ZIRK_TRY(input.mControllers.removeAt(i));
+            }
+            return ZIRK_OK;
+        });
+}
+
 // --- Modulators
 
 // Links sidechains (SideChainEffectModel) directly to their envelope followers (SideChainModulatorModel). An envelope

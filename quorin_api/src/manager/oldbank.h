@@ -91,6 +91,7 @@ ZIRK_RESULT setCutFlagOfEndlessPlaylists(const OldBank &old);
 ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old);
 ZIRK_RESULT convertEnvelopeTimesToMs(const OldBank &old);
 ZIRK_RESULT removeOldProperties(const OldBank &old);
+ZIRK_RESULT removeOldCurves(const OldBank &old);
 
 // The mixer, events and parameters.
 ZIRK_RESULT bypassLoudnessMeters(const OldBank &old);
