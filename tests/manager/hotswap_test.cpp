@@ -427,29 +427,33 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
 
 TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
 {
-    // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked), or together with the
-    // event.
+    // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked), together with the event,
+    // or when its condition becomes true.
     enum StartMode
     {
         Triggered,
         TimeLocked,
-        WithEvent
+        WithEvent,
+        ByCondition
     };
     const auto makeBankWithInstrument = [](StartMode startMode)
     {
         EventBank bank;
         EventItem event{.number = 100};
-        const uint32_t tone = bank.instrument(bank.waveform(constant(kTone, 4800)), event, {.loopCount = -1});
+        const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+        const uint32_t tone = bank.instrument(bank.waveform(constant(kTone, 4800)), event,
+                                              {.loopCount = -1, .conditions = EventBank::within(danger, 0, 1)});
+        event.parameters = {bank.use(danger, {}, {tone})};
         if (startMode == WithEvent)
             event.instruments = {tone};
-        else
+        else if (startMode != ByCondition)
             (startMode == TimeLocked ? event.timeLocked : event.triggered) = {{tone, 0, 480000}};
         event.sustainPoints = {480000};
         bank.add(event);
         return bank;
     };
-    for (const StartMode from : {Triggered, TimeLocked, WithEvent})
-        for (const StartMode to : {Triggered, TimeLocked, WithEvent})
+    for (const StartMode from : {Triggered, TimeLocked, WithEvent, ByCondition})
+        for (const StartMode to : {Triggered, TimeLocked, WithEvent, ByCondition})
         {
             EventRuntime runtime;
             runtime.load(makeBankWithInstrument(from));

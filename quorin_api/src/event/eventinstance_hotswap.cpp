@@ -68,7 +68,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         const Placement oldPlacement =
             findPlacement(id, oldModel ? *oldModel : mModel, oldTimeline ? *oldTimeline : timeline);
         const Placement placement = findPlacement(id, mModel, timeline);
-        if (oldPlacement == Placement::None || placement == Placement::None || oldPlacement == placement)
+        if (placement == Placement::None || oldPlacement == placement)
             continue;
         // The instrument starts again in its new placement. Its old instances are cut off, so that it isn't heard
         // twice.
