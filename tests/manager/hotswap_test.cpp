@@ -425,6 +425,35 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
         }
 }
 
+// The update comes between the sound and its echo.
+TEST(LiveUpdate, AnEffectMovedAcrossTheFaderKeepsItsTail)
+{
+    const auto makeBankWithEcho = [](bool isBeforeFader)
+    {
+        constexpr uint32_t kEcho = 6;
+        const auto floatParameter = [](float value) { return bytes(0u, value); };
+        EventBank bank;
+        const uint32_t echo = bank.effect(
+            kEcho, {floatParameter(400), floatParameter(0), floatParameter(0), floatParameter(0)}); // 400 ms, once
+        BusItem bus{.number = 500};
+        (isBeforeFader ? bus.effects : bus.postEffects) = {echo};
+        bank.inputBus(10, bank.groupBus("bus:/Music", bus));
+        EventItem event{.number = 100, .inputBus = 10};
+        event.triggered = {{bank.instrument(bank.waveform(constant(kTone, 4800)), event)}};
+        bank.add(event);
+        return bank;
+    };
+    for (const bool isBeforeFader : {true, false})
+    {
+        EventRuntime runtime;
+        runtime.load(makeBankWithEcho(isBeforeFader));
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(20);
+        sendLiveUpdate(runtime, makeBankWithEcho(!isBeforeFader));
+        EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), kTone * kSpeakerGain, 1e-3f) << isBeforeFader;
+    }
+}
+
 TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
 {
     // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked), together with the event,

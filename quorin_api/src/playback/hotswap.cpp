@@ -237,6 +237,21 @@ ZIRK_RESULT PlaybackCore::hotswapBuses(const HotSwapLookup &lookup)
     return result;
 }
 
+// Moves the effects that are now on the other side of the fader from one array to the other. `newModels`: all effects
+// that the bus now has on the other side.
+static ZIRK_RESULT moveEffects(DynamicArray<Owned<EffectInstance>> &from, DynamicArray<Owned<EffectInstance>> &to,
+                               const DynamicArray<Ref<EffectModel>> &newModels)
+{
+    for (int i = from.count() - 1; i >= 0; --i)
+        if (newModels.contains(from[i]->effectModel().mID))
+        {
+            ZIRK_TRY(to.pushBack());
+            to.last() = std::move(from[i]);
+            ZIRK_TRY(from.removeAt(i));
+        }
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
@@ -250,6 +265,8 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
         else if (oldModel->mPortType != mModel.mPortType)
             result.note(attachToOutputPort());
         result.note(updateVCAs());
+        result.note(moveEffects(mPreFaderEffects, mPostFaderEffects, mModel.mPostFaderEffects));
+        result.note(moveEffects(mPostFaderEffects, mPreFaderEffects, mModel.mPreFaderEffects));
         // The last argument is the side of the fader on which the effects are, see updateEffects().
         result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderSpeakerModes, mPreFaderEffects, 1));
         result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, -1));
