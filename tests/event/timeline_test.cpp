@@ -971,6 +971,37 @@ TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
     EXPECT_NEAR(heard[begin], 0.5f * kSpeakerGain, 1e-4f);
 }
 
+// The transition is scheduled some time before it begins. It mutes the sound from its first moment on. If the host
+// moves the playhead back before that, the transition doesn't take place, and the sound plays on.
+TEST(Timeline, TheFadeOutOfATransitionIsHeardOnlyDuringTheTransition)
+{
+    constexpr int kTransition = 24000, kBlocksBeforeSeek = kTransition / 512 - 5;
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 480000}};
+    event.markers = {{50, 240000, "later"}};
+    event.transitions = {{51, 50, kTransition, kTransition}};
+    event.transitions[0].timeline = {.length = 12000, .leadIn = 12000};
+    event.transitions[0].timeline.fadeOut = {{event.masterTrack(), bank.shape({{0, 0}, {12000, 0}}, true)}};
+    bank.add(event);
+    for (const bool seeksBack : {false, true})
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        Samples heard = runtime.renderBlocks(kBlocksBeforeSeek).left();
+        if (seeksBack)
+        {
+            EXPECT_EQ(instance->setTimelinePosition(0), ZIRK_OK);
+        }
+        const Samples heardAfterSeek = runtime.renderBlocks(20).left();
+        heard.insert(heard.end(), heardAfterSeek.begin(), heardAfterSeek.end());
+        const auto firstSofterFrame =
+            std::find_if(heard.begin(), heard.end(), [](float sample) { return sample < 0.499f * kSpeakerGain; });
+        EXPECT_NEAR(firstSofterFrame - heard.begin(), seeksBack ? int(heard.size()) : kTransition, 64);
+    }
+}
+
 TEST(Timeline, ASeekOutOfATransitionEndsItsLoops)
 {
     EventBank bank;

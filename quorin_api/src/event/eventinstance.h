@@ -265,7 +265,7 @@ public:
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
                                              TimelineSlot slot) override;
     ZIRK_RESULT truncateTriggers(ClockTime clock) override;
-    void cancelPlannedEnds(ClockTime clock) override;
+    ZIRK_RESULT cancelPlannedEnds(ClockTime clock) override;
     ZIRK_RESULT rescheduleWaitingTriggers() override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) override;
     void cancelHalt(ClockTime clock) override;

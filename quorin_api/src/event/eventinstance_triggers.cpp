@@ -184,8 +184,9 @@ ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
     return result;
 }
 
-void EventInstance::cancelPlannedEnds(ClockTime clock)
+ZIRK_RESULT EventInstance::cancelPlannedEnds(ClockTime clock)
 {
+    FirstFailure result;
     for (TriggerState *trigger : mTriggers)
     {
         TriggerState::Slot &mainSlot = trigger->slots[kMainSlot], &sourceSlot = trigger->slots[kSourceSlot];
@@ -200,7 +201,7 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
             mainSlot = {isMoveCancelled ? std::exchange(sourceSlot, {}).visit : mainSlot.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
-            instance->cancelPlannedTransition(clock);
+            result.note(instance->cancelPlannedTransition(clock));
         if (!trigger->isOnTimeline || mainSlot.isActive())
             continue;
         const bool hasPlayedToEnd = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
@@ -208,6 +209,7 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
         if (continuesToPlay || hasPlayedToEnd)
             visit.end = TriggerState::Visit::kEndUnknown;
     }
+    return result;
 }
 
 ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()

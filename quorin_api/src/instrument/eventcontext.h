@@ -104,7 +104,7 @@ public:
     virtual ZIRK_RESULT truncateTriggers(ClockTime clock) = 0;
     // Called by a seek, before truncateTriggers. Cancels all ends that were planned for a time after `clock`, because
     // an instrument continues to play if its clip contains the new position.
-    virtual void cancelPlannedEnds(ClockTime clock) = 0;
+    virtual ZIRK_RESULT cancelPlannedEnds(ClockTime clock) = 0;
     // Called when the timeline of the root event has jumped, so that its musical grid has moved. Instruments that wait
     // for a grid point, also in nested events, are moved to a point of the new grid.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;

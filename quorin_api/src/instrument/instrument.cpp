@@ -182,6 +182,14 @@ void InstrumentInstance::enterTransition(ClockTime clock)
         mTransitionClock = clock;
 }
 
+ZIRK_RESULT InstrumentInstance::cancelPlannedTransition(ClockTime clock)
+{
+    if (!mIsInTransitionSource || mTransitionClock < clock)
+        return ZIRK_OK;
+    mIsInTransitionSource = false;
+    return setFadeVolume(1);
+}
+
 bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) const
 {
     return mIsInTransitionSource && from <= mTransitionClock && mTransitionClock < to;

@@ -157,7 +157,8 @@ public:
     virtual float getPitch() const { return 1; } // a factor of the playback speed; 2 is an octave higher
     // How fast the instrument's content plays, relative to the clock of the parent's channel group.
     virtual float playbackSpeed() const { return getPitch(); }
-    virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // gain of a transition's fade
+    // Sets the gain of a transition's fade from this clock of the event on; 0: now.
+    virtual ZIRK_RESULT setFadeVolume(float, ClockTime = 0) { return ZIRK_OK; }
     // Called when the timeline halts at the given clock. Each playlist adds to the map the position that it reaches by
     // then. After the halt, the playlist continues from this position.
     virtual ZIRK_RESULT savePlaylistPositions(ClockTime, PlaylistPositions &) { return ZIRK_OK; }
@@ -178,8 +179,8 @@ public:
     //
     // Called when a transition begins at `clock` and fades out this instrument.
     void enterTransition(ClockTime clock);
-    // Undoes enterTransition if the transition was to begin at `clock` or later.
-    void cancelPlannedTransition(ClockTime clock) { mIsInTransitionSource &= mTransitionClock < clock; }
+    // Undoes enterTransition, and a fade that is already scheduled, if the transition was to begin at `clock` or later.
+    ZIRK_RESULT cancelPlannedTransition(ClockTime clock);
     TimelineSlot slot() const { return mIsInTransitionSource ? kSourceSlot : kMainSlot; }
     // Whether enterTransition was called for a transition that began at `from` or later, but before `to`.
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;

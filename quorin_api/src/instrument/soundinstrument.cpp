@@ -76,9 +76,12 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
     return onOwnPropertyChanged(index, changeClock, value);
 }
 
-ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
+ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume, ClockTime eventClock)
 {
-    return std::exchange(mTransitionVolume, volume) == volume ? ZIRK_OK : applyVolume();
+    if (std::exchange(mTransitionVolume, volume) == volume)
+        return ZIRK_OK;
+    mVolumeClock = eventToParentClock(eventClock);
+    return applyVolume();
 }
 
 void SoundInstrumentInstance::setPositioned(bool is3D)

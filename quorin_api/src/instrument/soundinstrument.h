@@ -22,7 +22,7 @@ public:
     // The playlist that plays this instrument, or null.
     const SoundInstrumentInstance *parentPlaylist() const { return mParent.playlist; }
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
-    ZIRK_RESULT setFadeVolume(float volume) override;
+    ZIRK_RESULT setFadeVolume(float volume, ClockTime eventClock) override;
     void setPositioned(bool is3D) override;
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;

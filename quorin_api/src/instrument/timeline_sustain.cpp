@@ -77,7 +77,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         ZIRK_TRY(scheduleAhead(stopClock)); // the old section plays until then
         // An instrument that was to end after `stopClock` continues if its clip contains the new position. Instruments
         // that were to begin after `stopClock` are cancelled.
-        mEvent.cancelPlannedEnds(stopClock);
+        ZIRK_TRY(mEvent.cancelPlannedEnds(stopClock));
         ZIRK_TRY(mEvent.truncateTriggers(stopClock));
         ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stopClock, false));
     }

@@ -278,7 +278,8 @@ ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks pos
                              [&](InstrumentInstance &instrument)
                              {
                                  if (instrument.isTransitionInWindow(record.clock, endClock))
-                                     return instrument.setFadeVolume(levelOf(timeline.mFadeOut, instrument));
+                                     return instrument.setFadeVolume(levelOf(timeline.mFadeOut, instrument),
+                                                                     record.clock);
                                  if (instrument.isStartInWindow(record.clock, endClock))
                                      return instrument.setFadeVolume(levelOf(timeline.mFadeIn, instrument));
                                  return ZIRK_OK;
