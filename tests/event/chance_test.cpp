@@ -56,6 +56,30 @@ TEST(Probability, IsAppliedInEachPassOfALoop)
     }
 }
 
+// One sound begins where its probability rises from 0 to 100 percent, and another where its probability falls to 0.
+TEST(Probability, IsTheOneThatTheTimelineSetsWhereTheClipBegins)
+{
+    constexpr uint32_t kProbability = 8, kClipStart = 9600;
+    EventBank bank;
+    EventItem event{.number = 100};
+    for (const uint32_t level : {1, 2})
+    {
+        const uint32_t instrument = bank.next();
+        const float before = level == 1 ? 0 : 100, after = 100 - before;
+        const uint32_t curve =
+            bank.curve(instrument, kProbability, {{kClipStart, before}, {kClipStart, after}}, /*isTimeline*/ true);
+        event.curves.push_back(curve);
+        bank.instrument(bank.waveform(constant(float(level) / 16, 48000)), event,
+                        {.properties = {{.index = kProbability, .curves = {curve}}}, .number = instrument});
+        event.triggered.push_back({instrument, kClipStart, 48000});
+    }
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_EQ(levelSum(runtime.renderBlocks(30).left().back()), 1u);
+}
+
 // After the key-off, the same sounds as before must continue to play.
 TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
 {

@@ -69,10 +69,13 @@ ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
 
 ZIRK_RESULT Scheduler::applyTriggerProbability(const InstrumentModel &model, bool *plays) const
 {
+    const TimelineInstance &timeline = mEvent.timeline();
+    // Curves are evaluated where the clip begins, because the timeline is scheduled ahead of its cursor.
+    const TimelinePoint start = timeline.getContextAtTime(mAnchor.clockAt(mStartPosition, timeline.core().mRate));
     float probability;
     ZIRK_TRY(mEvent.eventInstanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability,
-                                                                          &probability));
-    *plays = !(probability < 100 && mEvent.timeline().core().random(0, 100) > probability);
+                                                                          start, &probability));
+    *plays = !(probability < 100 && timeline.core().random(0, 100) > probability);
     return ZIRK_OK;
 }
 

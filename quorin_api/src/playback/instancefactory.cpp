@@ -186,7 +186,7 @@ ZIRK_RESULT InstanceFactory::getOrCreateAutomationDistributor(const PropertyOwne
 }
 
 ZIRK_RESULT InstanceFactory::calculateAutomationForProperty(const PropertyOwner &owner, uint32_t propertyIndex,
-                                                            float *value)
+                                                            const TimelinePoint &start, float *value)
 {
     ZIRK_TRY(owner.getDefaultValue(propertyIndex, value));
     const PropertyModel *property = owner.findProperty(propertyIndex);
@@ -197,6 +197,6 @@ ZIRK_RESULT InstanceFactory::calculateAutomationForProperty(const PropertyOwner 
                  "Property %d of object %s has modulators that are being ignored\n", int(propertyIndex),
                  IDText(owner.mID).text);
     if (const AutomationDistributor *distributor = findDistributor(owner, propertyIndex))
-        ZIRK_TRY(resolveAutomation(*distributor, *property, findMapping(owner, *property), nullptr, *value, value));
+        ZIRK_TRY(resolveAutomation(*distributor, *property, findMapping(owner, *property), &start, *value, value));
     return ZIRK_OK;
 }

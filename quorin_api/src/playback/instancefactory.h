@@ -32,8 +32,9 @@ public:
     ZIRK_RESULT getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor);
 
     // For an object that doesn't play yet: calculates the value that a property would get from its curves if the object
-    // started now. Modulators are ignored.
-    ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t propertyIndex, float *value);
+    // started at the position `start` of the timeline. Modulators are ignored.
+    ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t propertyIndex,
+                                               const TimelinePoint &start, float *value);
 
 private:
     AutomationDistributor *findDistributor(const PropertyOwner &owner, uint32_t propertyIndex) const;
