@@ -1037,6 +1037,24 @@ TEST(Instruments, PlaylistEntriesJoinOnTheExactSampleWhenTheirPitchChanges)
     }
 }
 
+// Where the playlist begins, the timeline raises the entry's pitch by an octave. So the entry lasts half as long.
+TEST(Instruments, APlaylistEntryBeginsWithThePitchThatTheTimelineSetsThere)
+{
+    constexpr uint32_t kPitch = 1, kStart = 9600;
+    Rig rig;
+    const uint32_t entry = rig.bank.next();
+    rig.event.curves = {rig.bank.curve(entry, kPitch, {{kStart, 0}, {kStart, 12}}, /*isTimeline*/ true)};
+    rig.bank.instrument(
+        rig.bank.waveform(constant(0.5f, 4800)), rig.event,
+        {.isEntry = true, .properties = {{.index = kPitch, .curves = rig.event.curves}}, .number = entry});
+    rig.event.triggered = {{rig.bank.multi({entry}, rig.event), kStart, 48000}};
+    EventRuntime runtime;
+    rig.load(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(40).left();
+    EXPECT_NEAR(std::ranges::count_if(out, [](float sample) { return sample != 0; }), 2400, 2);
+}
+
 TEST(Instruments, APlaylistSkipsAnEntryThatCannotPlay)
 {
     Rig rig;

@@ -161,7 +161,8 @@ ZIRK_RESULT InstrumentInstance::fadeOut(bool)
 ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
 {
     mModulators.advance(now);
-    mHasBegun |= now >= mStart;
+    // Asks the event's clock, because the clock of a playlist already stands at the start of its first entry.
+    mHasBegun |= mEvent.clock() >= mStartOnEventClock;
     if (mState == State::Starting && mHasBegun)
         mState = State::Playing;
     // The last level of a release is heard only in the next block. So the instrument ends only in a pass after that

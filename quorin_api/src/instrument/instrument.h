@@ -250,7 +250,7 @@ private:
     ClockTime mFirstAudibleClock = 0;   // clock of the start, or of the creation if that was later
     ClockTime mTransitionClock = 0;     // start of the transition that fades out the instrument, on the event's clock
     bool mIsInTransitionSource = false; // a transition fades out the instrument; see enterTransition
-    bool mHasBegun = false;             // an update has reached mStart
+    bool mHasBegun = false;             // an update has reached mStartOnEventClock
 };
 
 // Takes the place of an instrument that can't play, so that the event continues.
