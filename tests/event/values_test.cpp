@@ -694,6 +694,20 @@ TEST(Values, AnOscillatorContinuesWithoutAJumpAfterARateOf0)
     EXPECT_GT(lastGain, 1.5f); // after a quarter of a cycle the sine is at its maximum
 }
 
+// The oscillator has a rate of 0, so it keeps the phase with which it has started.
+TEST(Values, AnOscillatorStartsWithThePhaseThatTheTimelineSets)
+{
+    Drone drone;
+    // The number of the oscillator in the bank, the number of its property, its kind, and its shape.
+    constexpr uint32_t kOscillator = 600, kPhase = 11, kLFO = 3, kSine = 0;
+    drone.event.curves = {drone.bank.curve(kOscillator, kPhase, {{0, 90}}, /*isTimeline*/ true)};
+    drone.bank.modulator(drone.event.masterTrack(), 0, kLFO, bytes(kSine, 0u, 0.0f, 12.0f, 0.0f, 0.0f),
+                         {.properties = {{.index = kPhase, .curves = drone.event.curves}}, .number = kOscillator});
+    drone.event.trackProperties = {{.index = 0, .modulators = {kOscillator}}};
+    drone.start();
+    EXPECT_NEAR(drone.gain(), gainOf(6), 1e-3f);
+}
+
 // The end of a clip is scheduled ahead of time, but the oscillator must run until the clip ends. During the release of
 // the envelope, the oscillator keeps its last value.
 TEST(Values, AnOscillatorRunsUntilItsClipEnds)

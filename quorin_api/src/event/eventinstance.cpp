@@ -259,6 +259,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
         ZIRK_TRY(volume->deliverUnmodulated()); // modulators may have faded the event out when it last played
     refreshEstimatedAudibility();               // after the parameters have set the levels, but before a fade-in begins
+    ZIRK_TRY(mTimeline.startControllers());     // a curve may set the phase with which an oscillator starts
     ZIRK_TRY(mModulators.start(clock(), true)); // also applies their first values
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));

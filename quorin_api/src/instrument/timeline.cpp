@@ -35,13 +35,18 @@ ZIRK_RESULT TimelineInstance::addController(const Ref<ControllerModel> &id)
 
 // --- Start and update.
 
-ZIRK_RESULT TimelineInstance::start(ClockTime clock)
+ZIRK_RESULT TimelineInstance::startControllers()
 {
     for (ControllerInstance *controller : mControllers)
     {
         ZIRK_TRY(controller->resetTransition());
         ZIRK_TRY(controller->setActive(true));
     }
+    return refreshControllers();
+}
+
+ZIRK_RESULT TimelineInstance::start(ClockTime clock)
+{
     mLastUpdateClock = clock;
     mRecords.removeAll();
     mMarkerRecords.removeAll();
@@ -49,7 +54,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     ZIRK_TRY(clearTransition(clock));
     mCurrentRecord = {{clock, mCursor, mStartFraction}}; // a nested event may start between two samples
     // Call this before scheduleDelay(), which depends on the pitch: curves may change the pitch.
-    ZIRK_TRY(refreshControllers());
+    ZIRK_TRY(startControllers());
     // Only a root event starts after a schedule delay. A nested event starts exactly where its instrument starts.
     if (!mEvent.parentEvent())
         mCurrentRecord.clock += scheduleDelay();

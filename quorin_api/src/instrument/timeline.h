@@ -53,6 +53,9 @@ public:
 
     // --- Start and update. Everything that begins before the clock `horizon` is scheduled now.
     //
+    // Gives properties the values that their curves have at the cursor. `start` does this, too, but the event's
+    // modulators need these values earlier.
+    ZIRK_RESULT startControllers();
     // Starts at the cursor's position. `clock`: the event's present clock. The first sample is heard scheduleDelay
     // later; nested events have no such delay.
     ZIRK_RESULT start(ClockTime clock);
