@@ -172,7 +172,8 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
 {
     constexpr uint32_t kPowerNumber = 91, kSampleAccurate = 1, kSchedulingDelay = 2 * 512;
     const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
-    const char *const allSettings[] = {"the listener", "the event", "the pitch", "a parameter"};
+    constexpr uint32_t kOscillatorNumber = 92, kPhase = 11, kLFO = 3, kSine = 0;
+    const char *const allSettings[] = {"the listener", "the event", "the pitch", "the phase", "a parameter"};
     for (const char *lateSetting : allSettings)
     {
         EventBank banks[3];
@@ -185,9 +186,16 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
             // While the event plays, the parameter only moves by 0.1 in a second. So the event would stay silent in
             // this test if it began with the old value.
             const uint32_t seekModulator = banks[i].seek(kPowerNumber, 0.1f, 0.1f);
-            event.trackProperties = {{.index = 0, .curves = {curve}}};
-            event.parameters = {banks[i].parameter(
-                {.name = "Power", .properties = {{2, {}, {seekModulator}}}, .number = kPowerNumber}, {curve})};
+            // At a rate of 0, the oscillator keeps its first phase. At 270 degrees, it lowers the volume by 80 dB.
+            const uint32_t phaseCurve = banks[i].curve(kOscillatorNumber, kPhase, {{0, 270}, {1, 0}});
+            banks[i].modulator(
+                event.masterTrack(), 0, kLFO, bytes(kSine, 0u, 0.0f, 160.0f, 0.0f, 0.0f),
+                {.properties = {{.index = kPhase, .curves = {phaseCurve}}}, .number = kOscillatorNumber});
+            event.trackProperties = {{.index = 0, .curves = {curve}, .modulators = {kOscillatorNumber}}};
+            event.parameters = {
+                banks[i].parameter({.name = "Power", .properties = {{2, {}, {seekModulator}}}, .number = kPowerNumber},
+                                   {curve}),
+                banks[i].parameter({.name = "Phase"}, {phaseCurve})};
             event.effects = {banks[i].panner()};
             event.triggered = {
                 {banks[i].instrument(banks[i].waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 480000}};
@@ -208,6 +216,8 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
                 EXPECT_EQ(instance->set3DAttributes(isHeard ? &here : &far), ZIRK_OK);
             else if (settingName == "the pitch")
                 EXPECT_EQ(instance->setPitch(isHeard ? 1 : 2), ZIRK_OK);
+            else if (settingName == "the phase")
+                EXPECT_EQ(instance->setParameterByName("Phase", isHeard), ZIRK_OK);
             else
                 EXPECT_EQ(instance->setParameterByName("Power", isHeard), ZIRK_OK);
         };

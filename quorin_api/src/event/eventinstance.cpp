@@ -259,6 +259,11 @@ ZIRK_RESULT EventInstance::prepareToStart()
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
         ZIRK_TRY(volume->deliverUnmodulated()); // modulators may have faded the event out when it last played
     refreshEstimatedAudibility();               // after the parameters have set the levels, but before a fade-in begins
+    return startModulators();
+}
+
+ZIRK_RESULT EventInstance::startModulators()
+{
     ZIRK_TRY(mTimeline.startControllers());     // a curve may set the phase with which an oscillator starts
     ZIRK_TRY(mModulators.start(clock(), true)); // also applies their first values
     for (ParameterInstance *parameter : mParameters)
@@ -341,6 +346,12 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 {
     if (isWaitingForSampleData())
         return ZIRK_OK;
+    if (mState == State::DelayedForSampleData) // the host may have changed parameters or the position meanwhile
+    {
+        for (ParameterLayoutInstance *layout : mLayouts)
+            ZIRK_TRY(layout->updateControllers());
+        ZIRK_TRY(startModulators());
+    }
     // The timeline starts only now, because the host may have changed the position or the pitch since it called start.
     ZIRK_TRY(mTimeline.start(clock()));
     mModulators.postponeStart(mTimeline.startClock());

@@ -339,6 +339,7 @@ private:
     // The steps of a start are explained in eventinstance.cpp.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
+    ZIRK_RESULT startModulators();    // with the present values of parameters and of curves on the timeline
     bool hasClockMoved() const;       // since the start
     bool isPausedAfterPass() const;   // pauses take effect at the end of the update pass
     bool isCoolingDown() const;       // whether the last start of an instance is too recent for another one
