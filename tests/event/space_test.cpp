@@ -412,6 +412,43 @@ TEST(Space, AnEffectForOneListenerGetsThePositionFromTheClosestOne)
         }
 }
 
+// All listeners are at the same place, 20 units to the left of the event. So the event is 20 units away and on the
+// right, whichever listeners hear it. When the last of them has faded out, the event is as far away as possible.
+TEST(Space, TheDistanceToAnEventDependsOnlyOnTheListenersThatHearIt)
+{
+    Scene scene;
+    EventItem event{.number = kEvent};
+    event.parameters = {
+        scene.bank.parameter({.name = "Distance", .maximum = 1000, .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE}),
+        scene.bank.parameter(
+            {.name = "Azimuth", .minimum = -180, .maximum = 180, .kind = ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH})};
+    scene.addToBank(event, scene.addEndlessInstrument(event));
+    scene.runtime.load(scene.bank);
+    EXPECT_EQ(scene.runtime->setNumListeners(3), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *instance = scene.start(at(20, 0, 0));
+    const struct
+    {
+        uint32_t listenerMask;
+        float weights[3];
+        float distance, azimuth;
+    } cases[] = {{0b001, {0.5f, 0.5f, 0}, 20, 90},
+                 {0b001, {0.01f, 0, 0}, 20, 90},
+                 {0b011, {0.25f, 0.25f, 0.5f}, 20, 90},
+                 {0b001, {0, 1, 0}, 1000, 0}};
+    for (const auto &each : cases)
+    {
+        EXPECT_EQ(instance->setListenerMask(each.listenerMask), ZIRK_OK);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(scene.runtime->setListenerWeight(i, each.weights[i]), ZIRK_OK);
+        scene.renderLevels(2);
+        float distance = 0, azimuth = 0;
+        EXPECT_EQ(instance->getParameterByName("Distance", nullptr, &distance), ZIRK_OK);
+        EXPECT_EQ(instance->getParameterByName("Azimuth", nullptr, &azimuth), ZIRK_OK);
+        EXPECT_NEAR(distance, each.distance, 1e-4f) << each.listenerMask << ", " << each.weights[0];
+        EXPECT_NEAR(azimuth, each.azimuth, 1e-3f) << each.listenerMask << ", " << each.weights[0];
+    }
+}
+
 // An instrument can be a plugin that makes the sound itself. When the plugin starts, it must get the position and the
 // distance range of its event. The event does not move later, so these values would not be sent again.
 TEST(Space, APluginInstrumentGetsThePositionAndDistanceRangeOfItsEvent)

@@ -41,8 +41,8 @@ struct Event3DState
 // How much each listener counts for one event.
 struct ListenerWeights
 {
-    // 0 to 1 for each listener. Normally, the sum is 1. The sum can be lower if the weights that the host has set are
-    // low, or if the event's mask excludes listeners.
+    // 0 to 1 for each listener. Normally, the sum is 1. The sum is lower if the weights that the host has set are low
+    // and the event's mask includes all listeners. It is 0 if no listener hears the event.
     float weights[kMaxListeners] = {};
     float squaredDistances[kMaxListeners] = {}; // squares of the distances from the event
 };
@@ -62,7 +62,8 @@ public:
     // Returns the weights of all listeners for this event. The closest listener gets its weight first, then the next
     // one, until the sum is 1. Listeners that are further away get the weight 0.
     ListenerWeights getClosestListenerInfo(const Event3DState &event) const;
-    // Returns the mean of the listeners' distances, weighted with the result of getClosestListenerInfo.
+    // Returns the mean of the listeners' distances, weighted with the result of getClosestListenerInfo. An event that
+    // no listener hears counts as very far away, so that volumes that fall with the distance make the event silent.
     float calculateListenerDistance(const Event3DState &event) const;
 
 private:
