@@ -1,5 +1,6 @@
 // 3D events: how their positions, directions and distances to the listeners affect the sound.
 #include "support/event_runtime.h"
+#include "support/log_capture.h"
 
 #include <cfloat>
 #include <gtest/gtest.h>
@@ -447,6 +448,36 @@ TEST(Space, TheDistanceToAnEventDependsOnlyOnTheListenersThatHearIt)
         EXPECT_NEAR(distance, each.distance, 1e-4f) << each.listenerMask << ", " << each.weights[0];
         EXPECT_NEAR(azimuth, each.azimuth, 1e-3f) << each.listenerMask << ", " << each.weights[0];
     }
+}
+
+TEST(Space, ListenerWeightsThatAreTooLowAreReportedOnceForEachChange)
+{
+    Scene scene;
+    EventItem event{.number = kEvent};
+    event.parameters = {scene.bank.parameter({.name = "Distance", .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE})};
+    scene.addToBank(event, scene.addEndlessInstrument(event));
+    scene.runtime.load(scene.bank);
+    EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 0));
+    LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
+    for (const float weight : {0.3f, 0.25f, 0.5f, 0.3f})
+    {
+        for (const int listener : {0, 1})
+            EXPECT_EQ(scene.runtime->setListenerWeight(listener, weight), ZIRK_OK);
+        for (const float x : {1.0f, 2.0f, 3.0f}) // each move calculates the distance again
+        {
+            const ZIRK_3D_ATTRIBUTES attributes = at(x, 0, 0);
+            EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
+            scene.renderLevels(1);
+        }
+    }
+    const auto warning = [](const std::string &sum)
+    {
+        return "PlaybackSystem::getClosestListenerInfo: Detected incorrect listener weight/mask values. "
+               "Combined weight is " +
+               sum + " (should be >= 1.0).\n";
+    };
+    EXPECT_EQ(log.text(), warning("0.60") + warning("0.50") + warning("0.60"));
 }
 
 // An instrument can be a plugin that makes the sound itself. When the plugin starts, it must get the position and the

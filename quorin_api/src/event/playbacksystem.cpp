@@ -129,6 +129,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
                  mInstrumentCount, kMaxStarts);
     mTimelineJumps = 0;
     reportLostLoops();
+    mListeners.reportLowWeights();
     const float elapsedSeconds = mRate.toSeconds(clocksBetween(mLastUpdateClock, mMasterClock));
     if (mAsynchronous)
         adaptLookahead(mRate.toTicks(clocksBetween(mLastUpdateClock, mMasterClock)));

@@ -24,6 +24,16 @@ void Listeners::clearChanges()
         mListeners[i].hasChanged = false;
 }
 
+void Listeners::reportLowWeights()
+{
+    float sum = mCount == 1 ? 1 : 0; // the weight of a single listener has no effect
+    for (int i = 0; i < mCount; ++i)
+        sum += mListeners[i].weight;
+    if (std::exchange(mLastWeightSum, sum) != sum && sum < 0.99f)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "getClosestListenerInfo",
+                 "Detected incorrect listener weight/mask values. Combined weight is %0.2f (should be >= 1.0).\n", sum);
+}
+
 ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) const
 {
     ListenerWeights result;
@@ -59,9 +69,6 @@ ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) con
     if (sum > 0 && (event.listenerMask & allListeners) != allListeners)
         for (float &weight : result.weights)
             weight /= sum;
-    if (sum < 0.99f)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "getClosestListenerInfo",
-                 "Detected incorrect listener weight/mask values. Combined weight is %0.2f (should be >= 1.0).\n", sum);
     return result;
 }
 

@@ -58,6 +58,9 @@ public:
 
     bool haveChanged() const;
     void clearChanges();
+    // Logs a warning if the host has changed the weights and they add up to less than 1. Call this only in the update
+    // pass: while the host sets one weight after the other, the sum may be low.
+    void reportLowWeights();
 
     // Returns the weights of all listeners for this event. The closest listener gets its weight first, then the next
     // one, until the sum is 1. Listeners that are further away get the weight 0.
@@ -69,6 +72,7 @@ public:
 private:
     int mCount = 1;
     PlaybackListener mListeners[kMaxListeners];
+    float mLastWeightSum = 1; // sum of the weights at the last reportLowWeights()
 };
 
 // Makes the host's values safe for calculations: directions get length 1, `up` becomes perpendicular to `forward`, and
