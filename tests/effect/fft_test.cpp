@@ -13,7 +13,7 @@ static std::complex<double> spectrumAt(const std::vector<float> &signal, int k)
     std::complex<double> sum = 0;
     const int size = int(signal.size());
     for (int n = 0; n < size; ++n)
-        sum += std::polar(double(signal[n]), 2 * M_PI * ((int64_t(n) * k) % size) / size);
+        sum += double(signal[n]) * std::polar(1.0, 2 * M_PI * ((int64_t(n) * k) % size) / size);
     return sum;
 }
 
