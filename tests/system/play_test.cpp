@@ -178,8 +178,9 @@ TEST(Playing, AFullSoundGroupRefusesASoundOrMutesOrStealsTheQuietest)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// A sound that has ended must free its place immediately, not only with the next update.
-TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
+// A sound that has ended must free its place immediately, not only with the next update. A sound that plays one at a
+// time frees its place when it starts again.
+TEST(Playing, AnEndedOrReplacedSoundFreesItsPlaceInAFullSoundGroup)
 {
     constexpr int kBlockFrames = 512;
     for (const ZIRK_SOUNDGROUP_BEHAVIOR behavior :
@@ -199,6 +200,9 @@ TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
         engine.renderBlocks(2);
         engine.play(step);
         EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.75f, kBlockFrames)) << behavior;
+        EXPECT_EQ(rain->setMode(ZIRK_ONE_AT_A_TIME), ZIRK_OK);
+        engine.play(rain);
+        EXPECT_EQ(engine.renderBlocks(1).left().back(), 0.25f) << behavior; // the step has ended in this block
     }
 }
 
