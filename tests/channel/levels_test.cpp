@@ -464,6 +464,8 @@ TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
     const auto renderTailLevel = [&](float wet, float volume = 1, float directOcclusion = 0, float reverbOcclusion = 0)
     {
         ZIRK::Channel *channel = engine.playPaused(click);
+        const ZIRK_VECTOR position = {0, 0, 1};
+        EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
         channel->setVolume(volume);
         EXPECT_EQ(channel->set3DOcclusion(directOcclusion, reverbOcclusion), ZIRK_OK);
         EXPECT_EQ(channel->setReverbProperties(1, wet), ZIRK_OK);
@@ -481,6 +483,13 @@ TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
     // A wall that only occludes the direct sound doesn't change the reverb.
     EXPECT_NEAR(renderTailLevel(1, 1, 1, 0), fullLevel, fullLevel / 100);
     EXPECT_NEAR(renderTailLevel(1, 1, 0, 0.5f), fullLevel / 2, fullLevel / 100);
+    // The same for a wall that is a Geometry object.
+    ZIRK::Geometry *geometry = nullptr;
+    const ZIRK_VECTOR corners[] = {{-1, -1, 0.5f}, {1, -1, 0.5f}, {1, 1, 0.5f}, {-1, 1, 0.5f}};
+    ASSERT_EQ(engine->createGeometry(1, 4, &geometry), ZIRK_OK);
+    EXPECT_EQ(geometry->addPolygon(0, 0.5f, true, 4, corners, nullptr), ZIRK_OK);
+    EXPECT_NEAR(renderTailLevel(1), fullLevel / 2, fullLevel / 100);
+    EXPECT_EQ(geometry->release(), ZIRK_OK);
     EXPECT_LT(renderTailLevel(0), fullLevel / 1000);
     ZIRK::Channel *channel = engine.play(click);
     float wet = 0;
