@@ -72,7 +72,7 @@ TEST_F(Groups, VolumesMultiplyDownTheTree)
 
 // A compressor in the master group has a channel and its group as sidechains. When the channel or its group moves to
 // another parent group, the sidechains must stay connected, and the sound must reach the master group only once.
-TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
+TEST_F(Groups, MovingAGroupOrChannelKeepsItsSidechainsAndItsLevel)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *compressor = nullptr;
@@ -88,17 +88,29 @@ TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
         ASSERT_EQ(sidechainControl->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         EXPECT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
     }
+    const auto countSidechains = [&]
+    {
+        int inputs = 0, sidechains = 0;
+        EXPECT_EQ(compressor->getNumInputs(&inputs), ZIRK_OK);
+        for (int i = 0; i < inputs; ++i)
+        {
+            ZIRK::DSPConnection *connection = nullptr;
+            ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD;
+            EXPECT_EQ(compressor->getInput(i, nullptr, &connection), ZIRK_OK);
+            EXPECT_EQ(connection->getType(&type), ZIRK_OK);
+            sidechains += type == ZIRK_DSPCONNECTION_TYPE_SIDECHAIN;
+        }
+        return sidechains;
+    };
     channel->setVolume(0.25f);
-    for (ZIRK::ChannelGroup *parent : {master, outer, master, outer})
-    {
-        EXPECT_EQ(parent->addGroup(inner), ZIRK_OK);
-        EXPECT_NEAR(renderLevel(), 0.25f, 1e-4f);
-    }
-    for (ZIRK::ChannelGroup *group : {master, inner, master, inner})
-    {
-        EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
-        EXPECT_NEAR(renderLevel(), 0.25f, 1e-4f);
-    }
+    for (const Member &member : members())
+        for (ZIRK::ChannelGroup *parent : {master, outer, master, outer})
+        {
+            SCOPED_TRACE(member.name);
+            member.moveTo(parent);
+            EXPECT_NEAR(renderLevel(), 0.25f, 1e-4f);
+            EXPECT_EQ(countSidechains(), 2);
+        }
     EXPECT_EQ(master->removeDSP(compressor), ZIRK_OK);
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
