@@ -103,6 +103,22 @@ TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
     }
 }
 
+TEST(Banks, ABankWithoutPathsDoesNotHideThoseOfOtherBanks)
+{
+    EventBank emptyBank, bank;
+    emptyBank.bankID = 2;
+    emptyBank.names.clear();
+    emptyBank.paths = bytes(1u, array({}), array({}), uint16_t(0), uint16_t(0), uint16_t(0));
+    const uint32_t music = bank.groupBus("bus:/Music");
+    EventRuntime runtime;
+    runtime.load(emptyBank);
+    runtime.load(bank);
+    ZIRK_GUID found = {};
+    EXPECT_EQ(runtime->lookupID("bus:/Music", &found), ZIRK_OK);
+    EXPECT_EQ(found.Data1, music);
+    EXPECT_EQ(runtime->lookupID("bus:/Noise", &found), ZIRK_ERR_NOT_FOUND);
+}
+
 // Two banks contain the same event. While one of these banks is being unloaded, the last callback of another event of
 // this bank loads the samples of the shared event. These samples are still read from the file of the bank that is being
 // unloaded.

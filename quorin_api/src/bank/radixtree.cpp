@@ -87,8 +87,7 @@ const RadixTree::Node *RadixTree::findChild(const Node &node, char firstCharacte
 
 ZIRK_RESULT RadixTree::find(const char *path, ZIRK_GUID *id) const
 {
-    ZIRK_ASSERT_TEXT(!mNodes.isEmpty() && !mStringBlob.isEmpty() && !mGuids.isEmpty(),
-                     "mNodes.data() && mStringBlob.data() && mGuids.data()", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(!mNodes.isEmpty(), ZIRK_ERR_NOT_FOUND); // the bank has a tree without paths
     const Node *node = mNodes.data();
     while (*path)
     {
