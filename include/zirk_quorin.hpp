@@ -44,7 +44,8 @@
    ZIRK_SYSTEM_CALLBACK_ERROR. There is one exception: if a bank fails to load in the background, only
    Bank::getLoadingState reports the error.
    When a getter fails, it sets numbers and pointers to 0 and texts to empty, but may leave arrays unchanged. Playback
-   states become ZIRK_QUORIN_PLAYBACK_STOPPED, and loading states ZIRK_QUORIN_LOADING_STATE_UNLOADED.
+   states become ZIRK_QUORIN_PLAYBACK_STOPPED, loading states ZIRK_QUORIN_LOADING_STATE_UNLOADED, and port indices
+   ZIRK_PORT_INDEX_NONE.
 
    Events, buses, VCAs and banks have paths, such as "event:/door", "bus:/Music" and "vca:/Music". A path works while a
    loaded bank lists it. Instead of a path, you can always pass the ID of the object as text, in the form

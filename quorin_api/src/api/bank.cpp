@@ -386,7 +386,10 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
         Items::each(shadow.mBank->mModels, addItem);
     if (result == ZIRK_OK && manager.mAsyncManager->isCapturing())
         result = captureList<Items>(shadow, array, capacity, writtenCount);
-    giveItemCount(array, capacity, result == ZIRK_OK ? writtenCount : 0, count);
+    if (result == ZIRK_OK)
+        give(count, writtenCount);
+    else if (!count)
+        std::fill_n(array, writtenCount, nullptr);
     return result;
 }
 

@@ -298,7 +298,6 @@ ZIRK_RESULT ShadowBus::getMute(bool &mute)
 
 ZIRK_RESULT ShadowBus::getPortIndex(uint64_t &index)
 {
-    index = UINT64_MAX;
     if (mBus.getBusType() != BusType::Port)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "bus_getPortIndex",
@@ -393,7 +392,7 @@ ZIRK_RESULT Quorin::Bus::setPortIndex(uint64_t index)
 }
 ZIRK_RESULT Quorin::Bus::getPortIndex(uint64_t *index)
 {
-    return CALL(&ShadowBus::getPortIndex, index);
+    return setIfFailed(CALL(&ShadowBus::getPortIndex, index), index, ZIRK_PORT_INDEX_NONE);
 }
 ZIRK_RESULT Quorin::Bus::lockChannelGroup()
 {

@@ -135,16 +135,28 @@ template <class Parameter, class Argument> bool clearResult(const Argument &argu
     }
     return true;
 }
-// Empties a text buffer of the host, in case the call fails.
-inline void clearText() {}
-template <class... Rest> void clearText(char *const &buffer, const int &size, const Rest &...)
+// Empties a text buffer or a list of the host, in case the call fails.
+inline void clearArray() {}
+template <class... Rest> void clearArray(char *const &buffer, const int &size, const Rest &...)
 {
     if (buffer && size > 0)
         *buffer = 0;
 }
-template <class Argument, class... Rest> void clearText(const Argument &, const Rest &...rest)
+template <class Handle> void clearArray(Handle **const &array, const int &capacity, int *const &count)
 {
-    clearText(rest...);
+    if (array && capacity > 0 && !count) // without `count`, null pointers tell the host where the list ends
+        std::fill_n(array, capacity, nullptr);
+}
+template <class Argument, class... Rest> void clearArray(const Argument &, const Rest &...rest)
+{
+    clearArray(rest...);
+}
+// For getters whose result must not be 0 after a failure: sets the result to `value` instead, and returns the failure.
+template <class Value> ZIRK_RESULT setIfFailed(ZIRK_RESULT callResult, Value *result, std::type_identity_t<Value> value)
+{
+    if (callResult != ZIRK_OK)
+        give(result, value);
+    return callResult;
 }
 // Writes two results. The host may pass null for one that it doesn't need.
 inline ZIRK_RESULT writeBothResults(float first, float second, float *toFirst, float *toSecond)
@@ -182,7 +194,7 @@ template <class Object, class... P, class Method, class... Args>
 ZIRK_RESULT callObject(bool usesAPILock, Method method, const HostCall &hostCall, const Args &...args)
 {
     const int missingIndex = findMissingArgument(clearResult<P>(args)...);
-    clearText(args...);
+    clearArray(args...);
     const auto work = [&]
     {
         Object *object = findObject<Object>(hostCall.handle);

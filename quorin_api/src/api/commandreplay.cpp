@@ -207,7 +207,7 @@ ZIRK_RESULT Quorin::CommandReplay::getPaused(bool *paused)
 }
 ZIRK_RESULT Quorin::CommandReplay::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state)
 {
-    return CALL(&Playback::getPlaybackState, state);
+    return setIfFailed(CALL(&Playback::getPlaybackState, state), state, ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 ZIRK_RESULT Quorin::CommandReplay::getCurrentCommand(int *commandindex, float *currenttime)
 {

@@ -492,10 +492,7 @@ ZIRK_RESULT Quorin::EventInstance::release()
 }
 ZIRK_RESULT Quorin::EventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state)
 {
-    const ZIRK_RESULT result = CALL(&Shadow::getPlaybackState, state);
-    if (result != ZIRK_OK && state)
-        *state = ZIRK_QUORIN_PLAYBACK_STOPPED;
-    return result;
+    return setIfFailed(CALL(&Shadow::getPlaybackState, state), state, ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 ZIRK_RESULT Quorin::EventInstance::setPaused(bool paused)
 {

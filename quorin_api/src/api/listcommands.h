@@ -18,16 +18,6 @@ template <CommandName Name> struct ListItemCommand : Command<Name>
     uint32_t item; // the object's handle
 };
 
-// Tells the host how many items its array now has: in `count` or, if `count` is null, by null pointers in the rest of
-// the array.
-template <class Handle> void giveItemCount(Handle **array, int capacity, int writtenCount, int *count)
-{
-    if (count)
-        *count = writtenCount;
-    else
-        std::fill(array + writtenCount, array + capacity, nullptr);
-}
-
 // Writes the handles of the objects into the host's array, as many as fit. `each(step)` must call `step` with every
 // object. `owner` is the handle of the object to which the list belongs. `List` and `Item` are the commands for
 // captures.
@@ -43,7 +33,7 @@ ZIRK_RESULT giveList(uint32_t owner, Handle **array, int capacity, int *count, E
             if (writtenCount < capacity)
                 array[writtenCount++] = hostPointerOf<Handle>(object.mHandle);
         });
-    giveItemCount(array, capacity, writtenCount, count);
+    give(count, writtenCount);
     ZIRK_TRY(addToCaptures<List>(owner, capacity, writtenCount));
     for (int i = 0; i < writtenCount; ++i)
         ZIRK_TRY(addToCaptures<Item>(owner, i, handleOf(array[i])));
