@@ -205,7 +205,7 @@ public:
        Fails with ZIRK_ERR_BAD_ARGUMENT if the parameter is read-only. */
     ZIRK_RESULT setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed = false);
     /* Sets a global parameter to the value that has this label. Upper and lower case matter in labels. Everything else
-       works as in setParameterByID. */
+       works as in setParameterByID, but a value outside the parameter's range fails with ZIRK_ERR_INTERNAL_FAULT. */
     ZIRK_RESULT setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreseekspeed = false);
     /* Sets up to 32 global parameters in one call. `ids` and `values` have `count` entries each; entries with an ID of
        0 are skipped. If one of the parameters can't be set, none is. Everything else works as in setParameterByID. */
@@ -219,7 +219,7 @@ public:
        Everything else works as in setParameterByID, which is faster. */
     ZIRK_RESULT setParameterByName(const char *name, float value, bool ignoreseekspeed = false);
     /* Sets a global parameter to the value that has this label. `name`: the name or path of the parameter. Upper and
-       lower case matter in `label`, but not in `name`. Everything else works as in setParameterByID. */
+       lower case matter in `label`, but not in `name`. Everything else works as in setParameterByIDWithLabel. */
     ZIRK_RESULT setParameterByNameWithLabel(const char *name, const char *label, bool ignoreseekspeed = false);
     /* Returns the ID, range and type of a global parameter, found by its name or path. */
     ZIRK_RESULT getParameterDescriptionByName(const char *name, ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter);
@@ -541,7 +541,8 @@ public:
        on. Fails with ZIRK_ERR_BAD_ARGUMENT if the parameter is global or read-only. */
     ZIRK_RESULT setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed = false);
     /* Sets a parameter of the instance to the value that has this label. Upper and lower case matter in labels.
-       Everything else works as in setParameterByID. */
+       Everything else works as in setParameterByID, but a value outside the parameter's range fails with
+       ZIRK_ERR_INTERNAL_FAULT. */
     ZIRK_RESULT setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreseekspeed = false);
     /* Sets up to 32 parameters of the instance in one call. `ids` and `values` have `count` entries each; entries with
        an ID of 0 are skipped. If one of the parameters can't be set, none is. Everything else works as in
@@ -556,7 +557,8 @@ public:
        "parameter:/weather". Everything else works as in setParameterByID, which is faster. */
     ZIRK_RESULT setParameterByName(const char *name, float value, bool ignoreseekspeed = false);
     /* Sets a parameter of the instance to the value that has this label. `name`: the name or path of the parameter.
-       Upper and lower case matter in `label`, but not in `name`. Everything else works as in setParameterByID. */
+       Upper and lower case matter in `label`, but not in `name`. Everything else works as in
+       setParameterByIDWithLabel. */
     ZIRK_RESULT setParameterByNameWithLabel(const char *name, const char *label, bool ignoreseekspeed = false);
 
     /* --- Statistics, callback and user data --- */

@@ -115,6 +115,27 @@ TEST(Values, GlobalParametersCanOnlyBeSetInTheSystem)
     EXPECT_NEAR(drone.gain(), gainOf(-6), 1e-3f);
 }
 
+TEST(Values, ALabelSetsOnlyValuesThatTheHostMaySet)
+{
+    constexpr uint32_t kGlobal = 1, kReadOnly = 0x10; // flags of a parameter
+    const std::vector<std::string> labels = {"Off", "Low"};
+    Drone drone;
+    drone.event.parameters = {drone.bank.parameter({.name = "Gear", .minimum = 1, .maximum = 3, .labels = labels}),
+                              drone.bank.parameter({.name = "Speed", .flags = kReadOnly, .labels = labels})};
+    drone.bank.parameter({.name = "Wind", .minimum = 1, .maximum = 3, .flags = kGlobal, .labels = labels});
+    drone.start();
+    float value = 0;
+    EXPECT_EQ(drone.instance->setParameterByName("Gear", 3), ZIRK_OK);
+    EXPECT_EQ(drone.instance->setParameterByNameWithLabel("Gear", "Off"), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(drone.instance->getParameterByName("Gear", &value), ZIRK_OK);
+    EXPECT_EQ(value, 3);
+    EXPECT_EQ(drone.instance->setParameterByNameWithLabel("Speed", "High"), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(drone.runtime->setParameterByName("Wind", 3), ZIRK_OK);
+    EXPECT_EQ(drone.runtime->setParameterByNameWithLabel("Wind", "Off"), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(drone.runtime->getParameterByName("Wind", &value), ZIRK_OK);
+    EXPECT_EQ(value, 3);
+}
+
 TEST(Values, AnEnvelopePlaysItsAttackSustainAndRelease)
 {
     Drone drone;

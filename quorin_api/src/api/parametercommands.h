@@ -31,6 +31,15 @@ template <CommandName Name, class Parameters> struct SetParameterByID : Command<
     }
 };
 
+// Stores the value that has this label, and returns it in `value`.
+template <class Parameters>
+ZIRK_RESULT storeLabel(typename Parameters::Owner &owner, ZIRK_QUORIN_PARAMETER_ID id, const char *label, float *value)
+{
+    ZIRK_TRY(Parameters::checkValue(owner, id, 0)); // refuses a read-only parameter, whatever the label
+    ZIRK_TRY(Parameters::getLabelValue(owner, id, label, value));
+    return Parameters::storeValue(owner, id, *value);
+}
+
 template <CommandName Name, class Parameters> struct SetParameterByIDWithLabel : Command<Name>
 {
     ZIRK_QUORIN_PARAMETER_ID id;
@@ -39,11 +48,7 @@ template <CommandName Name, class Parameters> struct SetParameterByIDWithLabel :
     Text<128> label;
 
     auto arguments() { return std::tie(id, label, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(typename Parameters::Owner &owner)
-    {
-        ZIRK_TRY(Parameters::getLabelValue(owner, id, label, &value));
-        return Parameters::storeValue(owner, id, value);
-    }
+    ZIRK_RESULT onCall(typename Parameters::Owner &owner) { return storeLabel<Parameters>(owner, id, label, &value); }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
         return Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed);
@@ -86,8 +91,7 @@ template <CommandName Name, class Parameters> struct SetParameterByNameWithLabel
     ZIRK_RESULT onCall(typename Parameters::Owner &owner)
     {
         ZIRK_TRY(Parameters::findID(owner, name, &id));
-        ZIRK_TRY(Parameters::getLabelValue(owner, id, label, &value));
-        return Parameters::storeValue(owner, id, value);
+        return storeLabel<Parameters>(owner, id, label, &value);
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {

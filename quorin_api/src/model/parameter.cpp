@@ -66,10 +66,13 @@ ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *ret
 
 ZIRK_RESULT ParameterModel::getLabelIndex(const char *label, float *value) const
 {
-    for (int i = 0; label && i < mLabels.count(); ++i)
-        if (mLabels[i] == label)
-            return *value = float(i), ZIRK_OK;
-    return ZIRK_ERR_NOT_FOUND;
+    const String *found = std::find(mLabels.begin(), mLabels.end(), label);
+    ZIRK_REQUIRE(found != mLabels.end(), ZIRK_ERR_NOT_FOUND);
+    const float index = float(found - mLabels.begin());
+    ZIRK_ASSERT_TEXT(mMinimum <= index && index <= mMaximum,
+                     "parameter->minimum() <= value && value <= parameter->maximum()", ZIRK_ERR_INTERNAL_FAULT);
+    *value = index;
+    return ZIRK_OK;
 }
 
 void ParameterModel::serialize(BankStream &s)

@@ -62,7 +62,8 @@ public:
     // gets the number of bytes that were copied, with the terminating zero; it may be null. If `size` is 0, nothing is
     // copied, and `retrieved` gets the size that the label needs.
     ZIRK_RESULT getLabel(int index, char *buffer, int size, int *retrieved) const;
-    // Returns the value that has this label. Fails with ZIRK_ERR_NOT_FOUND if there is no such label.
+    // Returns the value that has this label. Fails with ZIRK_ERR_NOT_FOUND if there is no such label, and with
+    // ZIRK_ERR_INTERNAL_FAULT if the value is outside the parameter's range.
     ZIRK_RESULT getLabelIndex(const char *label, float *value) const;
 
     // Returns the value that the host has set for a global parameter, or else the default.
