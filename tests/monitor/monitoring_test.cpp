@@ -174,9 +174,10 @@ private:
 // A runtime that plays a constant signal, and a tool that is connected to it.
 struct MonitoredRuntime
 {
-    MonitoredRuntime()
+    explicit MonitoredRuntime(uint32_t masterBusMode = ZIRK_SPEAKERMODE_DEFAULT)
     {
         EventBank bank;
+        bank.masterBus({.output = 0, .speakerMode = masterBusMode});
         EventItem event{kEvent};
         event.parameters = {bank.parameter({.name = "size", .maximum = 10, .value = 3, .number = kParameter})};
         event.triggered = {
@@ -381,6 +382,19 @@ TEST(Monitoring, SendsTheOutput)
         EXPECT_EQ(packet.at<uint64_t>(32), clock + 512) << "no block is missing";
     }
     EXPECT_EQ(peak(monitored.runtime.renderBlocks(1).left()), 0.5f) << "the capture does not change the output";
+}
+
+TEST(Monitoring, SendsEachBlockOfAMasterBusWithMoreChannelsThanTheOutput)
+{
+    MonitoredRuntime monitored(ZIRK_SPEAKERMODE_7POINT1);
+    uint64_t clock = monitored.switchOnAndReceive(OUTPUT).at<uint64_t>(32);
+    for (int block = 0; block < 100; ++block)
+    {
+        const ToolPacket packet = monitored.tool.next(kMonitoring, OUTPUT);
+        EXPECT_EQ(packet.at<uint32_t>(44), 8u);
+        EXPECT_EQ(packet.at<uint64_t>(32), clock += 512);
+        EXPECT_NEAR(packet.at<float>(48), 0.5f, 1e-4f);
+    }
 }
 
 TEST(Monitoring, SendsTheCommandsOfTheHost)

@@ -13,7 +13,8 @@ constexpr uint32_t kBlocks = 64; // size of the ring buffer in mixer blocks; 64 
 // kPacketVersion.
 constexpr uint32_t kLayoutVersion = 2;
 
-// A lock-free ring buffer of blocks. The mixer thread writes, and the update pass reads.
+// A lock-free ring buffer of blocks. The mixer thread writes, and the update pass reads. The number of channels may
+// change from block to block: a unit or a bus can mix in another format than the output.
 class Monitoring::CaptureRing
 {
 public:
@@ -22,24 +23,37 @@ public:
         uint64_t clock; // mixer clock at the start of the block
         uint32_t frames;
         uint32_t channels;
+        uint32_t start = 0; // index of the first sample in mSamples
+
+        uint32_t sampleCount() const { return frames * channels; }
     };
 
     ZIRK_RESULT init(uint32_t samplesPerBlock)
     {
-        mSamplesPerBlock = samplesPerBlock;
-        mSamples = makeArray<float>(uint64_t(samplesPerBlock) * kBlocks);
+        mSize = samplesPerBlock * kBlocks;
+        mSamples = makeArray<float>(mSize);
         return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
 
     // Stores a block. Drops the block if the ring is full.
-    void write(const Block &block, const float *samples)
+    void write(Block block, const float *samples)
     {
-        const uint32_t sampleCount = block.frames * block.channels;
         const uint32_t written = mWritten.load(std::memory_order_relaxed);
-        if (sampleCount > mSamplesPerBlock || written - mRead.load(std::memory_order_acquire) == kBlocks)
+        const uint32_t read = mRead.load(std::memory_order_acquire);
+        uint32_t end = mSize; // of the free samples that begin at block.start
+        if (written != read)
+        {
+            const Block &oldest = mBlocks[read % kBlocks], &newest = mBlocks[(written - 1) % kBlocks];
+            block.start = newest.start + newest.sampleCount();
+            if (block.start > oldest.start && mSize - block.start < block.sampleCount())
+                block.start = 0; // the samples of a block are never split
+            if (block.start <= oldest.start)
+                end = oldest.start;
+        }
+        if (written - read == kBlocks || end - block.start < block.sampleCount())
             return;
         mBlocks[written % kBlocks] = block;
-        memcpy(samplesOf(written), samples, sampleCount * sizeof(float));
+        memcpy(&mSamples[block.start], samples, block.sampleCount() * sizeof(float));
         mWritten.store(written + 1, std::memory_order_release);
     }
     // Calls `use` with each block that was written since the last call, and frees the block afterwards.
@@ -48,18 +62,16 @@ public:
         const uint32_t written = mWritten.load(std::memory_order_acquire);
         for (uint32_t read = mRead.load(std::memory_order_relaxed); read != written;)
         {
-            use(mBlocks[read % kBlocks], samplesOf(read));
+            const Block &block = mBlocks[read % kBlocks];
+            use(block, &mSamples[block.start]);
             mRead.store(++read, std::memory_order_release);
         }
     }
 
 private:
-    // `block`: the number of blocks that were written before this one.
-    float *samplesOf(uint32_t block) { return mSamples.get() + size_t(block % kBlocks) * mSamplesPerBlock; }
-
     Block mBlocks[kBlocks];
     OwnedArray<float> mSamples;         // of all blocks
-    uint32_t mSamplesPerBlock = 0;      // the maximum for a block, with all channels
+    uint32_t mSize = 0;                 // of mSamples
     std::atomic<uint32_t> mWritten = 0; // how many blocks were written so far; may overflow
     std::atomic<uint32_t> mRead = 0;    // how many blocks were read so far; may overflow
 };
@@ -156,7 +168,7 @@ ZIRK_RESULT CaptureDSP::send(Module &module)
     mRing->read(
         [&](const CaptureRing::Block &block, const float *samples)
         {
-            const uint32_t sampleCount = block.frames * block.channels;
+            const uint32_t sampleCount = block.sampleCount();
             float peak = 0;
             for (uint32_t i = 0; i < sampleCount; ++i)
                 peak = std::fabs(samples[i]) > peak ? std::fabs(samples[i]) : peak; // ignores NaN
