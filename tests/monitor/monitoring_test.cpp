@@ -100,6 +100,7 @@ struct Meters
     std::map<uint32_t, std::vector<float>> loudness, responses;
     std::map<uint32_t, Spectrum> spectra; // also by the index of the effect
     uint32_t event = 0;                   // number of the event to which the bus belongs; 0 for a bus of the mixer
+    int recordCount = 0;                  // how often the packet lists the bus
 
     // Returns the meters of all buses in a packet, by the numbers of the buses.
     static std::map<uint32_t, Meters> read(const ToolPacket &packet)
@@ -121,6 +122,7 @@ private:
     // The flags say which fields follow. Fields that no test checks are skipped.
     void readBus(PacketReader &in)
     {
+        ++recordCount;
         in.get<uint32_t>();
         const uint16_t flags = in.get<uint16_t>();
         in.varint(); // effects before the fader
@@ -282,6 +284,7 @@ TEST(Monitoring, MetersBusesAndEvents)
     ASSERT_TRUE(waitUntil(hasMasterBus));
     for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
     {
+        EXPECT_EQ(buses[bus].recordCount, 1) << bus;
         const Levels &output = buses[bus].output;
         ASSERT_EQ(output.peak.size(), 2u) << bus;
         EXPECT_NEAR(output.peak[0], 0.5f, 1e-4f);

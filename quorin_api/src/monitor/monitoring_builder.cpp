@@ -44,9 +44,8 @@ void Builder::build(Manager &manager, PacketStream &payload)
     }
     const uint32_t globalParameterCount = mParameterIDs.count = mParameterValues.count;
     playback.eachContainer([this](EventContainer &container) { addEvent(container); });
-    for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses})
-        for (const BusInstance *bus : *buses)
-            addBus(*bus);
+    for (const BusInstance *bus : playback.mGlobalBuses)
+        addBus(*bus);
 
     payload.put(kInstancesVersion, playback.mRate.toTicks(playback.mMasterClock));
     for (const PacketArray *array : {&mEvents, &mInstances, &mParameterIDs, &mParameterValues})

@@ -38,9 +38,8 @@ void MeteringBuilder::build(Manager &manager, PacketStream &payload)
     mManager = &manager;
     PlaybackSystem &playback = *manager.mPlayback;
     mMeterRecords.clear();
-    for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses}) // the buses of the mixer
-        for (BusInstance *bus : *buses)
-            addBus(*bus, {});
+    for (BusInstance *bus : playback.mGlobalBuses) // the buses of the mixer; addEvent() adds the input buses
+        addBus(*bus, {});
     for (BusInstance *bus : playback.mEventBuses) // the tracks of events
         if (!bus->event()->isStopped())
             addBus(*bus, bus->event()->eventModel().mID);
