@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 #include <map>
+#include <set>
 
 namespace
 {
@@ -173,6 +174,36 @@ private:
     }
 };
 
+// An event instance in a packet of the subtype HIERARCHY.
+struct PlayingInstance
+{
+    uint32_t handle, flags;
+    uint32_t parentHandle = 0; // of the instance that plays this one
+
+    // Returns the playing instances of all events.
+    static std::vector<PlayingInstance> read(const ToolPacket &packet)
+    {
+        PacketReader in(packet, 24);
+        for (uint32_t eventsLeft = in.get<uint32_t>(); eventsLeft > 0; --eventsLeft)
+        {
+            in.modelNumber(), in.compact(), in.count();
+            if (in.count() > 0)
+                in.count(), in.count(), in.count();
+        }
+        std::vector<PlayingInstance> instances(in.get<uint32_t>());
+        for (PlayingInstance &instance : instances)
+        {
+            instance.handle = in.get<uint32_t>();
+            instance.flags = in.compact();
+            in.count(), in.count(), in.count(), in.count();
+            if (instance.flags & 0x100)
+                instance.parentHandle = in.get<uint32_t>(), in.modelNumber();
+            in.compact(), in.compact(), in.compactSigned(), in.compactSigned();
+        }
+        return instances;
+    }
+};
+
 // A runtime that plays a constant signal, and a tool that is connected to it.
 struct MonitoredRuntime
 {
@@ -269,6 +300,39 @@ TEST(Monitoring, ListsPlayingEvents)
     for (int empty = 0; empty < 4; ++empty) // instruments, buses, properties, global parameters
         EXPECT_EQ(in.get<uint32_t>(), 0u);
     EXPECT_TRUE(in.isAtEnd());
+}
+
+TEST(Monitoring, TellsInnerInstancesApartAndReportsEachStartOnce)
+{
+    MonitoredRuntime monitored;
+    EventBank bank;
+    bank.bankID = 2;
+    bank.section("outer event");
+    EventItem outer{.number = 300};
+    outer.triggered = {{bank.nested(kEvent, outer), 0, 480'000}, {bank.nested(kEvent, outer), 0, 480'000}};
+    bank.add(outer);
+    monitored.runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = monitored.runtime.create(outer.number);
+    const uint32_t outerHandle = uint32_t(uintptr_t(instance));
+    monitored.switchOnAndReceive(HIERARCHY);
+
+    int startCount = 0;
+    std::set<uint32_t> innerHandles;
+    for (int packet = 0; packet < 30; ++packet)
+    {
+        if (packet % 10 == 0)
+            instance->start(); // the second and the third call restart the event
+        monitored.runtime.renderBlocks(1);
+        innerHandles.clear();
+        for (const PlayingInstance &each : PlayingInstance::read(monitored.tool.next(kMonitoring, HIERARCHY)))
+        {
+            startCount += each.handle == outerHandle && each.flags & 0x400;
+            if (each.parentHandle == outerHandle)
+                innerHandles.insert(each.handle);
+        }
+    }
+    EXPECT_EQ(startCount, 3);
+    EXPECT_EQ(innerHandles.size(), 2u);
 }
 
 TEST(Monitoring, MetersBusesAndEvents)

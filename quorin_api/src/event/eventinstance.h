@@ -172,7 +172,6 @@ public:
     ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot
-    uint32_t startPass() const { return mStartPass; }                    // update pass of the last start
     ZIRK_RESULT setSnapshotIntensity(float percent) { return mSnapshot ? mSnapshot->setIntensity(percent) : ZIRK_OK; }
     // Called when the instrument that plays this event has been stopped. Release envelopes or conditions then end the
     // event.

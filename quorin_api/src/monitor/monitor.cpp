@@ -40,6 +40,7 @@ private:
     const CommandPrinter *mCommandPrinter = nullptr; // owned by the AsyncManager; null while no tool wants commands
     PacketStream mPayload;                           // of the packet that is being built
     bool mIsMetering = false;                        // the level meters of the buses are switched on
+    uint32_t mReportedStarts = 0;                    // how many events had started by the end of the last update()
     // How many bytes had been read when the last statistics were sent: from other files, for samples, for streams.
     int64_t mReportedFileBytes[3] = {};
 };
@@ -85,9 +86,10 @@ void Monitor::update()
         putStatistics();
         send(RuntimeStatistics);
     }
+    const uint32_t reportedStarts = std::exchange(mReportedStarts, mManager.mPlayback->mStartCounter);
     if (mPacketQueue.isRequested(PlayingObjects))
     {
-        mPlayingObjectsBuilder.build(mManager, mPayload);
+        mPlayingObjectsBuilder.build(mManager, reportedStarts, mPayload);
         send(PlayingObjects);
     }
     if (mPacketQueue.isRequested(Meters))

@@ -25,12 +25,20 @@ enum InstanceFlag : uint32_t
     IsSnapshot = 0x80,
     Nested = 0x100,         // another event plays the instance
     HasMeterEffect = 0x200, // the level is measured at an effect of the master track, not at the end of the track
-    JustStarted = 0x400     // started in the current update pass
+    JustStarted = 0x400     // started or restarted since the previous update pass
 };
 
-void Builder::build(Manager &manager, PacketStream &payload)
+uint32_t Monitoring::handleForTools(const EventInstance &instance)
+{
+    // An inner event has no handle, so tools get its serial number. In a handle, some of the upper 11 bits are set.
+    constexpr uint32_t kNoHandle = 0x1FFFFF;
+    return instance.shadow() ? instance.shadow()->handle() : instance.serial() & kNoHandle;
+}
+
+void Builder::build(Manager &manager, uint32_t reportedStarts, PacketStream &payload)
 {
     mManager = &manager;
+    mReportedStarts = reportedStarts;
     PlaybackSystem &playback = *manager.mPlayback;
     PacketArray *const arrays[] = {&mEvents, &mInstances, &mParameterIDs, &mParameterValues, &mBuses, &mProperties};
     for (PacketArray *array : arrays)
@@ -132,11 +140,11 @@ void Builder::addInstance(EventInstance &instance)
     setFlag(IsSnapshot, instance.snapshot());
     setFlag(Nested, parent);
     setFlag(HasMeterEffect, track.busModel().mMeteringEffect != -1);
-    setFlag(JustStarted, instance.startPass() == mManager->mPlayback->mUpdateCounter);
+    setFlag(JustStarted, int32_t(instance.startCounter() - mReportedStarts) > 0);
 
     PacketStream &record = mInstances.records;
     ++mInstances.count;
-    record.put(instance.shadow() ? instance.shadow()->handle() : 0u);
+    record.put(handleForTools(instance));
     record.putCompact(flags);
     if (flags & HasPosition)
         record.put(attributes);
@@ -159,7 +167,7 @@ void Builder::addInstance(EventInstance &instance)
     }
     mParameterValues.count += uint32_t(mEventParameterIDs.count());
     if (parent)
-        record.put(parent->shadow() ? parent->shadow()->handle() : 0u, parent->eventModel().mID);
+        record.put(handleForTools(*parent), parent->eventModel().mID);
 
     // CPU time of the mixer in microseconds: for the master track alone, and with all that plays into this track.
     uint32_t mixerExclusive = 0, mixerInclusive = 0;

@@ -13,11 +13,15 @@ class PlaybackPropertyOwner;
 
 namespace Monitoring
 {
+// Returns the number by which tools know an event instance. For an instance of the host, this is its handle.
+uint32_t handleForTools(const EventInstance &instance);
+
 class Builder
 {
 public:
-    // Writes the current state of the runtime into `payload`. Reuses the memory of the last call.
-    void build(Manager &manager, PacketStream &payload);
+    // Writes the current state of the runtime into `payload`. `reportedStarts` is how many events had started before
+    // the last update pass. Reuses the memory of the last call.
+    void build(Manager &manager, uint32_t reportedStarts, PacketStream &payload);
 
 private:
     // The properties of one object: a part of mProperties.
@@ -35,6 +39,7 @@ private:
     PropertyRange addProperties(const PlaybackPropertyOwner &owner); // adds all changed properties of `owner`
 
     Manager *mManager = nullptr;
+    uint32_t mReportedStarts = 0;
     // The arrays of the packet.
     PacketArray mEvents, mInstances, mParameterIDs, mParameterValues, mBuses, mProperties;
     PacketArray mEffects;                       // the changed effects of the bus that is being written

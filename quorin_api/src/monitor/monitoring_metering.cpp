@@ -6,6 +6,7 @@
 #include "monitor/monitoring_metering.h"
 #include "dsp/decibels.h"
 #include "manager/manager.h"
+#include "monitor/monitoring_builder.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
 #include "zirk_units.h"
@@ -77,12 +78,6 @@ void MeteringBuilder::stopMeteringEffect(Manager &manager, const ZIRK_GUID &effe
 
 // --- Buses
 
-static uint32_t eventHandleOf(const BusInstance &bus)
-{
-    const EventShadow *const shadow = bus.event() ? static_cast<EventInstance *>(bus.event())->shadow() : nullptr;
-    return shadow ? shadow->handle() : 0;
-}
-
 void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &eventID)
 {
     MemoryUsage &memory = bus.memoryUsage();
@@ -91,7 +86,7 @@ void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &eventID)
     record.event = eventID;
     record.busType = uint32_t(bus.busModel().mType);
     record.preFaderEffects = uint32_t(bus.preFaderEffects().count());
-    record.instanceHandle = eventHandleOf(bus);
+    record.instanceHandle = bus.event() ? handleForTools(*static_cast<EventInstance *>(bus.event())) : 0;
     record.updateInclusive = bus.timeUsage().updateInclusive;
     record.updateExclusive = bus.timeUsage().update;
     record.memory = {int(memory.exclusive), int(memory.inclusive), int(memory.samples.bytes())};
