@@ -142,6 +142,39 @@ TEST(LiveUpdateLink, IgnoresChangesFromToolsWithAnotherVersionOrGameAndFromASeco
     EXPECT_FALSE(firstTool.has(kLiveUpdate, kFromGame));
 }
 
+TEST(LiveUpdateLink, AcceptsChangesUntilTheToolSendsThoseOfAnotherGame)
+{
+    Game game;
+    Tool tool(game.setup.profilePort, game.update);
+    sendIntroduction(tool);
+    tool.next(kLiveUpdate, kFromGame);
+    EventBank change;
+    const ZIRK_GUID vca = guid(change.vca("vca:/New"));
+    const auto hasVCA = [&]
+    {
+        ZIRK::Quorin::VCA *found = nullptr;
+        return game.update(), game.runtime->getVCAByID(&vca, &found) == ZIRK_OK;
+    };
+    // The tool and the game stay in step while the bank with the master bus is unloaded.
+    EXPECT_EQ(game.runtime->unloadAll(), ZIRK_OK);
+    game.update();
+    sendBank(tool, change);
+    EXPECT_TRUE(waitUntil(hasVCA));
+    EXPECT_EQ(game.runtime->unloadAll(), ZIRK_OK);
+    game.runtime.load(bankWithTone(0));
+    ASSERT_FALSE(hasVCA());
+
+    EventBank otherGame;
+    std::string &masterBus = otherGame.lists["MBSS"][0];
+    masterBus.replace(masterBus.find(id(EventBank::kMasterBus)), id(0).size(), id(77));
+    LogCapture log;
+    sendBank(tool, otherGame);
+    EXPECT_TRUE(waitUntil([&] { return game.update(), log.contains("does not match"); }));
+    sendBank(tool, change);
+    for (int i = 0; i < 50; ++i)
+        EXPECT_FALSE(hasVCA());
+}
+
 TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)
 {
     const std::string invalidCommands[] = {

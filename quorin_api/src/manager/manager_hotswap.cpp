@@ -3,6 +3,7 @@
 // game continues.
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
+#include "manager/runtimetools.h"
 #include "model/effect.h"
 #include "model/modulator.h"
 #include "runtime/firstfailure.h"
@@ -43,6 +44,8 @@ ZIRK_RESULT Manager::checkLiveUpdateBank(const RuntimeBankModel &bank)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "finishLoadBank",
                      "Hotswap bank global master bus ID does not match runtime global master bus ID.\n");
+            if (mTools)
+                mTools->ignoreLiveUpdates();
             return ZIRK_ERR_FILE_LOAD;
         }
     for (const BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())

@@ -11,6 +11,9 @@ public:
     virtual ~RuntimeTools() = default;
     // Called at the end of each update pass.
     virtual void update() = 0;
+    // Called when an authoring tool has sent content of another project than the one whose banks are loaded. Ignores
+    // what the tool sends from then on.
+    virtual void ignoreLiveUpdates() = 0;
 };
 
 // Returns null if the engine was initialised without connections to tools.

@@ -213,17 +213,22 @@ void LiveUpdate::update()
         const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
         connectionNumber = mControllingClient ? mConnectionCount : 0;
     }
-    if (connectionNumber != mReportedConnection)
+    const bool isNewTool = connectionNumber != mReportedConnection;
+    if (isNewTool)
         notifyHost(connectionNumber);
     const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
     // Does nothing for a new connection that isn't reported to the host yet.
     if (!mControllingClient || mConnectionCount != mReportedConnection)
         return;
-    const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
+    const bool isNewMasterBus = mManager.mMasterBus && mManager.mMasterBus->mID != mMasterBus;
+    if (isNewMasterBus)
+        mMasterBus = mManager.mMasterBus->mID;
     // The tool is "synced" if it has opened the project whose banks are loaded here.
-    const bool wasSynced = std::exchange(mSynced, mIsOldTool || mToolMasterBus == masterBus);
-    if (mSynced && !wasSynced)
+    if ((isNewTool || isNewMasterBus) && !mSynced && (mIsOldTool || mToolMasterBus == mMasterBus))
+    {
+        mSynced = true;
         ZIRK_CHECK(sendBankHash({}, 0) == ZIRK_OK); // of all banks
+    }
     sendNewHashes();
     executeToolRequests();
 }

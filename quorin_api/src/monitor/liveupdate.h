@@ -29,6 +29,8 @@ public:
     ZIRK_RESULT init(Profile *profile);
     // Executes what the tool has requested since the last call. Call this in each update pass.
     void update();
+    // Ignores the tool's banks until another master bus is loaded or a tool connects.
+    void endSync() { mSynced = false; }
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_LIVEUPDATE; }
     ProfileDataType getPendingDataType() override { return {}; } // no queue: packets are sent immediately
@@ -70,6 +72,7 @@ private:
 
     // Only the update pass uses the following fields.
     uint32_t mReportedConnection = 0; // the number that notifyHost got in its last call; 0: no tool is connected
+    ZIRK_GUID mMasterBus = {};        // ID of the master bus that was loaded last; stays when its bank is unloaded
     bool mSynced = false;             // whether the tool has opened the project whose banks are loaded here
     BankTag mNewestHashedBank = 0;    // tag of the newest bank whose hashes the tool has
 };

@@ -24,6 +24,7 @@ public:
     ~Monitor() override;
     ZIRK_RESULT init();
     void update() override;
+    void ignoreLiveUpdates() override { mLiveUpdate.endSync(); }
 
 private:
     void send(Subtype subtype); // sends mPayload as a packet
