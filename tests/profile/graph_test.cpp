@@ -162,6 +162,20 @@ TEST(ProfileGraph, FollowsValidCommandsOfTools)
     EXPECT_TRUE(waitUntil([&] { return readNodes(tool.next(kGraph)).at(0).name.find('[') == std::string::npos; }));
 }
 
+TEST(ProfileGraph, SendsASnapshotOfEachBlockUnlessTheToolWantsFewer)
+{
+    OfflineEngine engine(setupWithProfiler());
+    Tool tool(engine.system());
+    tool.subscribe(kGraph);
+    tool.next(kGraph);
+    for (int block = 0; block < 20; ++block)
+    {
+        tool.dropAll();
+        engine.renderBlocks(1);
+        ASSERT_TRUE(waitUntil([&] { return tool.has(kGraph); })) << block;
+    }
+}
+
 TEST(ProfileGraph, ReportsAnyNumberOfUnits)
 {
     constexpr int kUnits = 1000;

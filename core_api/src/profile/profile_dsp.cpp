@@ -15,8 +15,6 @@
 
 constexpr uint8_t kPacketVersion = 6;
 constexpr uint32_t kInitialNodeCapacity = 300;
-// More would cost too much: one snapshot takes the mixer as long as dozens of voices.
-constexpr uint32_t kMaxSnapshotsPerSecond = 10;
 constexpr uint32_t kRecentBlocks = 3; // mixer blocks; a unit that ran within them counts as active
 constexpr int kLoudestDb = 10;        // higher peaks are sent as this level
 
@@ -99,10 +97,6 @@ void ProfileDsp::prepareGraph(DSPI *head)
 {
     if (!mViewers.load(std::memory_order_relaxed) || mState.load(std::memory_order_acquire) != EMPTY)
         return;
-    const uint32_t blockNumber = uint32_t(mSystem->mMixerBlockNumber);
-    const uint64_t framesSinceSnapshot = uint64_t(blockNumber - mLastSnapshotBlock) * mSystem->mDSPBlockSize;
-    if (mSnapshotNumber && framesSinceSnapshot * kMaxSnapshotsPerSecond < uint32_t(mSystem->mDSPSampleRate))
-        return;
     mNodeCount = 0;
     mIsFinished = false;
     ++mSnapshotNumber;
@@ -111,8 +105,6 @@ void ProfileDsp::prepareGraph(DSPI *head)
         SystemCrit meteringLock(mSystem, CRIT_METERING);
         isComplete = addGraph(head);
     }
-    if (isComplete)
-        mLastSnapshotBlock = blockNumber;
     mState.store(isComplete ? READY : TOO_SMALL, std::memory_order_release);
 }
 

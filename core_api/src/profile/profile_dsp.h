@@ -24,9 +24,10 @@ public:
     ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *, ProfileDataType) override;
     ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *, ProfileDataType) override;
 
-    // Takes a snapshot if a tool wants one. The mixer calls this function after each block, while it holds the lock of
-    // the graph. `head` is the last unit of the graph, whose output the device plays. This function never allocates
-    // memory: when the buffers are too small, the next update enlarges them.
+    // Takes a snapshot if a tool wants one and has got the last one. So the tool's interval also limits how often the
+    // mixer does this work, which takes 0.1 to 0.3 ms for 3000 units. The mixer calls this function after each block,
+    // while it holds the lock of the graph. `head` is the last unit of the graph, whose output the device plays. This
+    // function never allocates memory: when the buffers are too small, the next update enlarges them.
     void prepareGraph(DSPI *head);
 
 private:
@@ -59,10 +60,9 @@ private:
     OwnedArray<uint8_t> mPacket;      // the snapshot, as it is sent
     OwnedArray<RawValues> mRawValues; // one for each node
     OwnedArray<Step> mPath;
-    uint32_t mNodeCapacity = 0;      // number of nodes that the buffers have room for
-    uint32_t mNodeCount = 0;         // number of nodes in the snapshot
-    uint32_t mSnapshotNumber = 0;    // number of the last snapshot; 0 before the first one
-    uint32_t mLastSnapshotBlock = 0; // mixer block after which the last snapshot was taken
-    bool mNamesShowDelays = false;   // a tool wants to see when each unit starts and ends, after the unit's name
-    bool mIsFinished = false;        // finishSnapshot() was called for this snapshot
+    uint32_t mNodeCapacity = 0;    // number of nodes that the buffers have room for
+    uint32_t mNodeCount = 0;       // number of nodes in the snapshot
+    uint32_t mSnapshotNumber = 0;  // number of the last snapshot; 0 before the first one
+    bool mNamesShowDelays = false; // a tool wants to see when each unit starts and ends, after the unit's name
+    bool mIsFinished = false;      // finishSnapshot() was called for this snapshot
 };
