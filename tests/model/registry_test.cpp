@@ -169,6 +169,20 @@ TEST(Registry, RemovesTheModelsOfABankThatFailedToLoad)
     runtime.registry.remove(validBank);
 }
 
+TEST(Registry, FreesItsMemoryWithTheLastModel)
+{
+    Runtime runtime;
+    const auto bytesBefore = MemPool::global().currentBytes();
+    {
+        BankModels bank;
+        for (uint32_t number = 1; number < 100; ++number)
+            addModel<VCAModel>(bank, number);
+        ASSERT_EQ(runtime.registry.add(bank, unusedBank()), ZIRK_OK);
+        runtime.registry.remove(bank);
+    }
+    EXPECT_EQ(MemPool::global().currentBytes(), bytesBefore);
+}
+
 TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
 {
     Runtime runtime;

@@ -255,14 +255,20 @@ bool ModelRegistry::removeIfInNoOtherBank(ModelBase *model)
     return true;
 }
 
+void ModelRegistry::removeFromTable(const ModelBase &model)
+{
+    const CritScope lock(mLock);
+    mModels[int(model.mType)].remove(model.mID);
+    mModels[int(model.mType)].shrink(); // frees the memory with the last model of a class
+}
+
 void ModelRegistry::destroy(ModelBase *model)
 {
     const bool isRegistered = model->mBankCount || model->mIsInHotswapBank;
     if (isRegistered)
     {
         mOwner->onModelUnload(*model);
-        const CritScope lock(mLock);
-        mModels[int(model->mType)].remove(model->mID);
+        removeFromTable(*model);
     }
     deleteWhenUnused(model);
     if (isRegistered)
@@ -328,10 +334,7 @@ void ModelRegistry::removeHotswapBank(BankModels &hotswapBank)
 
 void ModelRegistry::removeWithoutStopping(ModelBase &model)
 {
-    {
-        const CritScope lock(mLock);
-        mModels[int(model.mType)].remove(model.mID);
-    }
+    removeFromTable(model);
     model.mBankCount = 0;
     model.mIsInHotswapBank = false;
     deleteWhenUnused(&model);

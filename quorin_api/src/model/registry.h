@@ -212,6 +212,7 @@ private:
     // Removes the model if no other bank contains it; returns whether it was removed. Otherwise, only lowers
     // mBankCount.
     bool removeIfInNoOtherBank(ModelBase *model);
+    void removeFromTable(const ModelBase &model);
 
     Owner *mOwner = nullptr;
     mutable uint32_t mWalkCount = 0;                  // number of searches that beginWalk has started
