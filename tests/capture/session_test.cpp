@@ -308,6 +308,59 @@ TEST(CaptureSession, AReplayUnloadsAndLoadsBanksInOneFrame)
     EXPECT_TRUE(withoutSilentStart(runtime.renderBlocks(60), int(played.size())) == played);
 }
 
+// A capture begins while two events play on a full bus, and after a key-off that a third event needs later. Which event
+// a new one replaces depends on the order of the starts or on the places of the events, even if they are not 3D.
+TEST(CaptureSession, ACaptureThatBeginsLateContinuesLikeTheGame)
+{
+    constexpr uint32_t kOldest = 2, kFurthest = 4, kBell = 400;
+    for (const uint32_t stealingMode : {kOldest, kFurthest})
+    {
+        StreetBank street;
+        street.inputBus(5, street.groupBus("bus:/Full", {.maxPolyphony = 2, .stealingMode = stealingMode}));
+        // Adds an endless tone that is cut at the end of the timeline, after a sustain point.
+        const auto addEvent = [&](uint32_t number, float level, uint32_t bus)
+        {
+            EventItem event{.number = number, .inputBus = bus};
+            event.triggered = {
+                {street.instrument(street.waveform(constant(level, 4800)), event, {.loopCount = -1}), 0, 48000}};
+            event.sustainPoints = {24000};
+            street.add(event);
+        };
+        addEvent(kBell, 0.4f, EventBank::kInputBus);
+        for (uint32_t i = 0; i < 3; ++i)
+            addEvent(300 + 10 * i, 0.05f * float(1 << i), 5); // the sum of the levels tells which events play
+        const std::string bank = street.saveToTempFile("street.bank"), captureFile = testing::TempDir() + "late.txt";
+        const auto startAt = [](EventRuntime &runtime, uint32_t event, float distance)
+        {
+            const ZIRK_3D_ATTRIBUTES place = {{0, 0, distance}, {}, {0, 0, 1}, {0, 1, 0}};
+            Quorin::EventInstance *instance = runtime.create(event);
+            EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(5);
+            return instance;
+        };
+        float played = 0;
+        {
+            EventRuntime runtime;
+            Quorin::Bank *loadedBank = nullptr;
+            ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loadedBank), ZIRK_OK);
+            EXPECT_EQ(startAt(runtime, kBell, 0)->keyOff(), ZIRK_OK);
+            startAt(runtime, 310, 5);
+            startAt(runtime, 300, 30);
+            ASSERT_EQ(runtime->startCommandCapture(captureFile.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+            startAt(runtime, 320, 10);
+            played = runtime.renderBlocks(110).left().back();
+            ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+        }
+        EXPECT_NEAR(played, (stealingMode == kOldest ? 0.25f : 0.3f) * kSpeakerGain, 1e-3f);
+        EventRuntime runtime;
+        Quorin::CommandReplay *replay = nullptr;
+        ASSERT_EQ(runtime->loadCommandReplay(captureFile.c_str(), ZIRK_QUORIN_REPLAY_KEEP_OBJECTS, &replay), ZIRK_OK);
+        ASSERT_EQ(replay->start(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(130).left().back(), played, 1e-3f) << stealingMode;
+    }
+}
+
 // One event plays, and is started again in the same frame in which the capture begins. Another event was stopped
 // shortly before, and is fading out. The replay must only play the restarted event, from its beginning.
 TEST(CaptureSession, ACaptureCanBeginWhileOneEventRestartsAndAnotherFadesOut)

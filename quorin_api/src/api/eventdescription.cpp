@@ -89,15 +89,9 @@ void printState(CommandPrinter &printer, const Shadow &shadow)
         print<LoadSampleData>(printer, shadow.mHandle);
 }
 
-void printInstances(CommandPrinter &printer, const Shadow &shadow)
+void printCreation(CommandPrinter &printer, const ShadowEventInstance &instance)
 {
-    for (ShadowEventInstance *instance : shadow.mInstances)
-        // Skips instances whose CreateInstance command is still queued: this command will be captured later.
-        if (instance->playingInstance())
-        {
-            print<CreateInstance>(printer, shadow.mHandle, instance->mHandle);
-            printState(printer, *instance);
-        }
+    print<CreateInstance>(printer, instance.description().mHandle, instance.mHandle);
 }
 
 bool Quorin::EventDescription::isValid() const

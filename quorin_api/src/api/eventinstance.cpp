@@ -423,7 +423,7 @@ template struct Queued<SetParameterValue>;
 template struct Queued<SetParameterValueByIndex>;
 template struct Queued<SetParameterValuesByIndices>;
 
-void printState(CommandPrinter &printer, Shadow &instance)
+void printState(CommandPrinter &printer, const Shadow &instance)
 {
     const uint32_t handle = instance.mHandle;
     // isReadOnly(true) is also true for global parameters, which printGlobalParameters() writes. The last argument of
@@ -431,9 +431,8 @@ void printState(CommandPrinter &printer, Shadow &instance)
     for (const ShadowParameter &parameter : instance.mParameters)
         if (!parameter.model->isReadOnly(true) && parameter.value != parameter.model->defaultValue())
             print<SetByName>(printer, handle, parameter.model->mName.text(), parameter.value, false);
-    bool is3D = false;
-    instance.description().is3D(is3D);
-    if (is3D && std::memcmp(&instance.m3DAttributes, &kDefaultPosition, sizeof(kDefaultPosition)) != 0)
+    // Also needed if the event is not 3D: limits may depend on its distance.
+    if (std::memcmp(&instance.m3DAttributes, &kDefaultPosition, sizeof(kDefaultPosition)) != 0)
         print<Set3DAttributes>(printer, handle, instance.m3DAttributes);
     if (instance.mListenerMask != UINT32_MAX)
         print<SetListenerMask>(printer, handle, instance.mListenerMask);
@@ -457,8 +456,18 @@ void printState(CommandPrinter &printer, Shadow &instance)
         print<SetTimelinePosition>(printer, handle, position);
     if (event.isPaused())
         print<SetPaused>(printer, handle, true);
+}
+
+void printStart(CommandPrinter &printer, const Shadow &instance)
+{
+    const uint32_t handle = instance.mHandle;
+    EventInstance &event = *instance.playingInstance();
     if (!event.isStopped())
+    {
         print<Start>(printer, handle);
+        for (int i = 0; i < event.timeline().unusedKeyOffs(); ++i)
+            print<KeyOff>(printer, handle);
+    }
     // getPlaybackState() can't tell whether the event is stopping: at a sustain point, it always returns "sustaining".
     if (event.isStopping() || event.state() > EventInstance::State::Playing)
         print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);

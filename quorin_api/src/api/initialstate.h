@@ -13,5 +13,6 @@ void printState(CommandPrinter &printer, const ShadowBank &bank);
 void printState(CommandPrinter &printer, const ShadowEventDescription &event);
 void printState(CommandPrinter &printer, const ShadowBus &bus);
 void printState(CommandPrinter &printer, const ShadowVCA &vca);
-void printState(CommandPrinter &printer, ShadowEventInstance &instance);
-void printInstances(CommandPrinter &printer, const ShadowEventDescription &event); // all instances of the event
+void printCreation(CommandPrinter &printer, const ShadowEventInstance &instance);
+void printState(CommandPrinter &printer, const ShadowEventInstance &instance); // without its start
+void printStart(CommandPrinter &printer, const ShadowEventInstance &instance); // also key-offs, stop and release
