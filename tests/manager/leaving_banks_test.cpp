@@ -3,6 +3,7 @@
 #include "bank_writer/sample_bank.h"
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
+#include "support/log_capture.h"
 #include "support/wait_until.h"
 
 #include <algorithm>
@@ -137,9 +138,13 @@ TEST(UnloadedBank, EventsOfTheBankReportStoppedAndDestroyed)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(5);
     gCallbacks.clear();
+    LogCapture log;
     EXPECT_EQ(bank->unload(), ZIRK_OK);
     runtime.renderBlocks(2);
     EXPECT_EQ(gCallbacks, "stopped destroyed ");
+    char handle[16];
+    std::snprintf(handle, sizeof(handle), "'%x'", unsigned(uintptr_t(instance)));
+    EXPECT_TRUE(log.contains("Destroying event instance " + std::string(handle)));
 }
 
 // An event waits for many samples from a slow disk. When its bank is unloaded, the runtime must not read all these

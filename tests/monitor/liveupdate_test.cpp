@@ -78,6 +78,7 @@ void sendBank(Tool &tool, const EventBank &bank)
 
 TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
 {
+    LogCapture log;
     Game game;
     Tool tool(game.setup.profilePort, game.update);
     sendIntroduction(tool);
@@ -93,12 +94,14 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     const ToolPacket hashes = tool.next(kLiveUpdate, kFromGame);
     EXPECT_EQ(hashes.bytes.substr(12), bytesOf(0u, id(0), 1u, id(100), 0xABCDu));
     EXPECT_EQ(gConnectedTools, 1);
+    EXPECT_TRUE(log.contains("connected, entering connected state"));
 
     const float levelBefore = game.level();
     sendBank(tool, bankWithTone(-6.0206f));
     EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - levelBefore / 2) < 1e-4f; }));
     tool.disconnect();
     EXPECT_TRUE(waitUntil([&] { return game.update(), gConnectedTools == 0; }));
+    EXPECT_TRUE(log.contains("Reset connection (reason Disconnected)"));
     EXPECT_NEAR(game.level(), levelBefore / 2, 1e-4f); // the change remains after the tool has disconnected
 }
 

@@ -475,7 +475,7 @@ void PlaybackSystem::destroyInstances(EventContainer &container)
     {
         if (event->shadow() && !event->isReleased())
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
-                     "Destroying event instance '%x' due to event description %s unload\n", event->serial(),
+                     "Destroying event instance '%x' due to event description %s unload\n", event->shadow()->handle(),
                      IDText(container.eventModel().mID).text);
         event->stop(StopMode_Immediate); // so that the host gets the STOPPED callback
         PoolDelete()(event);

@@ -105,6 +105,8 @@ ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, Prof
     for (uint8_t subtype = 0; subtype < Monitoring::NumSubtypes; ++subtype)
         ZIRK_TRY(mProfile->requestDataType({ZIRK_PROFILE_DATATYPE_MONITORING, subtype}, kNoInterval, client));
     mMonitoring.announceState(); // tells the tool that all monitoring packets are still switched off
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "acceptInitPacket", "Client %p connected, entering connected state\n",
+             clientAddress);
     return ZIRK_OK;
 }
 
@@ -197,6 +199,7 @@ ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
 {
     if (client != mControllingClient)
         return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "reset", "Reset connection (reason %s)\n", "Disconnected");
     mControllingClient = nullptr;
     mRequestedBankPaths.clear();
     return mMeterRequests.clear();
