@@ -168,6 +168,43 @@ TEST(Space, TheDistanceRatioParameterUsesTheNewMaximumDistance)
     }
 }
 
+TEST(Space, TheListenerBeginsWhereTheHostHasPlacedThatOfTheEngine)
+{
+    ZIRK::Quorin::System *runtime = nullptr;
+    ZIRK::System *engine = nullptr;
+    ASSERT_EQ(ZIRK::Quorin::System::create(&runtime), ZIRK_OK);
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    const ZIRK_VECTOR place = {3, 0, 4};
+    EXPECT_EQ(engine->set3DListenerAttributes(0, &place, nullptr, nullptr, nullptr), ZIRK_OK);
+    ASSERT_EQ(runtime->initialize(32, ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK_3D_ATTRIBUTES listener = {};
+    EXPECT_EQ(runtime->getListenerAttributes(0, &listener), ZIRK_OK);
+    EXPECT_EQ(listener.position.z, 4);
+
+    EventBank bank;
+    EventItem event{.number = kEvent, .flags = 3}; // 3: the host may start the event, and the event doesn't end
+    event.parameters = {
+        bank.parameter({.name = "Distance", .maximum = 20, .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE})};
+    bank.add(event);
+    const std::string file = bank.bytes();
+    const ZIRK_GUID id = guid(kEvent);
+    ZIRK::Quorin::Bank *loadedBank = nullptr;
+    ZIRK::Quorin::EventDescription *description = nullptr;
+    ZIRK::Quorin::EventInstance *instance = nullptr;
+    ASSERT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                      ZIRK_QUORIN_LOAD_BANK_NORMAL, &loadedBank),
+              ZIRK_OK);
+    ASSERT_EQ(runtime->getEventByID(&id, &description), ZIRK_OK);
+    ASSERT_EQ(description->createInstance(&instance), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(runtime->update(), ZIRK_OK);
+    float distance = 0;
+    EXPECT_EQ(instance->getParameterByName("Distance", nullptr, &distance), ZIRK_OK);
+    EXPECT_NEAR(distance, 5, 1e-5f);
+    EXPECT_EQ(runtime->release(), ZIRK_OK);
+}
+
 // Until the host sets other distances, an instance reports the minimum and maximum distance of its event. The instance
 // need not play. Setting -1 removes the host's value again.
 TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEventOrOfTheHost)

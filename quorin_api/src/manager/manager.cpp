@@ -105,8 +105,27 @@ ZIRK_RESULT Manager::initServices()
                               .lookahead = Ticks(lookaheadSeconds * float(kTicksPerSecond)),
                               .streamingScheduleDelay = mSettings.streamingscheduledelay,
                               .idleSampleDataPoolSize = uint32_t(std::max(mSettings.idlesampledatapoolsize, 0))}));
+    ZIRK_TRY(adoptEngineListener());
     ZIRK_TRY(mBankLoader.init(mSystem, !(mFlags & ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE)));
     return createRuntimeTools(*this, &mTools);
+}
+
+// The host may have placed the engine's listener already. All listeners of the runtime then begin at that place.
+ZIRK_RESULT Manager::adoptEngineListener()
+{
+    ZIRK_3D_ATTRIBUTES placed;
+    ZIRK_TRY(mSystem->get3DListenerAttributes(0, &placed.position, &placed.velocity, &placed.forward, &placed.up));
+    if (std::memcmp(&placed, &kDefaultPosition, sizeof(placed)) == 0)
+        return ZIRK_OK;
+    for (int i = 0; i < kMaxListeners; ++i)
+    {
+        mListeners[i].attributes = placed;
+        mListeners[i].attenuationPosition = placed.position;
+        PlaybackListener &listener = mPlayback->mListeners[i];
+        listener.attributes = placed;
+        listener.isPlaced = true;
+    }
+    return ZIRK_OK;
 }
 
 void Manager::close()

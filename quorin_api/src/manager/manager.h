@@ -100,7 +100,8 @@ public:
 
 private:
     ZIRK_RESULT initServices(); // creates the update thread, the playback and the bank loader
-    void close();               // releases everything that this object owns
+    ZIRK_RESULT adoptEngineListener();
+    void close(); // releases everything that this object owns
 
     // ModelRegistry::Owner. model/registry.h explains these functions.
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) override;
