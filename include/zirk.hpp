@@ -995,7 +995,8 @@ public:
        ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE, and keep the highest values. */
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *inputinfo, ZIRK_DSP_METERING_INFO *outputinfo);
     /* Returns how many microseconds the last block took: for this unit alone (`exclusive`), and together with the units
-       that feed it (`inclusive`). Needs a system with ZIRK_INIT_PROFILE_ENABLE. */
+       that feed it (`inclusive`). Needs a system with ZIRK_INIT_PROFILE_ENABLE, or any event runtime with
+       ZIRK_QUORIN_INIT_LIVE_UPDATE. */
     ZIRK_RESULT getCPUUsage(unsigned int *exclusive, unsigned int *inclusive);
 
     DSP(const DSP &) = delete;

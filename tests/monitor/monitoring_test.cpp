@@ -424,6 +424,21 @@ TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
     EXPECT_EQ(track.responses.at(2), (std::vector<float>{1, 1, 1})) << "the compressor changes no band";
 }
 
+TEST(Monitoring, MeasuresTheUnitsOfAllEnginesOnceAGameAcceptsLiveUpdates)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *unit = nullptr;
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &unit), ZIRK_OK);
+    {
+        EventRuntime runtime(ZIRK_QUORIN_INIT_LIVE_UPDATE | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE |
+                                 ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                             setupWithProfiler());
+    }
+    unsigned microseconds = 0;
+    EXPECT_EQ(unit->getCPUUsage(&microseconds, nullptr), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
 TEST(Monitoring, SendsTheOutput)
 {
     MonitoredRuntime monitored;

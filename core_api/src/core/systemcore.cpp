@@ -62,6 +62,11 @@ HostFileSystem SystemCore::hostFileSystem()
     return mHostFileSystem;
 }
 
+bool SystemCore::isProfiled() const
+{
+    return (mInitFlags & ZIRK_INIT_PROFILE_ENABLE) || gGlobal.mProfilingForced.load(std::memory_order_relaxed);
+}
+
 uint32_t SystemCore::drawRandom()
 {
     const SystemCrit lock(this, CRIT_RANDOM);

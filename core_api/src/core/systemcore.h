@@ -179,7 +179,7 @@ public:
     // The host's settings for files. Any thread may call this.
     HostFileSystem hostFileSystem();
     // Whether the CPU usage of units and events must be measured, for the host or a profiler.
-    bool isProfiled() const { return mInitFlags & ZIRK_INIT_PROFILE_ENABLE; }
+    bool isProfiled() const;
     // Returns a seed for a random generator. Any thread may call this.
     uint32_t drawRandom();
 

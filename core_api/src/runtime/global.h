@@ -40,6 +40,8 @@ struct Global
     // Guards the lists of the background threads, the network settings and the shared Vorbis setups.
     ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr;
     char mWatermark[256] = {}; // identifies the build in a memory dump
+    // Whether all systems measure the CPU usage of their units. Set by the first event runtime with live update.
+    std::atomic<bool> mProfilingForced = false;
 
     // The log reads these settings without a lock. So mDebugMode must be written last, when the callback or the file is
     // ready.

@@ -1,6 +1,7 @@
 // The shadows of event instances. The playing instance (EventInstance) writes mPublishedValues and mState in each
 // update pass.
 #include "api/shadowevent.h"
+#include "system/systemi.h"
 #include "zirk_result.h"
 
 #include <cmath>
@@ -271,7 +272,7 @@ ZIRK_RESULT ShadowEventInstance::getCPUUsage(unsigned int &exclusive, unsigned i
 {
     if (!mPlayingInstance)
         return ZIRK_OK;
-    if (!mDescription.manager().mPlayback->mMeasuresTime)
+    if (!mDescription.manager().mEngine->isProfiled())
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getCPUUsage",
                  "CPU Profiling not enabled. Use ZIRK_INIT_PROFILE_ENABLE.\n");

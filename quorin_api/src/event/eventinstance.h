@@ -314,7 +314,7 @@ private:
         EventInstance &mEvent;
     };
 
-    // Measures the CPU time of starts and updates, if PlaybackCore::mMeasuresTime is set.
+    // Measures the CPU time of starts and updates, if SystemCore::isProfiled() is true.
     class CPUTimer
     {
     public:

@@ -1,9 +1,10 @@
 // CPU time and memory of an event; see usage.h. "Inclusive" numbers include the nested events.
+#include "core/systemcore.h"
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 
-EventInstance::CPUTimer::CPUTimer(EventInstance &event) : mEvent(event), mIsOn(event.mSystem.mMeasuresTime)
+EventInstance::CPUTimer::CPUTimer(EventInstance &event) : mEvent(event), mIsOn(event.mSystem.mEngine->isProfiled())
 {
     if (mIsOn)
         mBegin = TimeStamp::clock();

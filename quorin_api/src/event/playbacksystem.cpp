@@ -35,7 +35,6 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
     mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
     mMeterAll = settings.core->mInitFlags & ZIRK_INIT_METER_ALL;
-    mMeasuresTime = settings.core->isProfiled();
     mLookahead = mMinLookahead = mAsynchronous ? settings.lookahead : synchronousLookahead;
     mStreamingScheduleDelay = settings.streamingScheduleDelay;
 
@@ -165,7 +164,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     destroyIdleBuses();
     destroyReleasedEvents();
     result.note(mSnapshotManager->update());
-    if (mMeasuresTime)
+    if (mEngine->isProfiled())
         sumTimeUsage();
     if (mMemoryTracking)
         result.note(sumMemoryUsage());

@@ -3,6 +3,7 @@
 
 #include "playback/resource.h"
 #include "runtime/firstfailure.h"
+#include "runtime/global.h"
 #include "runtime/memory_tracking.h"
 #include "system/systemi.h"
 #include "zirk.h"
@@ -58,7 +59,10 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     if (flags & ZIRK_QUORIN_INIT_MEMORY_TRACKING)
         engineFlags |= ZIRK_INIT_MEMORY_TRACKING;
     if (flags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
+    {
         engineFlags |= ZIRK_INIT_PROFILE_ENABLE;
+        gGlobal.mProfilingForced = true;
+    }
     // If this fails, the host may choose another output and try again, because nothing else was initialised yet.
     ZIRK_TRY(mSystem->init(maxChannels, engineFlags, extraDriverData));
     if (mEngine->mMixesInUpdate && !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE))

@@ -76,7 +76,6 @@ public:
     bool mRightHanded = false;    // whether 3D positions use a right-handed coordinate system
     bool mMeterAll = false;       // whether all units measure their levels, because a tool shows them
     bool mMemoryTracking = false; // whether the memory of events and buses is measured, for the host
-    bool mMeasuresTime = false;   // whether the CPU time of events is measured, for the host or a tool
     // What the update thread does now. If the host calls functions in a callback, they run in the phase in which the
     // callback was called.
     enum Phase : int
