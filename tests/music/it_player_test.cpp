@@ -299,9 +299,8 @@ TEST(ITPlayer, CommandsRepeatRows)
         uint32_t rowCount; // expected length of the song
     } cases[] = {
         {{{". . . SB0", "", ". . . SB2"}}, 3 * 3},
-        // After a loop, the mark moves to the next row. The second pattern doesn't have this row, so its SB1 repeats
-        // nothing.
-        {{{"", ". . . SB1"}, {"", ". . . SB1"}, {""}}, 2 * 2 + 2 + 1},
+        // Without a mark, a loop starts at the first row of its pattern, or after the last loop of this pattern.
+        {{{"", ". . . SB1"}, {"", ". . . SB1", ". . . SB1"}}, 2 * 2 + 2 * 2 + 2},
     };
     for (const auto &c : cases)
     {

@@ -89,12 +89,9 @@ bool CodecIT::beginRow()
 {
     const bool hasJumped = mNextOrder >= 0 || mNextRow != mRow + 1;
     if (mNextOrder >= 0)
-    {
-        mOrder = std::exchange(mNextOrder, -1);
-        skipMarkers();
-        if (!mIsPlaying)
-            return false;
-    }
+        beginNextOrder();
+    if (!mIsPlaying)
+        return false;
     mRow = std::exchange(mNextRow, -1);
     if (mRow >= rowsAtOrder(mOrder)) // a command has jumped to a row that this pattern doesn't have
         mRow = 0;

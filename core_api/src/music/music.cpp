@@ -283,8 +283,6 @@ void MusicSong::loopPattern(MusicChannel &channel, int count)
         channel.loopRow = mRow;
         return;
     }
-    if (channel.loopRow >= rowsAtOrder(mOrder)) // the last loop has ended in the last row, or was in a longer pattern
-        return;
     channel.loopsLeft = channel.loopsLeft ? channel.loopsLeft - 1 : count;
     if (!channel.loopsLeft)
     {
@@ -313,6 +311,14 @@ void MusicSong::advanceRow()
     onListRestart();
 }
 
+void MusicSong::beginNextOrder()
+{
+    mOrder = std::exchange(mNextOrder, -1);
+    skipMarkers();
+    for (int i = 0; mMovesLoopStarts && i < mChannels.count(); ++i)
+        mChannels[i].loopRow = 0;
+}
+
 // At the first tick of a row, first moves to this row.
 void MusicSong::update(bool isAudible)
 {
@@ -324,14 +330,9 @@ void MusicSong::update(bool isAudible)
     if (mTick == 0)
     {
         if (mNextOrder >= 0)
-        {
-            mOrder = std::exchange(mNextOrder, -1);
-            skipMarkers();
-            if (!mIsPlaying)
-                return;
-            for (int i = 0; mResetsLoopStarts && i < mChannels.count(); ++i)
-                mChannels[i].loopRow = 0;
-        }
+            beginNextOrder();
+        if (!mIsPlaying)
+            return;
         if (mNextRow >= 0)
             mRow = std::exchange(mNextRow, -1);
         if (mRow >= rowsAtOrder(mOrder)) // an effect has jumped to a row that this pattern doesn't have

@@ -231,6 +231,8 @@ protected:
     // The pattern loop effect. If `count` is 0, sets the start of the channel's loop to the current row. Otherwise
     // repeats the rows from the start of the loop to the current row `count` times.
     void loopPattern(MusicChannel &channel, int count);
+    // Moves to mNextOrder, which must be set. The song ends if no pattern follows.
+    void beginNextOrder();
     // Sets mNextRow and mNextOrder to the following row, unless an effect of the current row has set them.
     void advanceRow();
     // Called when playback jumps from the end of the list of orders to an earlier order. If the host has started the
@@ -278,9 +280,8 @@ protected:
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // 0 for formats that don't store it
     bool mLoopsAtEnd = false; // true: the song continues after its end; false: it stops (see mFinished)
     // If true: when a pattern loop has ended, the start of the channel's loop moves to the following row, until the
-    // module sets another start.
+    // module sets another start. At each new order, loops start at row 0 again.
     bool mMovesLoopStarts = false;
-    bool mResetsLoopStarts = false; // at each new order, pattern loops start at row 0 again
     MusicRecords<MusicChannel> mChannels;
     MusicRecords<MusicVoice> mVoices; // the last one is the idle voice: see createVoices()
 
