@@ -204,19 +204,12 @@ TEST(Tracker, EffectsChangeThePitch)
 
 // In its last tick, the first row plays 7 semitones above the note. The second row starts no note in its first tick:
 // its note is delayed, or only the target of a slide. So the first note must be back at its own pitch.
-TEST(Tracker, AnArpeggioEndsWithItsRow)
+TEST(Tracker, AnArpeggioOfAnXMSongEndsWithItsRow)
 {
-    for (const ModuleFile::Format format : {MOD, S3M, XM})
+    for (ModuleCell secondRow : {ModuleCell{.effect = 0xE, .parameter = 0xD3}, {.effect = 3, .parameter = 1}})
     {
-        const bool isS3M = format == S3M;
-        const ModuleCell arpeggio = {.effect = isS3M ? commandNumber('J') : 0, .parameter = 0x37},
-                         delay = {.effect = isS3M ? commandNumber('S') : 0xE, .parameter = 0xD3},
-                         slide = {.effect = isS3M ? commandNumber('G') : 3, .parameter = 1};
-        for (ModuleCell secondRow : {delay, slide})
-        {
-            secondRow.note = kMiddleC + 4;
-            expectTicks({"arpeggio", format, arpeggio, secondRow, {8363}}, 2, 25, playbackRate);
-        }
+        secondRow.note = kMiddleC + 4;
+        expectTicks({"arpeggio", XM, {.effect = 0, .parameter = 0x37}, secondRow, {8363}}, 2, 25, playbackRate);
     }
 }
 

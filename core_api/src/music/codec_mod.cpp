@@ -209,7 +209,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     case SLIDE_TO_NOTE_AND_VOLUME:
         channel.slideTarget = channel.notePeriod;
         if (keepsNote)
-            voice.update &= ~MUSIC_START;
+            voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
         break;
     case VIBRATO:
         channel.vibrato.set(cell);
@@ -267,7 +267,7 @@ void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
     case Extended::DELAY: // continueExtended() starts the note on a later tick
         voice.period = previousPeriod;
         voice.volume = previousVolume;
-        voice.update = MUSIC_FREQUENCY; // without the arpeggio or vibrato of the previous row
+        voice.update = 0;
         break;
     default:
         TrackerSong::startExtended(cell.high(), value, channel, voice);

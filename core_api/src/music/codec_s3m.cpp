@@ -391,7 +391,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     if (slidesToNote(cell))
         channel.slideTarget = channel.notePeriod;
     if (keepsNote)
-        voice.update &= ~MUSIC_START;
+        voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
     if (isAudible)
         updateVoice(channel);
 }
@@ -413,7 +413,7 @@ void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
     {
         voice.period = previousPeriod;
         voice.volume = previousVolume;
-        voice.update = MUSIC_FREQUENCY; // without the arpeggio or vibrato of the previous row
+        voice.update = 0;
     }
 }
 

@@ -207,7 +207,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
         voice.volume = voiceBeforeCell.volume;
         voice.period = voiceBeforeCell.period;
         voice.pan = voiceBeforeCell.pan;
-        voice.update = MUSIC_FREQUENCY; // without the arpeggio or vibrato of the previous row
+        voice.update = 0;
     }
     instrumentVibrato(context);
     if (isAudible)
@@ -597,6 +597,7 @@ void CodecXM::instrumentVibrato(const CellContext &context)
 {
     const XMInstrument &instrument = context.instrument;
     XMVoice &voice = context.voice;
+    voice.update |= MUSIC_FREQUENCY; // also ends the arpeggio or vibrato of the previous row
     if (!instrument.vibratoDepth)
         return;
     const int position = voice.vibratoPosition;
@@ -624,5 +625,4 @@ void CodecXM::instrumentVibrato(const CellContext &context)
     }
     voice.periodDelta += wave >> 6;
     voice.vibratoPosition = uint8_t(position + instrument.vibratoRate);
-    voice.update |= MUSIC_FREQUENCY;
 }
