@@ -532,3 +532,12 @@ TEST(ITPlayer, SeeksToTheExactFrame)
     }
     EXPECT_EQ(song.codec()->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
 }
+
+// W00 repeats the last slide of the global volume. At the start of the song, there is none.
+TEST(ITPlayer, ASeekToTheStartForgetsTheGlobalVolumeSlide)
+{
+    Song song(songOfOnePattern({"C-5 1 . W00", ". . . W01"}));
+    const std::vector<int> volumes = song.playTicks(12);
+    EXPECT_EQ(song.codec()->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(song.playTicks(12), volumes);
+}

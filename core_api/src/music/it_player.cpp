@@ -21,6 +21,7 @@ void CodecIT::reset(bool newSeed)
 {
     MusicSong::reset(newSeed);
     mDelayTicks = 0;
+    mGlobalVolumeSlide = 0;
     mNextPackedRow = nullptr;
     for (int i = 0; i < mChannels.count(); ++i)
     {
