@@ -502,6 +502,16 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
             0.01 * unfilteredLevel);
 }
 
+// The sample ends in the middle of a tick. If the end of a block cut off the filter, the size of the blocks would be
+// heard.
+TEST(ITPlayer, AFilterRingsAfterTheEndOfItsSample)
+{
+    ITFile file = songWithInstruments({{.cutoff = 0xC0, .resonance = 127}}, {"C-5 1"});
+    file.samples = {{.frames = std::vector<int16_t>(500, 16384), .rate = 48000}};
+    const std::string expected = Song(file).codec().read(kTickFrames, kTickFrames);
+    EXPECT_TRUE(Song(file).codec().read(120, kTickFrames) == expected);
+}
+
 // After a seek forwards, the output must be the same as without the seek. A seek backwards does not restore the notes
 // that were sounding at the target, so the output is the same only from the next note on.
 TEST(ITPlayer, SeeksToTheExactFrame)

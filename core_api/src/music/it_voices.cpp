@@ -373,7 +373,7 @@ void CodecIT::render(float *mix, uint32_t frames)
     {
         MusicSource &source = *mSources[i];
         Output &output = mOutputs[i];
-        if (!source.isPlaying())
+        if (!source.isPlaying() && !output.isRinging()) // after the end of a sample, its filter still rings
             continue;
         float *const destination = output.effectInput ? output.effectInput : mix;
         if (!mix)

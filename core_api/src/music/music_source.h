@@ -23,7 +23,11 @@ public:
     // Starts a sound at frame `offset`. The first call of setLevel() after that has no ramp. The sound must exist as
     // long as the source plays it.
     void start(SoundData &sound, uint32_t offset);
-    void stop() { markFreeLocked(); }
+    void stop()
+    {
+        markFreeLocked();
+        mGains = mTargetGains = {}; // also silences a filter that still rings
+    }
     // Fades to silence within kRampFrames frames, then stops.
     void fadeOut();
     // Starts a ramp from silence to the current level.
