@@ -179,6 +179,7 @@ TEST(Midi, PitchFollowsTheKeyTheBendAndTheTuning)
         song.track()
             .control(0, 101, 0)
             .control(0, 100, 0)
+            .control(0, 38, 64) // half a semitone, which the next event resets
             .control(0, 6, each.bendRange)
             .control(0, 99, 1)
             .control(0, 98, 8)

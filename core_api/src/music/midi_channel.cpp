@@ -115,7 +115,7 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         break;
     case DATA_HIGH:
         if (mRegisteredParameter == kPitchBendRangeParameter)
-            setHighByte(&mPitchBendRange, value);
+            mPitchBendRange = uint16_t(value << 8); // a range in whole semitones, until DATA_LOW follows
         break;
     case DATA_LOW:
         if (mRegisteredParameter == kPitchBendRangeParameter)
