@@ -153,7 +153,7 @@ unsigned samplesAvailable, position; // the sound's real length, and the next sa
 
 // Registers the codec. `statedLength` is the length that the codec states, and `availableLength` is the number of
 // samples that the codec can really read.
-void registerCounterCodec(OfflineEngine &engine, unsigned statedLength, unsigned availableLength)
+void registerCounterCodec(OfflineEngine &engine, unsigned statedLength, unsigned availableLength, bool canSeek = false)
 {
     format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = statedLength};
     samplesAvailable = availableLength;
@@ -174,6 +174,15 @@ void registerCounterCodec(OfflineEngine &engine, unsigned statedLength, unsigned
             static_cast<int16_t *>(buffer)[*readSamples] = int16_t(position++);
         return *readSamples < wantedSamples ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
     };
+    if (canSeek)
+    {
+        codec.timeunits = ZIRK_TIMEUNIT_PCM;
+        codec.setposition = [](ZIRK_CODEC_STATE *, int, unsigned newPosition, ZIRK_TIMEUNIT)
+        {
+            position = newPosition;
+            return ZIRK_OK;
+        };
+    }
     unsigned handle = 0;
     ASSERT_EQ(engine->registerCodec(&codec, &handle, 0), ZIRK_OK);
 }
@@ -198,6 +207,22 @@ TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
         EXPECT_GT(out[29999], 0.5f);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// While the stream loops, the engine doesn't know its length. Without the loop, the ring buffer contains the whole
+// stream.
+TEST_F(SoundTest, SeeksAfterTheLengthOfAStreamBecameKnown)
+{
+    counter::registerCounterCodec(engine, UINT32_MAX, 15000, true);
+    counter::format.mode = ZIRK_LOOP_NORMAL;
+    counter::format.loopend = 5000;
+    ZIRK::Sound *sound = fromMemory("1234", ZIRK_CREATESTREAM);
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
+    EXPECT_EQ(channel->setPosition(14000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    EXPECT_NEAR(engine.renderBlocks(1).left()[500], 14500 / 32768.0 * std::sqrt(0.5), 1e-5);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 // Some files contain less data than they state. The sample must end where the data ends, and so must its loop.

@@ -180,7 +180,7 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
     {
         // Checked again before each part is decoded, because the length of a song is no longer exact after the host has
         // changed the song's speed.
-        mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
+        mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT) || mLength == kUnknownLength;
         const uint64_t loopEnd = loop.points.end();
         const bool willLoop = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
         // If the length is only a guess, the stream ends where its data ends. A loop up to the end of the stream ends
