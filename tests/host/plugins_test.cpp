@@ -277,6 +277,8 @@ TEST_F(Plugins, AUnitCanReplaceABuiltInOne)
     ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_FADER, &fader), ZIRK_OK);
     EXPECT_EQ(fader->getInfo(name, nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_STREQ(name, "Test Fader");
+    float gain = 0;
+    EXPECT_EQ(fader->getParameterFloat(0, &gain, nullptr, 0), ZIRK_OK);
     ZIRK::ChannelGroup *groups[2] = {};
     for (ZIRK::ChannelGroup *&group : groups)
         ASSERT_EQ(system->createChannelGroup(nullptr, &group), ZIRK_OK);

@@ -223,7 +223,7 @@ ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool is
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
     // Plugins always get a buffer, because some write to it without a check.
-    ZIRK_TRY(get(valuestr || mRegistration.mType == 0 ? text : nullptr));
+    ZIRK_TRY(get(valuestr || !mRegistration.mConstruct ? text : nullptr));
     text[sizeof text - 1] = 0;
     if (valuestr)
         ZIRK_strcpy_safe(valuestr, text, valuestrlen);
