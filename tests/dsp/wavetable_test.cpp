@@ -249,7 +249,7 @@ TEST(WaveTable, SkipsFramesInAnUnderrunOnlyIfTheStreamDoesNotWaitForData)
     for (const bool waitsForData : {false, true})
     {
         Playback playback(countUp(0, 1024), ZIRK_LOOP_NORMAL, 0, 1024);
-        playback.sound.mWaitsForData = waitsForData;
+        playback.sound.mFramesToResume = waitsForData;
         playback.sound.mFilledTo = 3 * 64 + 10;
         playback.play(6 * 64);
         playback.sound.mFilledTo = 1024;

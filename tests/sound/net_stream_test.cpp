@@ -575,10 +575,10 @@ TEST(SlowServer, DelaysOnlyItsOwnSounds)
 }
 
 // Otherwise, a server that is a little too slow would interrupt the sound many times each second.
-TEST(SlowServer, AnInterruptedSoundWaitsForASecondOfDataOrForItsEnd)
+TEST(SlowServer, AnInterruptedSoundWaitsUntilItsBufferIsFullOrHasItsEnd)
 {
     constexpr int kSongRate = 8000, kBytesPerSecond = 2 * kSongRate;
-    const std::string wav = makeWav(mono(constant(0.5f, 4 * kSongRate)), kSongRate);
+    const std::string wav = makeWav(mono(constant(0.5f, kSongRate * 26 / 10)), kSongRate);
     std::atomic<size_t> sendableBytes = 44 + 2 * kBytesPerSecond; // the header and the first two seconds
     HttpServer server(
         [&](HttpConnection &client)
@@ -592,7 +592,6 @@ TEST(SlowServer, AnInterruptedSoundWaitsForASecondOfDataOrForItsEnd)
             }
         });
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
-    ASSERT_EQ(engine->setStreamBufferSize(10 * kBytesPerSecond, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
     ZIRK::Sound *song = nullptr;
     ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &song), ZIRK_OK);
     engine.play(song);
@@ -605,7 +604,7 @@ TEST(SlowServer, AnInterruptedSoundWaitsForASecondOfDataOrForItsEnd)
     {
         double seconds; // length of the sound that the server sends after an interruption
         bool isEnough;
-    } steps[] = {{0.5, false}, {1, true}, {0.5, true}};
+    } steps[] = {{0.2, false}, {0.3, true}, {0.1, true}}; // the buffer holds 0.4 s
     for (const auto &[seconds, isEnough] : steps)
     {
         SCOPED_TRACE(sendableBytes);

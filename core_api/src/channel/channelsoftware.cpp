@@ -524,11 +524,6 @@ uint32_t ChannelSoftware::getLoopsPlayed() const
     return mSource ? mSource->mLoopsPlayed.load(std::memory_order_acquire) : 0;
 }
 
-bool ChannelSoftware::hadUnderrun() const
-{
-    return mSource && mSource->mHadUnderrun;
-}
-
 bool ChannelSoftware::isBackwards() const
 {
     return mSource && mSource->mDirection;

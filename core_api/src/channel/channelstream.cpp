@@ -76,7 +76,10 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         markRingFilled(stream, 0, stream.startPosition());
         if (fitsIntoRing)
             ring.mFilledTo = UINT64_MAX; // the ring contains everything, so no underrun is possible
-        ring.mWaitsForData = stream.waitsOnUnderrun();
+        // After an underrun, the ring must be full again, apart from the next block. One long pause disturbs less than
+        // many short ones.
+        const int64_t framesToResume = int64_t(ring.mLength) - stream.mBlockLength - Sample::kPaddingFrames;
+        ring.mFramesToResume = stream.waitsOnUnderrun() ? uint32_t(std::max<int64_t>(framesToResume, 1)) : 0;
 
         // If the whole stream fits into the ring, the ring voice plays it with the stream's own loop. Otherwise the
         // ring voice repeats the ring for ever.

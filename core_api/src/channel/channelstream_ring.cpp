@@ -367,16 +367,11 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
     // The frames that were played since the last call.
     const uint64_t playedFrames = mRingPlace - std::min(mRingPlace, mLastRefillPlace);
     mLastRefillPlace = mRingPlace;
-    // After a slow server has interrupted the sound, wait for a second of it. One long pause disturbs less than many
-    // short ones.
-    uint32_t blocksNeeded = 1;
-    if (stream.mCodec->mFile && stream.mCodec->mFile->isFromNetwork() && mRingVoice->hadUnderrun())
-        blocksNeeded = std::max(uint32_t(stream.mDefaultFrequency) / stream.mBlockLength, 1u);
     // The last few frames that were played stay in the ring, because interpolation needs them.
     while (mRingPlace + ringLength >= filledTo + stream.mBlockLength + Sample::kPaddingFrames)
     {
         File *const file = stream.mCodec->mFile;
-        const uint32_t bytes = stream.fileBytesForBlock(stream.mBlockLength) * std::exchange(blocksNeeded, 1);
+        const uint32_t bytes = stream.fileBytesForBlock(stream.mBlockLength);
         if (file && file->isStarving(bytes))
         {
             if (filledTo > mRingPlace + std::max<uint64_t>(ringLength / 8, kReserveCalls * playedFrames))

@@ -32,9 +32,9 @@ struct SoundData
     // restart when writing goes back to the start of the ring. When all these frames have been played, there is an
     // underrun. UINT64_MAX for all sounds that are complete in memory.
     std::atomic<uint64_t> mFilledTo = UINT64_MAX;
-    // What happens in an underrun. true: the play position waits for more data. false: it advances, and silence is
-    // played.
-    Relaxed<bool> mWaitsForData;
+    // What happens in an underrun. 0: silence is played, and the play position advances. Otherwise, the play position
+    // waits until the ring has this many frames ahead of it.
+    Relaxed<uint32_t> mFramesToResume;
     static constexpr uint32_t kNoEnd = UINT32_MAX;
     // The frame in the ring after the stream's last frame; kNoEnd until the end of the stream has been read.
     Relaxed<uint32_t> mRingEnd = kNoEnd;
@@ -141,7 +141,6 @@ public:
     // mLoopsPlayed before mPosition. If mPosition is then smaller than at the last reading, although mLoopsPlayed is
     // the same, playback has just gone back.
     std::atomic<uint32_t> mLoopsPlayed = 0;
-    Relaxed<bool> mHadUnderrun; // underrun: the stream's ring did not have enough data for the last block
 
     SoundData *mSound = nullptr;
     float mOutputFrequency = 0.0f; // rate of the frames that the unit outputs, in Hz; usually the mixer's rate

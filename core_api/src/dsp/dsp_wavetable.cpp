@@ -49,7 +49,7 @@ struct DSPWaveTable::SoundLimits
     int64_t end = 0;       // where the sound ends or loops when it plays forwards
     int64_t loopStart = 0; // start of the loop that contains the position, or that the position will reach
     int64_t loopEnd = 0;
-    bool loops = false; // true: the sound loops at `start` or `end`; false: it ends there
+    bool loops = false;             // true: the sound loops at `start` or `end`; false: it ends there
     bool entersLoopAtStart = false; // plays backwards, and goes on in the loop when it has passed its first frame
     bool bidirectional = false;
     bool backwards = false;
@@ -232,6 +232,8 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
     const int64_t framesAhead = std::clamp<int64_t>(int64_t(filledTo) - framesPlayed, 0, int64_t(length));
     if (framesAhead < int64_t(length / 2))
         mSystem->mStreamsRunLow.signal();
+    if (mHadUnderrun && framesAhead < mSound->mFramesToResume)
+        return 0;
     const int interpolationFrames = chooseResampling(mResamplerMethod, position, step).framesAfter;
     return framesToCover((framesAhead - interpolationFrames) * kOneFrame - int64_t(uint32_t(position)), step);
 }
@@ -270,7 +272,7 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t framesWith
     const uint64_t step = this->step(mJob.mClockIncrement);
     // The number of output frames for which there is data: fewer than `frames` only in an underrun.
     uint32_t framesWithData = uint32_t(std::min<uint64_t>(frames, out ? outputFramesInRing(step) : UINT64_MAX));
-    const bool waitsForData = framesWithData < frames && mSound->mWaitsForData;
+    const bool waitsForData = framesWithData < frames && mSound->mFramesToResume;
     // The available frames are too few for a fade. They are played later, when the ring has more data.
     if (waitsForData && framesWithData < kUnderrunFadeFrames)
         framesWithData = 0;

@@ -306,14 +306,6 @@ ZIRK_RESULT File::checkBufferedStatus()
             return result;
     }
 
-    requestNextFill();
-    return ZIRK_OK;
-}
-
-// With a double buffer, asks the file thread to read ahead of the reader, if there is room.
-void File::requestNextFill()
-{
-    const uint64_t position = mCurrentPosition;
     if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
     {
         // `nextMissing` is the position of the first byte that is not in the buffer yet, in this block or in the next
@@ -325,6 +317,7 @@ void File::requestNextFill()
             nextMissing / mBlockSize <= position / mBlockSize + 1)
             requestFill(nextMissing);
     }
+    return ZIRK_OK;
 }
 
 // Asks the file thread to fill the buffer from `position` to the end of the block.
@@ -350,9 +343,6 @@ bool File::isStarving(uint32_t bytes)
     // unless the file comes from the network.
     if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
-    // The last fill has ended, but the reader waits for more than it has brought.
-    if (mKind == FILE_KIND_NET && fillResult() == ZIRK_OK && bufferedFrom(mCurrentPosition) && !hasBuffered(bytes))
-        requestNextFill();
     if (!mPendingFills.load(std::memory_order_acquire) || hasBuffered(bytes))
     {
         unset(STARVING);

@@ -257,7 +257,6 @@ private:
     ZIRK_RESULT flip(bool blocking);
     ZIRK_RESULT readSource(void *buffer, uint32_t size, uint32_t *read, bool blocking);
     ZIRK_RESULT seekSource(uint64_t position);
-    void requestNextFill();
     void requestFill(uint64_t position);
     void waitForFills();
     // Called by each thread that could do the requested fill. Only one of them gets true: this thread has to do it.
