@@ -1,4 +1,5 @@
 // What changes the level of a sound on its way to the mix: pan, matrices, mute, filters and the sends to reverbs.
+#include "core/speakers.h"
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -15,7 +16,10 @@ constexpr float kHalfPower = 0.70710678f; // level of a mono sound in each of tw
 class Levels : public testing::Test
 {
 protected:
-    ZIRK::Channel *play(const Signal &signal) { return channel = engine.play(engine.sound(signal)); }
+    ZIRK::Channel *play(const Signal &signal, ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT)
+    {
+        return channel = engine.play(engine.sound(signal, 48000, ZIRK_DEFAULT, order));
+    }
     // Renders until all ramps are over, and compares the levels.
     void expectLevels(float left, float right, const char *what)
     {
@@ -71,26 +75,41 @@ TEST_F(Levels, PanMovesAStereoSoundThatAnEffectMakesMono)
     EXPECT_EQ(effect->release(), ZIRK_OK);
 }
 
+// Sounds from WAV, FLAC and Ogg files have the channel order of WAV files.
 TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
 {
     constexpr int kChannels = 6, kLowFrequencyChannel = 3;
-    for (int filledChannel = 0; filledChannel < kChannels; ++filledChannel)
-    {
-        if (filledChannel == kLowFrequencyChannel) // a stereo mix doesn't contain the low frequency channel
-            continue;
-        // a surround sound of which only one channel is not silent
-        Signal surround{Samples(size_t(20 * kBlock * kChannels)), kChannels};
-        for (size_t i = filledChannel; i < surround.samples.size(); i += kChannels)
-            surround.samples[i] = 1;
-        play(surround);
-        const Signal unpanned = engine.renderBlocks(2);
-        EXPECT_EQ(channel->setPan(0), ZIRK_OK);
-        engine.renderBlocks(1);
-        const Signal panned = engine.renderBlocks(1);
-        EXPECT_NEAR(panned.left().back(), unpanned.left().back() * kHalfPower, 1e-5f) << filledChannel;
-        EXPECT_NEAR(panned.right().back(), unpanned.right().back() * kHalfPower, 1e-5f) << filledChannel;
-        channel->stop();
-    }
+    for (const ZIRK_CHANNELORDER order : {ZIRK_CHANNELORDER_DEFAULT, ZIRK_CHANNELORDER_WAV})
+        for (int filledChannel = 0; filledChannel < kChannels; ++filledChannel)
+        {
+            if (filledChannel == kLowFrequencyChannel) // a stereo mix doesn't contain the low frequency channel
+                continue;
+            // a surround sound of which only one channel is not silent
+            Signal surround{Samples(size_t(20 * kBlock * kChannels)), kChannels};
+            for (size_t i = filledChannel; i < surround.samples.size(); i += kChannels)
+                surround.samples[i] = 1;
+            play(surround, order);
+            const Signal unpanned = engine.renderBlocks(2);
+            EXPECT_EQ(channel->setPan(0), ZIRK_OK);
+            expectLevels(unpanned.left().back() * kHalfPower, unpanned.right().back() * kHalfPower,
+                         testing::PrintToString(filledChannel).c_str());
+            channel->stop();
+        }
+}
+
+// The channels of some sounds in banks are separate signals. They are heard as one mono sound.
+TEST_F(Levels, PanMovesSoundsWithSeparateMonoSignals)
+{
+    play(stereo(ones, halves), kOrderAllMono);
+    constexpr float kSum = 1.5f * kHalfPower;
+    expectLevels(kSum * kHalfPower, kSum * kHalfPower, "without a pan");
+    EXPECT_EQ(channel->setPan(0), ZIRK_OK);
+    expectLevels(kSum * kHalfPower, kSum * kHalfPower, "in the middle");
+    EXPECT_EQ(channel->setPan(1), ZIRK_OK);
+    expectLevels(0, kSum, "right");
+    float halfLevels[] = {0.5f, 0.5f};
+    EXPECT_EQ(channel->setMixLevelsInput(halfLevels, 2), ZIRK_OK);
+    expectLevels(kSum * kHalfPower / 2, kSum * kHalfPower / 2, "input levels 0.5");
 }
 
 // After a pan, or with a matrix for two channels, only two speakers play the sound. The other speakers must fade out.

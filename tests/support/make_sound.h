@@ -5,7 +5,8 @@
 
 #include <gtest/gtest.h>
 
-inline ZIRK::Sound *makeSound(ZIRK::System *system, const Signal &signal, ZIRK_MODE mode, int rate = 48000)
+inline ZIRK::Sound *makeSound(ZIRK::System *system, const Signal &signal, ZIRK_MODE mode, int rate = 48000,
+                              ZIRK_CHANNELORDER channelOrder = ZIRK_CHANNELORDER_DEFAULT)
 {
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
@@ -13,6 +14,7 @@ inline ZIRK::Sound *makeSound(ZIRK::System *system, const Signal &signal, ZIRK_M
     info.numchannels = signal.channels;
     info.defaultfrequency = rate;
     info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    info.channelorder = channelOrder;
     ZIRK::Sound *sound = nullptr;
     EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(signal.samples.data()),
                                   mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),

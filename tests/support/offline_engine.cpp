@@ -100,9 +100,9 @@ Signal OfflineEngine::renderBlocks(int count)
     return mOutput.rendered;
 }
 
-ZIRK::Sound *OfflineEngine::sound(const Signal &signal, int rate, ZIRK_MODE mode)
+ZIRK::Sound *OfflineEngine::sound(const Signal &signal, int rate, ZIRK_MODE mode, ZIRK_CHANNELORDER channelOrder)
 {
-    mSounds.push_back(makeSound(mSystem, signal, mode, rate));
+    mSounds.push_back(makeSound(mSystem, signal, mode, rate, channelOrder));
     return mSounds.back();
 }
 

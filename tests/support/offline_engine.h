@@ -62,7 +62,8 @@ public:
     Signal renderBlocks(int count);
 
     // Makes a sound with exactly these samples. The destructor releases the sound.
-    ZIRK::Sound *sound(const Signal &signal, int rate = 48000, ZIRK_MODE mode = ZIRK_DEFAULT);
+    ZIRK::Sound *sound(const Signal &signal, int rate = 48000, ZIRK_MODE mode = ZIRK_DEFAULT,
+                       ZIRK_CHANNELORDER channelOrder = ZIRK_CHANNELORDER_DEFAULT);
     ZIRK::Channel *play(ZIRK::Sound *sound, bool paused = false);
     ZIRK::Channel *playPaused(ZIRK::Sound *sound) { return play(sound, true); }
 

@@ -189,7 +189,7 @@ public:
     // Called when the chain gets a new head or a new tail. Null means that this end of the chain has not changed.
     virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
     virtual ZIRK_RESULT isVirtual(bool &isVirtual) = 0;
-    // Returns the number of channels in the sound, or in the group's signal.
+    // Returns the number of channels that the fader gets from the sound, or from the group.
     virtual ZIRK_RESULT getSourceChannels(int &channels) = 0;
     // The host's gain from channel `in` of the source to speaker `out`.
     virtual float hostGain(int out, int in) const { return mMixMatrix.at(out, in); }
@@ -297,7 +297,7 @@ protected:
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
     // Returns the number of channels that setPan() pans. More than two are first mixed down to stereo. For a group,
     // this is the number of channels of the speaker mode, which can differ from getSourceChannels().
-    virtual ZIRK_RESULT getPanInputs(int *channels) = 0;
+    virtual ZIRK_RESULT getPanInputs(int *channels) { return getSourceChannels(*channels); }
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride, bool store);
     // Computes the matrix that pans the signal to the speakers, and sends it to the mixer, unless the matrix of the
     // last call is still valid.

@@ -286,12 +286,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
             mPosition = mSystem->mListener[0].mPosition;
         mFlags |= kControl3DChanged;
     }
-    if (sound->mChannelOrder == kOrderAllMono)
-        ZIRK_TRY(mDSPHead->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO));
-    else if (sound->mChannelOrder == kOrderAllStereo)
-        ZIRK_TRY(mDSPHead->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO));
-    else
-        ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
+    ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, separateSignalMode()));
     if (sound->mSoundGroup)
         ZIRK_TRY(sound->mSoundGroup->addChannel(this));
     return start(frequency, stream ? stream->startPosition() : 0, startMuted);
@@ -647,10 +642,20 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     return setVolume(true, mVolume);
 }
 
+ZIRK_SPEAKERMODE ChannelI::separateSignalMode() const
+{
+    const int order = mRealChannel->mSound ? mRealChannel->mSound->mChannelOrder : 0;
+    return order == kOrderAllMono     ? ZIRK_SPEAKERMODE_MONO
+           : order == kOrderAllStereo ? ZIRK_SPEAKERMODE_STEREO
+                                      : ZIRK_SPEAKERMODE_DEFAULT;
+}
+
 ZIRK_RESULT ChannelI::getSourceChannels(int &channels)
 {
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
-    channels = mRealChannel->mSound ? mRealChannel->mSound->mChannels : mOwnVoice.resamplerChannels();
+    channels = speakerModeChannels(separateSignalMode());
+    if (!channels)
+        channels = mRealChannel->mSound ? mRealChannel->mSound->mChannels : mOwnVoice.resamplerChannels();
     return ZIRK_OK;
 }
 
@@ -688,7 +693,10 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
                  ZIRK_ERR_BAD_FLOAT);
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(inputs));
-    const int channelOrder = mRealChannel->mSound ? mRealChannel->mSound->mChannelOrder : 0;
+    const bool usesOnlyFrontPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
+    // Separate mono signals are heard in the centre. But with levels for the front pair only, as setPan() sets them,
+    // they are panned like a mono sound.
+    const int channelOrder = mRealChannel->mSound && !usesOnlyFrontPair ? mRealChannel->mSound->mChannelOrder : 0;
     float matrix[kKernelSize] = {};
     int columns = 0;
     ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSpeakerMode, inputs, channelOrder, matrix, &columns, frontLeft,
@@ -698,21 +706,9 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
         return ZIRK_OK;
     // If only the two front speakers play the sound, the matrix gets only these two outputs. With more outputs, the
     // sound would become softer in a 3D group, which mixes its input to mono.
-    const bool usesOnlyFrontPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
     const bool isStereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
     const int speakers = mSystem->mSpeakerModeChannels;
     return setMixMatrix(matrix, isStereo || (usesOnlyFrontPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
-}
-
-// Returns the number of source channels for setPan(), but at most 2 if the sound has a special channel order. With more
-// than 2, setPan() would first mix the signal down to stereo. This must not happen to such a sound, because
-// setMixLevelsOutput() handles special orders itself.
-ZIRK_RESULT ChannelI::getPanInputs(int *channels)
-{
-    ZIRK_TRY(getSourceChannels(*channels));
-    if (mRealChannel->mSound && mRealChannel->mSound->mChannelOrder)
-        *channels = std::min(*channels, 2);
-    return ZIRK_OK;
 }
 
 // Builds a matrix from the default gains, and multiplies the gains of each source channel by the level that the host
@@ -743,14 +739,13 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, rowStride, store));
     // The matrix has an input for each channel of the sound. But the fader may get other channels: an effect may have
     // made the sound mono, or the host may have connected other units. So the fader converts all its inputs to the
-    // channels of the sound. Sounds with separate mono or stereo signals keep the format that play() has set.
+    // channels of the sound.
     int channels = 0;
     ZIRK_TRY(getSourceChannels(channels));
-    const int order = mRealChannel->mSound ? mRealChannel->mSound->mChannelOrder : 0;
-    const bool hasSeparateSignals = channels > 1 && (order == kOrderAllMono || order == kOrderAllStereo);
     const bool isForSource = matrix && inChannels == channels;
-    if (!hasSeparateSignals && (store || !matrix || isForSource))
-        ZIRK_TRY(mFader->setChannelFormat(0, isForSource ? channels : 0, ZIRK_SPEAKERMODE_DEFAULT));
+    if (store || !matrix || isForSource)
+        ZIRK_TRY(mFader->setChannelFormat(0, isForSource ? channels : 0,
+                                          isForSource ? ZIRK_SPEAKERMODE_DEFAULT : separateSignalMode()));
     // Don't send the matrix now: for a 3D channel, the next update computes it, and a virtual channel gets it when it
     // becomes real.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())

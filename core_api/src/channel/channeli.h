@@ -219,7 +219,9 @@ private:
     // Adds the indices of the sync points between two playheads to `passed`.
     void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
-    ZIRK_RESULT getPanInputs(int *channels) override;
+    // If the channels of the sound are separate signals and not for speakers, the fader mixes them to mono or stereo.
+    // Returns this mode; ZIRK_SPEAKERMODE_DEFAULT for all other sounds.
+    ZIRK_SPEAKERMODE separateSignalMode() const;
     // Updates the sort key if the audibility or the 3D settings have changed.
     ZIRK_RESULT updateSortKeyIfChanged();
     // Called in each update: takes a voice and a source unit for the channel, and counts them in `use`. Sets `*result`
