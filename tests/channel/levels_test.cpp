@@ -112,6 +112,28 @@ TEST_F(Levels, PanMovesSoundsWithSeparateMonoSignals)
     expectLevels(kSum * kHalfPower / 2, kSum * kHalfPower / 2, "input levels 0.5");
 }
 
+// A 3D group mixes the sound to mono. The level must not depend on an earlier pan.
+TEST(SurroundLevels, InputLevelsReplaceAPan)
+{
+    for (const bool wasPanned : {false, true})
+    {
+        OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+        ZIRK::ChannelGroup *group = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
+        constexpr ZIRK_VECTOR kInFront = {0, 0, 0.5f};
+        EXPECT_EQ(group->set3DAttributes(&kInFront, nullptr), ZIRK_OK);
+        const Samples ones = constant(1.0f, 10 * kBlock);
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(ones, ones)));
+        EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+        EXPECT_EQ(wasPanned ? channel->setPan(0.5f) : ZIRK_OK, ZIRK_OK);
+        float halfLevels[] = {0.5f, 0.5f};
+        EXPECT_EQ(channel->setMixLevelsInput(halfLevels, 2), ZIRK_OK);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        EXPECT_NEAR(engine.renderBlocks(3).channel(ZIRK_SPEAKER_FRONT_CENTER).back(), kHalfPower, 1e-5f) << wasPanned;
+    }
+}
+
 // After a pan, or with a matrix for two channels, only two speakers play the sound. The other speakers must fade out.
 TEST(SurroundLevels, AFirstPanFadesTheOtherSpeakersOut)
 {

@@ -711,26 +711,17 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     return setMixMatrix(matrix, isStereo || (usesOnlyFrontPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
-// Builds a matrix from the default gains, and multiplies the gains of each source channel by the level that the host
-// has set for it. The matrix has as many outputs as inputs. But if the host has already set a matrix, for example with
-// setPan, the new one has an output for each speaker, like the old one. So the mixer can ramp from the old gains to the
-// new ones.
+// The matrix is diagonal: it only sets the level of each channel of the sound.
 ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
-    int inputs = 0;
-    ZIRK_TRY(getSourceChannels(inputs));
-    inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
-    const int outputs = mMixMatrix.mData ? mSystem->mSpeakerModeChannels : inputs;
-    float matrix[kKernelSize] = {}; // one row of kKernelStride gains for each output
-    ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, 1));
-    for (int in = 0; in < std::min(inputs, count); ++in)
-    {
-        ZIRK_REQUIRE(std::isfinite(levels[in]), ZIRK_ERR_BAD_FLOAT);
-        for (int out = 0; out < outputs; ++out)
-            matrix[out * kKernelStride + in] *= levels[in];
-    }
-    return setMixMatrix(matrix, outputs, inputs, kKernelStride, true);
+    int channels = 0;
+    ZIRK_TRY(getSourceChannels(channels));
+    channels = std::clamp(channels, 1, ZIRK_MAX_CHANNEL_WIDTH);
+    float matrix[kKernelSize] = {};
+    for (int channel = 0; channel < channels; ++channel)
+        matrix[channel * kKernelStride + channel] = channel < count ? levels[channel] : 1;
+    return setMixMatrix(matrix, channels, channels, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannels, int rowStride, bool store)
