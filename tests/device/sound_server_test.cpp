@@ -185,24 +185,47 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
         EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
 }
 
-// A game mixes in 5.1. On stereo speakers, the engine converts the mix itself, because the server would make the sounds
-// behind the listener too soft. When the default output changes, the mix must fit the new speakers.
+// A game mixes in 5.1. For other speakers, the engine converts the mix itself, because the server would change the
+// levels of the sounds beside and behind the listener.
 TEST(SoundServer, ASurroundMixIsConvertedForTheSpeakersThatTheDeviceHas)
 {
-    Signal surroundLeft{Samples(6 * 4800), 6};
-    for (size_t i = 4; i < surroundLeft.samples.size(); i += 6)
-        surroundLeft.samples[i] = 0.5f;
-    OfflineEngine offline({.speakermode = ZIRK_SPEAKERMODE_5POINT1, .deviceMode = ZIRK_SPEAKERMODE_STEREO});
-    offline.play(offline.sound(surroundLeft));
-    const float expected = offline.renderBlocks(3).left().back();
+    const struct
+    {
+        int speakers;
+        const char *channelMap;
+        ZIRK_SPEAKERMODE mode;
+    } cases[] = {
+        {2, "front-left,front-right", ZIRK_SPEAKERMODE_STEREO},
+        {3, "front-left,front-right,lfe", ZIRK_SPEAKERMODE_STEREO}, // there is no speaker mode for 2.1
+        {8, "front-left,front-right,front-center,lfe,side-left,side-right,rear-left,rear-right",
+         ZIRK_SPEAKERMODE_7POINT1},
+    };
+    Signal sixChannels{{}, 6};
+    for (int i = 0; i < 4800; ++i)
+        sixChannels.samples.insert(sixChannels.samples.end(), {0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f});
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.channelMap);
+        OfflineEngine offline({.speakermode = ZIRK_SPEAKERMODE_5POINT1, .deviceMode = c.mode});
+        offline.play(offline.sound(sixChannels));
+        const Signal expected = offline.renderBlocks(3);
 
+        SoundServer server(c.speakers, c.channelMap);
+        LogCapture log;
+        Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_5POINT1);
+        engine.play(sixChannels);
+        const Signal recorded = engine.listen(server, 0.5);
+        for (int channel = 0; channel < expected.channels; ++channel)
+            EXPECT_NEAR(recorded.channel(channel).back(), expected.channel(channel).back(), 1e-5f) << channel;
+    }
+}
+
+// When the default output changes, the mix must fit the new speakers.
+TEST(SoundServer, ASurroundMixFitsTheNewSpeakersWhenTheDefaultOutputChanges)
+{
     SoundServer server;
     LogCapture log;
     Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_5POINT1);
-    engine.play(surroundLeft);
-    const Signal recorded = engine.listen(server, 0.5);
-    EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], expected, 1e-5f);
-
     const auto waitForChannels = [&](int channels)
     {
         return waitUntil(

@@ -263,14 +263,14 @@ class PulsePlayer final : public PulseStream
 {
 public:
     // Opens the default device with a buffer of `frames` frames. The server then requests at least `blockFrames` frames
-    // at a time. If `format` has more channels than the device, it gets the channels of the device. Otherwise the
-    // server would convert the sound, and sounds beside and behind the listener would become too soft.
+    // at a time. If `format` has more than two channels, it gets the channels of the device. Otherwise the server would
+    // convert the sound, and sounds beside and behind the listener would have the wrong level.
     bool open(AudioFormat *format, uint32_t frames, uint32_t blockFrames, int wakeFile, const std::atomic<bool> &stop)
     {
         if (!connectToServer(*format, wakeFile, stop))
             return false;
         mIsSurround = format->channels > 2;
-        if (mIsSurround && !limitChannels(format, stop))
+        if (mIsSurround && !adoptDeviceChannels(format, stop))
             return false;
         // `prebuf`: the device starts to play when there is no room for another block.
         const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
@@ -313,8 +313,18 @@ public:
     }
 
 private:
-    // Reduces the channels of `format` to those of the device. To find out their number, opens a paused stream.
-    bool limitChannels(AudioFormat *format, const std::atomic<bool> &stop)
+    // The engine can't mix for every number of speakers, such as for the three of a 2.1 system. For these, it mixes for
+    // fewer, and the server converts the sound.
+    static int channelsForMix(int deviceChannels)
+    {
+        for (const int channels : {8, 6, 5, 4, 2})
+            if (channels <= deviceChannels)
+                return channels;
+        return 1;
+    }
+
+    // Gives `format` the channels of the device. To find out their number, opens a paused stream.
+    bool adoptDeviceChannels(AudioFormat *format, const std::atomic<bool> &stop)
     {
         const auto connectTo = [&](const char *device)
         {
@@ -323,7 +333,7 @@ private:
         };
         if (!openStream("Playback", *format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
             return false;
-        format->channels = std::min<int>(format->channels, pa.stream_get_sample_spec(mStream)->channels);
+        format->channels = channelsForMix(pa.stream_get_sample_spec(mStream)->channels);
         mFrameBytes = uint32_t(format->channels) * uint32_t(sizeof(float));
         pa.stream_disconnect(mStream);
         return true;
