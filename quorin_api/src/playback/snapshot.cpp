@@ -247,17 +247,17 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
     const float intensity = snapshot.effectiveIntensity();
 
     SnapshotGroup &group = property.mSnapshotGroup;
-    // The group is complete if this snapshot has another priority than the group, or if the snapshot isn't part of any
-    // group.
-    if (model.mBlendMethod == Resolution_Override || group.priority != model.mPriority)
-        applyGroup(property);
-    if (model.mBlendMethod == Resolution_Override)
+    if (model.mBlendMethod == Resolution_Override) // this snapshot isn't part of any group
     {
+        applyGroup(property);
         moveTowards(property, target, intensity, model.mScalesVolumes);
         return ZIRK_OK;
     }
     if (group.priority != model.mPriority)
+    {
+        applyGroup(property);
         group = {model.mPriority, model.mScalesVolumes};
+    }
     const bool isVolume = property.propertyModel().mType == PropertyType_Volume;
     group.sum += (isVolume ? toLinear(property, target) : target) * intensity;
     group.weight += intensity;
