@@ -971,34 +971,49 @@ TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
     EXPECT_NEAR(heard[begin], 0.5f * kSpeakerGain, 1e-4f);
 }
 
-// The transition is scheduled some time before it begins. It mutes the sound from its first moment on. If the host
-// moves the playhead back before that, the transition doesn't take place, and the sound plays on.
+// The transition is scheduled some time before it begins. It mutes the sound from its first moment on, even if a
+// parameter changes the sound's volume just before. If the host moves the playhead back before that, the transition
+// doesn't take place, and the sound plays on.
 TEST(Timeline, TheFadeOutOfATransitionIsHeardOnlyDuringTheTransition)
 {
-    constexpr int kTransition = 24000, kBlocksBeforeSeek = kTransition / 512 - 5;
+    constexpr int kTransition = 24000, kBlocksBeforeCall = kTransition / 512 - 5;
+    constexpr float kHalfLevel = -6.0206f; // decibels
     EventBank bank;
     EventItem event{.number = 100};
-    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 480000}};
+    const uint32_t instrument = bank.next(), curve = bank.curve(instrument, 0, {{0, 0}, {1, kHalfLevel}});
+    bank.instrument(
+        bank.waveform(constant(0.5f, 4800)), event,
+        {.loopCount = -1, .properties = {{.index = 0, .curves = {curve}, .type = 1}}, .number = instrument});
+    event.parameters = {bank.parameter({.name = "Distance"}, {curve})};
+    event.triggered = {{instrument, 0, 480000}};
     event.markers = {{50, 240000, "later"}};
     event.transitions = {{51, 50, kTransition, kTransition}};
     event.transitions[0].timeline = {.length = 12000, .leadIn = 12000};
     event.transitions[0].timeline.fadeOut = {{event.masterTrack(), bank.shape({{0, 0}, {12000, 0}}, true)}};
     bank.add(event);
-    for (const bool seeksBack : {false, true})
+    enum Call
+    {
+        None,
+        Seek,
+        ChangeVolume
+    };
+    for (const Call call : {None, Seek, ChangeVolume})
     {
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = start(runtime);
-        Samples heard = runtime.renderBlocks(kBlocksBeforeSeek).left();
-        if (seeksBack)
+        Samples heard = runtime.renderBlocks(kBlocksBeforeCall).left();
+        if (call != None)
         {
-            EXPECT_EQ(instance->setTimelinePosition(0), ZIRK_OK);
+            EXPECT_EQ(call == Seek ? instance->setTimelinePosition(0) : instance->setParameterByName("Distance", 1),
+                      ZIRK_OK);
         }
-        const Samples heardAfterSeek = runtime.renderBlocks(20).left();
-        heard.insert(heard.end(), heardAfterSeek.begin(), heardAfterSeek.end());
+        const Samples heardAfterCall = runtime.renderBlocks(20).left();
+        heard.insert(heard.end(), heardAfterCall.begin(), heardAfterCall.end());
+        const float volume = 0.5f * kSpeakerGain * (call == ChangeVolume ? 0.5f : 1);
         const auto firstSofterFrame =
-            std::find_if(heard.begin(), heard.end(), [](float sample) { return sample < 0.499f * kSpeakerGain; });
-        EXPECT_NEAR(firstSofterFrame - heard.begin(), seeksBack ? int(heard.size()) : kTransition, 64);
+            std::find_if(heard.begin(), heard.end(), [&](float sample) { return sample < 0.99f * volume; });
+        EXPECT_NEAR(firstSofterFrame - heard.begin(), call == Seek ? int(heard.size()) : kTransition, 64) << call;
     }
 }
 

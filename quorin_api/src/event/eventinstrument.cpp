@@ -279,7 +279,7 @@ ZIRK_RESULT EventInstrumentInstance::applyVolume()
     if (!mInnerEvent)
         return ZIRK_OK;
     ZIRK_TRY(mInnerEvent->masterTrack()->setAutomationVolumeFromEvent(volume()));
-    ZIRK_TRY(addVolumePoint(*innerEventGroup(), mVolumeClock, volume()));
+    ZIRK_TRY(applyVolumeTo(*innerEventGroup()));
     return mInnerEvent->scheduleFadeBeforeCut();
 }
 

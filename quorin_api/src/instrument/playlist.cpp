@@ -277,7 +277,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOutGroupAtStop()
 // New volume points remove all later ones, including a planned fade-out. So the fade-out is set again.
 ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
-    ZIRK_TRY(addVolumePoint(*mGroup, mVolumeClock, volume()));
+    ZIRK_TRY(applyVolumeTo(*mGroup));
     return fadeOutGroupAtStop();
 }
 

@@ -80,8 +80,16 @@ ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume, ClockTime event
 {
     if (std::exchange(mTransitionVolume, volume) == volume)
         return ZIRK_OK;
-    mVolumeClock = eventToParentClock(eventClock);
+    mTransitionFadeStart = eventToParentClock(eventClock);
     return applyVolume();
+}
+
+ZIRK_RESULT SoundInstrumentInstance::applyVolumeTo(ZIRK::ChannelControl &target)
+{
+    ZIRK_TRY(addVolumePoint(target, mVolumeClock, volume()));
+    return isTransitionFadeAhead() ? ignoreIfEnded(target.setFadePointRamp(mTransitionFadeStart + kFadeClocks,
+                                                                           volume() * mTransitionVolume))
+                                   : ZIRK_OK;
 }
 
 void SoundInstrumentInstance::setPositioned(bool is3D)

@@ -43,6 +43,9 @@ protected:
     float startOffsetMs() const override { return mStartOffsetMs; }
     float startOffsetPercent() const override { return mStartOffsetPercent; }
     float volume() const { return volumeForGain(mGain); }
+    // Gives the instrument's channel or channel group the present volume, and the fade of a transition that is
+    // scheduled.
+    ZIRK_RESULT applyVolumeTo(ZIRK::ChannelControl &target);
     // Changes the volume of the instrument's channel or channel group at `clock`. If the sound is heard already, the
     // change gets a short ramp.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
@@ -59,9 +62,10 @@ private:
     float volumeForGain(float gain) const
     {
         constexpr float kLoudest = 100; // a limit, because curves may give any value, even NaN
-        const float product = mVolume * gain * mTransitionVolume;
+        const float product = mVolume * gain * (isTransitionFadeAhead() ? 1 : mTransitionVolume);
         return product > 0 ? std::min(product, kLoudest) : 0;
     }
+    bool isTransitionFadeAhead() const { return mTransitionFadeStart > std::max(mParentClock, mVolumeClock); }
     PlaybackProperty *timelineGain() const; // the property through which curves on the timeline fade the instrument
     ZIRK_RESULT addTimelineFadePoints(ZIRK::ChannelControl &target, ClockTime firstPoint, bool *hasTimelineFade);
     ClockTime eventToParentClock(ClockTime eventClock) const;
@@ -69,6 +73,7 @@ private:
     // Factors of the volume: the instrument's own volume, fades by curves on the event's timeline, and the fade of a
     // transition.
     float mVolume = 1, mGain = 1, mTransitionVolume = 1;
+    ClockTime mTransitionFadeStart = 0;   // mTransitionVolume applies from this clock on
     ClockTime mLastVolumeChangeClock = 0; // clock of the latest change that addVolumePoint has set
     bool mHasFadeIn = false; // mGain has differed from 1 at some time, so the instrument fades in at its start
     // Factors of the pitch: the instrument's own pitch, and that of the parameter which the pitch follows.

@@ -430,7 +430,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
 {
-    const float currentVolume = volume();
     if (!mChannel || mSourceState != SourceState::Playing)
     {
         // The channel gets these volumes when it starts. Of all volumes whose clock has passed, only the last one is
@@ -439,15 +438,15 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
             mPendingVolumes.removeAt(0);
         if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeClock)
         {
-            mPendingVolumes.last().volume = currentVolume;
+            mPendingVolumes.last().volume = volume();
             return ZIRK_OK;
         }
-        return mPendingVolumes.pushBack({mVolumeClock, currentVolume});
+        return mPendingVolumes.pushBack({mVolumeClock, volume()});
     }
     for (const VolumePoint &point : mPendingVolumes)
         ZIRK_TRY(addVolumePoint(*mChannel, point.clock, point.volume));
     mPendingVolumes.removeAll();
-    ZIRK_TRY(addVolumePoint(*mChannel, mVolumeClock, currentVolume));
+    ZIRK_TRY(applyVolumeTo(*mChannel));
     return fadeOutAtStop();
 }
 
