@@ -1772,6 +1772,43 @@ TEST(Timeline, ConditionsStillApplyToScheduledSounds)
         }
 }
 
+// A curve on the timeline sets the parameter from 0 to 1 exactly where a sound begins. The condition is that of a jump
+// or halt at this position, or that of the sound itself. All of them are decided about 100 ms earlier.
+TEST(Timeline, ConditionsApplyToTheValueThatTheTimelineSetsAtTheirPosition)
+{
+    constexpr uint32_t kStep = 24000, kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
+    const struct
+    {
+        const char *condition;
+        float value; // with which the condition is true
+        bool isHeard;
+    } cases[] = {{"jump", 0, true},  {"jump", 1, false},  {"halt", 0, true},
+                 {"halt", 1, false}, {"sound", 0, false}, {"sound", 1, true}};
+    for (const auto &[condition, value, isHeard] : cases)
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .markers = {{50, 240000, "silence"}}};
+        const uint32_t part = bank.next();
+        const std::string program = EventBank::within(part, value, value);
+        event.curves = {bank.curve(part, kValue, {{0, 0, 0, kConstant}, {kStep, 1}}, /*isTimeline*/ true)};
+        const bool isSound = condition == std::string("sound");
+        const uint32_t sound =
+            bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.conditions = isSound ? program : bytes(0u)});
+        event.parameters = {bank.parameter(
+            {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {}, {sound})};
+        event.triggered = {{sound, kStep}};
+        if (condition == std::string("jump"))
+            event.transitions = {{51, 50, kStep, kStep, program}};
+        if (condition == std::string("halt"))
+            event.sustainPoints = {{kStep, program}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        EXPECT_EQ(peak(runtime.renderBlocks(80).left()) > 0, isHeard) << condition << " if " << value;
+    }
+}
+
 // When the condition becomes false, the next repetitions of the loop are already scheduled. None of them may be heard.
 TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {

@@ -96,6 +96,9 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStartClock}, slotState.visit};
     if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.wasOverAtHalt))
         return ZIRK_OK;
+    // A curve on the timeline may change a parameter exactly where the clip begins.
+    if (!trigger->model->mConditions.evaluateParameters(ParametersAhead(*this, mTimeline.getContextAtTime(entryClock))))
+        return ZIRK_OK;
     Scheduler schedulerForVisit = scheduler;
     schedulerForVisit.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.wasPlayingAtHalt;
     schedulerForVisit.mRemainingDelay = slotState.previous.remainingDelay;

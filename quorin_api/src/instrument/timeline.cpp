@@ -76,7 +76,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
         const auto isHere = [&](const SustainPoint &point) { return point.position == position; };
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
-        if (!point->conditions.evaluateParameters(mEvent)) // the timeline halts only while these conditions are met
+        if (!areConditionsMet(*point)) // the timeline halts only while these conditions are met
             failure.note(cancelSustain(horizon));
     }
     else

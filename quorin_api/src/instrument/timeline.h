@@ -213,8 +213,8 @@ private:
                          Ticks *position);
     // Whether a transition region without a length lies at `position`.
     bool hasRegionWithoutLengthAt(Ticks position) const;
-    // Whether the region has a destination and its conditions are met.
-    bool mayFire(const TransitionRegion &region) const;
+    // Whether the region has a destination, and its conditions are met at `position`.
+    bool mayFire(const TransitionRegion &region, Ticks position) const;
     // Returns the position to which the region jumps from `jumpPosition`. Returns `jumpPosition` if the destination
     // marker is missing.
     Ticks destinationOf(const TransitionRegion &region, Ticks jumpPosition) const;
@@ -305,6 +305,7 @@ private:
     ZIRK_RESULT refreshAllFades();
 
     // --- Halts and seeks.
+    bool areConditionsMet(const SustainPoint &point) const;
     const SustainPoint *nextSustainPoint(const TickWindow &window) const;
     // Uses up one key-off for each sustain point that the timeline passes in the window.
     void updateKeyOffCounter(const TickWindow &window);

@@ -50,7 +50,7 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
     if (latestRecord().kind != CursorRecord::Sustain)
         return ZIRK_OK;
     for (const SustainPoint &point : mModel.mSustainPoints)
-        if (point.position == latestRecord().position && point.conditions.evaluateParameters(mEvent))
+        if (point.position == latestRecord().position && areConditionsMet(point))
             return ZIRK_OK;
     return cancelSustain(horizon);
 }

@@ -2,6 +2,7 @@
 // a clock in the near future: first the instruments up to the next jump or halt, then those after the jump, and so on.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
+#include "playback/parameter.h"
 #include "runtime/firstfailure.h"
 
 #include <cmath>
@@ -183,9 +184,10 @@ bool TimelineInstance::hasRegionWithoutLengthAt(Ticks position) const
     return std::any_of(mModel.mTransitionRegions.begin(), mModel.mTransitionRegions.end(), isThere);
 }
 
-bool TimelineInstance::mayFire(const TransitionRegion &region) const
+bool TimelineInstance::mayFire(const TransitionRegion &region, Ticks position) const
 {
-    return region.mDestination != ZIRK_GUID{} && region.mConditions.evaluateParameters(mEvent);
+    return region.mDestination != ZIRK_GUID{} &&
+           region.mConditions.evaluateParameters(ParametersAhead(mEvent, {.position = position}));
 }
 
 // A region with the flag MarkerExtent fires everywhere except inside its destination marker, so there may be a part
@@ -236,8 +238,6 @@ TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindo
             continue;
         TickWindow firingWindows[2];
         const int windowCount = findFiringWindows(region, window, search.includesStart, firingWindows);
-        if (windowCount == 0 || !mayFire(region))
-            continue;
 
         Ticks position = 0;
         Roll roll = Roll::NotInThisWindow;
@@ -274,6 +274,8 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
     *position = firesOutsideMarker ? window.start : std::max<Ticks>(region.mStart, window.start);
     if (!region.mQuantization)
     {
+        if (!mayFire(region, *position))
+            return Roll::NotInThisWindow;
         if (!hasFailedBefore && succeeds())
             return Roll::Fires;
         return region.mStart == region.mEnd && !firesOutsideMarker ? Roll::NotInThisWindow : Roll::Failed;
@@ -288,7 +290,7 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
             gridPoint >= searchEnd)
             break;
         *position = Ticks(gridPoint);
-        if (succeeds())
+        if (mayFire(region, *position) && succeeds())
             return Roll::Fires;
         searchStart = gridPoint + 1;
     }

@@ -3,6 +3,12 @@
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "playback/bus.h"
+#include "playback/parameter.h"
+
+bool TimelineInstance::areConditionsMet(const SustainPoint &point) const
+{
+    return point.conditions.evaluateParameters(ParametersAhead(mEvent, {.position = point.position}));
+}
 
 // Returns the first sustain point in the window at which the timeline halts. Each unused key-off lets the timeline pass
 // one sustain point.
@@ -10,7 +16,7 @@ const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window)
 {
     int keyOffs = mUnusedKeyOffs;
     for (const SustainPoint &point : mModel.mSustainPoints)
-        if (window.contains(point.position) && point.conditions.evaluateParameters(mEvent) && keyOffs-- <= 0)
+        if (window.contains(point.position) && areConditionsMet(point) && keyOffs-- <= 0)
             return &point;
     return nullptr;
 }
@@ -18,7 +24,7 @@ const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window)
 void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
 {
     for (const SustainPoint &point : mModel.mSustainPoints)
-        if (mUnusedKeyOffs > 0 && window.contains(point.position) && point.conditions.evaluateParameters(mEvent))
+        if (mUnusedKeyOffs > 0 && window.contains(point.position) && areConditionsMet(point))
             --mUnusedKeyOffs;
 }
 

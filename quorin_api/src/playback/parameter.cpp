@@ -64,13 +64,36 @@ ZIRK_RESULT ParameterInstance::storeValue(bool resetSeek, float value)
     return notifyValueChanged();
 }
 
+float ParameterInstance::roundIfDiscrete(float value) const
+{
+    return mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
+}
+
+float ParameterInstance::valueAt(const TimelinePoint &point) const
+{
+    // A modulator may limit how fast the value follows the curves.
+    const PlaybackProperty *property = isLocked() ? nullptr : findProperty(PropertyIndex::Value);
+    float value;
+    return property && !property->hasModulators() && property->automationAt(&point, &value) == ZIRK_OK
+               ? roundIfDiscrete(value)
+               : float(mEffectiveValue);
+}
+
+bool ParametersAhead::getParameterValue(const Ref<ParameterModel> &parameter, float &value) const
+{
+    const ParameterInstance *found = mEvent.findParameterByModel(parameter);
+    if (found)
+        value = found->valueAt(mPoint);
+    return found;
+}
+
 ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
     ZIRK_ASSERT(index == PropertyIndex::Value, ZIRK_ERR_INTERNAL_FAULT);
     if (isLocked())
         return ZIRK_OK;
     const float previousValue = mEffectiveValue;
-    mEffectiveValue = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
+    mEffectiveValue = roundIfDiscrete(value);
     if (mEffectiveValue == previousValue)
         return ZIRK_OK;
     FirstFailure result;

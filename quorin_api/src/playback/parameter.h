@@ -46,6 +46,8 @@ public:
     float value() const { return mValue; } // without curves and modulators
     // The value with curves and modulators, which the event uses.
     float effectiveValue() const { return mEffectiveValue; }
+    // The effective value that curves on the event's timeline give the parameter at `point`.
+    float valueAt(const TimelinePoint &point) const;
 
     // Sets the value. With `resetSeek`, the parameter jumps to `value`, even if it has a seek modulator.
     ZIRK_RESULT setValue(bool resetSeek, float value);
@@ -90,6 +92,7 @@ public:
     ModulatorManager &modulatorManager() override;
 
 private:
+    float roundIfDiscrete(float value) const;
     // Whether the value can't change now, because the model has the flag LockedWhileActive.
     bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
     // Sets mValue, without the checks of setValue. `value` must be in the parameter's range.
@@ -115,6 +118,20 @@ private:
     SparseArray<ParameterInstance> mLinkedChildren; // the parameters whose mLinkedParent is this one
     IntrusiveList<ParameterObserver> mObservers;
     IntrusiveList<ParameterLayoutInstance, InParameter> mLayouts;
+};
+
+// For conditions that are evaluated before the timeline reaches the point for which they decide: the event's
+// parameters, with the values that they have at that point.
+class ParametersAhead final : public EvaluatorInput
+{
+public:
+    ParametersAhead(PlayingEvent &event, const TimelinePoint &point) : mEvent(event), mPoint(point) {}
+    bool isStopping() const override { return mEvent.isStopping(); }
+    bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
+
+private:
+    PlayingEvent &mEvent;
+    const TimelinePoint mPoint;
 };
 
 // Passes a parameter's value on to what it changes in one event instance: the curves, and the conditions of
