@@ -1419,25 +1419,29 @@ TEST(Instruments, AShuffledPlaylistEnteredInItsMiddleEndsOnTime)
 }
 
 // Ten minutes of short entries lie before the position to which the host seeks. The playlist must skip these entries
-// without scheduling each of them.
+// without scheduling each of them, and without adding up rounding errors.
 TEST(Instruments, ATimeLockedPlaylistIsHeardImmediatelyAfterASeekFarAhead)
 {
-    constexpr int kEntryFrames = 4800;
+    constexpr int kEntryFrames = 4800, kSeekMs = 600025, kSeekDelay = 2 * 512;
     Samples ramp(kEntryFrames);
     for (size_t i = 0; i < ramp.size(); ++i)
         ramp[i] = float(i) / kEntryFrames;
-    Rig rig;
-    const uint32_t entry = rig.bank.instrument(rig.bank.waveform(ramp), rig.event, {.isEntry = true});
-    rig.event.timeLocked = {{rig.bank.multi({entry}, rig.event, 0, {.loopCount = -1}), 0, 48000 * 3600}};
-    EventRuntime runtime;
-    rig.load(runtime);
-    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->start(), ZIRK_OK);
-    runtime.renderBlocks(20);
-    EXPECT_EQ(instance->setTimelinePosition(600025), ZIRK_OK);
-    const Samples out = runtime.renderBlocks(4).left();
-    constexpr int kSeekDelay = 2 * 512, kFrameInEntry = 25 * 48; // 600025 ms is 25 ms after the start of an entry
-    EXPECT_NEAR(out.back() / kSpeakerGain * kEntryFrames, kFrameInEntry + 4 * 512 - 1 - kSeekDelay, 2);
+    for (const float pitch : {0.0f, 2.0f})
+    {
+        Rig rig;
+        const uint32_t entry =
+            rig.bank.instrument(rig.bank.waveform(ramp), rig.event, {.pitch = pitch, .isEntry = true});
+        rig.event.timeLocked = {{rig.bank.multi({entry}, rig.event, 0, {.loopCount = -1}), 0, 48000 * 3600}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(20);
+        EXPECT_EQ(instance->setTimelinePosition(kSeekMs), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(4).left();
+        const double playedFrames = (kSeekMs * 48.0 + 4 * 512 - 1 - kSeekDelay) * std::exp2(pitch / 12);
+        EXPECT_NEAR(out.back() / kSpeakerGain * kEntryFrames, std::fmod(playedFrames, kEntryFrames), 4) << pitch;
+    }
 }
 
 // The clip of the sound begins while the game hangs. The value of each sample is its position in the sound.

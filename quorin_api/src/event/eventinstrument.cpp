@@ -111,14 +111,16 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     // If the start offset lies after the end of the inner event, nothing of the event is heard. mClocksPastEnd tells
     // getEndTime how much too late the offset is.
     if (position > length && playbackSpeed() > 0)
-        mClocksPastEnd = double(mCore.mRate.toClocks(
-            std::min(Ticks(double(position - length) / playbackSpeed()), requestedStart().offset)));
+        mClocksPastEnd = std::min((double(position - length) + lostOffsetFraction()) / playbackSpeed(),
+                                  double(requestedStart().offset)) *
+                             mCore.mRate.hz / kTicksPerSecond -
+                         requestedStart().samplesAfterStart;
     ZIRK_TRY(mInnerEvent->seekTo(position));
     // The requested start may be a fraction of a sample later than startClock. The timeline only gets this fraction if
     // the start was not moved, and at normal speed.
     if (start.startClock == requested.startClock && playbackSpeed() == 1)
         mInnerEvent->timeline().mStartFraction =
-            start.startFraction + uint32_t(start.samplesAfterStart * kTicksPerSecond + 0.5);
+            start.startFraction + saturate<uint32_t>(start.samplesAfterStart * kTicksPerSecond + 0.5);
     return mInnerEvent->start();
 }
 

@@ -61,13 +61,23 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     InstrumentStart adjusted = start;
     if (playbackSpeed() != 1)
         adjusted.offset = saturate<uint32_t>(double(start.offset) * playbackSpeed());
-    adjusted.offset = addTicks(adjusted.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
-    adjusted.offset = addTicks(adjusted.offset, mModel.mStartOffset);
+    adjusted.offset = addTicks(adjusted.offset, ownStartOffset());
     adjusted.offsetPercent += startOffsetPercent();
     // An instrument with a release begins its release at the end of its clip, so the sound must not be cut off there.
     if (track() && mModulators.anyModulatorHasRelease())
         adjusted.stopClock = 0;
     return startHook(adjusted);
+}
+
+Ticks InstrumentInstance::ownStartOffset() const
+{
+    return addTicks(toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs), mModel.mStartOffset);
+}
+
+double InstrumentInstance::lostOffsetFraction() const
+{
+    const double exactOffset = double(mRequestedStart.offset) * playbackSpeed();
+    return exactOffset - std::floor(exactOffset);
 }
 
 InstrumentStart InstrumentInstance::adjustLateStart(const InstrumentStart &start)

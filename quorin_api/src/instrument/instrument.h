@@ -63,7 +63,8 @@ struct InstrumentStart
     int32_t loopCount = 0;    // number of repeats, or InstrumentModel::kEndless
     bool staysInSync = false; // if the instrument starts late, it skips what should have been heard by then
     // How much later than `startClock` the exact start is: `samplesAfterStart` samples for an entry of a playlist, and
-    // `startFraction` / kTicksPerSecond samples for an instrument on a timeline. The field that isn't used is 0.
+    // `startFraction` / kTicksPerSecond samples for an instrument on a timeline. The field that isn't used is 0. If a
+    // playlist skips a part of its entry, `offset` is rounded down, and `samplesAfterStart` is between -1 and 0.
     double samplesAfterStart = 0;
     uint32_t startFraction = 0;
 };
@@ -221,6 +222,11 @@ protected:
     // If the instrument is late and has to stay in sync, moves its start to the first clock at which it can surely be
     // heard, and skips what should have been heard by then.
     InstrumentStart adjustLateStart(const InstrumentStart &start);
+    // The part of the start offset that the instrument itself adds at each start, in ticks of its sound.
+    Ticks ownStartOffset() const;
+    // InstrumentStart::offset counts whole ticks. Returns the fraction of a tick that was lost when the requested
+    // offset was converted to the instrument's own speed.
+    double lostOffsetFraction() const;
     bool hasBeenHeard() const { return mParentClock > mFirstAudibleClock; } // the mixer has played the first sample
     // The first clock at which the instrument can be heard. This is later than its start if the instrument was created
     // late, or if its sound was loaded late.

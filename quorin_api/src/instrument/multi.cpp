@@ -21,8 +21,13 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
 
     // The exact start lies a little after the clock `start`; see InstrumentStart.
     const double samplesAfterStart = request.samplesAfterStart + double(request.startFraction) / kTicksPerSecond;
-    InstrumentStart firstStart = {
-        start, mLocalStop, request.offset, request.offsetPercent, 0, false, samplesAfterStart * getPitch()};
+    InstrumentStart firstStart = {start,
+                                  mLocalStop,
+                                  request.offset,
+                                  request.offsetPercent,
+                                  0,
+                                  false,
+                                  samplesAfterStart * getPitch() - lostOffsetFraction()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
     const PlaylistPosition savedPosition = positions.get(mModel.mID);
     if (savedPosition.entry >= 0 && savedPosition.entry < playlist().mEntries.count())
@@ -156,10 +161,11 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             break;
         const double samplesAfterClock = mScheduledEntriesEnd.samplesAfterClock;
         const Ticks skippedTicks = mCore.mRate.toTicks(saturate<ClockTime>(-samplesAfterClock));
-        const ZIRK_RESULT result = scheduleNext({.startClock = start,
-                                                 .stopClock = mLocalStop,
-                                                 .offset = skippedTicks,
-                                                 .samplesAfterStart = std::max(samplesAfterClock, 0.0)});
+        const ZIRK_RESULT result =
+            scheduleNext({.startClock = start,
+                          .stopClock = mLocalStop,
+                          .offset = skippedTicks,
+                          .samplesAfterStart = samplesAfterClock + double(mCore.mRate.toClocks(skippedTicks))});
         if (result == ZIRK_ERR_NOT_FOUND)
             mEntriesLeft = 0;
         else

@@ -158,20 +158,23 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
     return ZIRK_OK;
 }
 
-// Returns by how many clocks the position `sample` lies after the end of the sound, or 0 if the position lies in the
-// sound. If a sound would start after its own end, it isn't heard, and its successor skips this number of clocks.
+// Returns by how many clocks the sound starts after its own end, or 0 if a part of it is heard. A sound that is over
+// before it starts isn't heard, and its successor skips this number of clocks.
 //
-// The successor must not skip more than the time that this sound has missed. This time has two parts: the offset that
-// the timeline or playlist has requested (requestedStart().offset), and how late the sound starts. The offsets that the
-// instrument itself adds at each start (`startOffset` and others) are not missed time.
-double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
+// The sound has missed the offset that the timeline or playlist has requested (requestedStart().offset), and the time
+// by which it starts late. The offsets that the instrument itself adds at each start are not missed time: they make the
+// sound shorter.
+double SoundSourceInstrumentInstance::clocksPastEnd() const
 {
-    const uint64_t length = SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
-    if (mInfo.length == 0 || mStartSettings.loopCount == kEndless || sample <= length)
+    if (mInfo.length == 0 || mStartSettings.loopCount == kEndless || !(clocksPerSample() > 0))
         return 0;
+    const double ownOffset = double(sampleAt(ownStartOffset())) +
+                             std::floor(double(mInfo.length) * mStartSettings.offsetPercent * 0.01),
+                 samples = double(SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo)) - ownOffset;
     const ClockTime lateness = mStartSettings.staysInSync ? clocksBetween(requestedStart().startClock, mStart) : 0;
-    return std::min(double(sample - length) * clocksPerSample(),
-                    double(mCore.mRate.toClocks(requestedStart().offset) + lateness));
+    const double missedClocks =
+        double(mCore.mRate.toClocks(requestedStart().offset) + lateness) - requestedStart().samplesAfterStart;
+    return std::max(missedClocks - std::max(samples, 0.0) * clocksPerSample(), 0.0);
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
@@ -180,7 +183,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     const uint64_t offset = sampleAt(mStartSettings.offset) + percentOffset;
     if (offset == 0)
         return ignoreIfEnded(mChannel->setLoopCount(mStartSettings.loopCount));
-    mClocksPastEnd = clocksPastEnd(offset);
+    mClocksPastEnd = clocksPastEnd();
     const SoundPosition start = SoundPosition::atOffset(mInfo, offset, mStartSettings.loopCount);
     ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(start.loopsLeft)));
     // A stream that has played before may still be seeking back to its start. It would refuse another seek now, and the
@@ -284,7 +287,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     mStartSettings.offset = addTicks(mStartSettings.offset, TimelineAnchor{}.positionAt(missedClocks, mCore.mRate));
     mStart = start;
     const uint64_t sample = sampleAt(mStartSettings.offset);
-    mClocksPastEnd = clocksPastEnd(sample);
+    mClocksPastEnd = clocksPastEnd();
     if (mStartSettings.loopCount == kEndless)
         return !mEnd.requestedStop() || mStart < mEnd.requestedStop();
     return mInfo.length == 0 || sample < SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);

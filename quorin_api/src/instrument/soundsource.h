@@ -77,7 +77,7 @@ private:
     ZIRK_RESULT createChannel();
     ZIRK_RESULT configureChannel();
     ZIRK_RESULT applyStartOffset(); // seeks to the position where the sound begins to play
-    double clocksPastEnd(uint64_t sample) const;
+    double clocksPastEnd() const;
     ZIRK_RESULT setDelaysIfReady(); // tells the channel at which clocks it starts and stops
     ClockTime channelStop() const;
     ZIRK_RESULT playToOwnEnd();
