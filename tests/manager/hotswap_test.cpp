@@ -465,7 +465,7 @@ TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
         WithEvent,
         ByCondition
     };
-    const auto makeBankWithInstrument = [](StartMode startMode)
+    const auto makeBankWithInstrument = [](StartMode startMode, uint32_t clipLength = 480000)
     {
         EventBank bank;
         EventItem event{.number = 100};
@@ -476,21 +476,31 @@ TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
         if (startMode == WithEvent)
             event.instruments = {tone};
         else if (startMode != ByCondition)
-            (startMode == TimeLocked ? event.timeLocked : event.triggered) = {{tone, 0, 480000}};
+            (startMode == TimeLocked ? event.timeLocked : event.triggered) = {{tone, 0, clipLength}};
         event.sustainPoints = {480000};
         bank.add(event);
         return bank;
     };
+    const auto playAndUpdate = [](const EventBank &before, const EventBank &after)
+    {
+        EventRuntime runtime;
+        runtime.load(before);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(20);
+        sendLiveUpdate(runtime, after);
+        return finalLevelOf(runtime.renderBlocks(20));
+    };
     for (const StartMode from : {Triggered, TimeLocked, WithEvent, ByCondition})
+    {
         for (const StartMode to : {Triggered, TimeLocked, WithEvent, ByCondition})
-        {
-            EventRuntime runtime;
-            runtime.load(makeBankWithInstrument(from));
-            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-            runtime.renderBlocks(20);
-            sendLiveUpdate(runtime, makeBankWithInstrument(to));
-            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), kTone * kSpeakerGain, 1e-4f) << from << " to " << to;
-        }
+            EXPECT_NEAR(playAndUpdate(makeBankWithInstrument(from), makeBankWithInstrument(to)), kTone * kSpeakerGain,
+                        1e-4f)
+                << from << " to " << to;
+        constexpr uint32_t kPassedClip = 2400; // the timeline has left this clip before the update
+        EXPECT_NEAR(playAndUpdate(makeBankWithInstrument(from, kPassedClip), makeBankWithInstrument(ByCondition)),
+                    kTone * kSpeakerGain, 1e-4f)
+            << from;
+    }
 }
 
 TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)

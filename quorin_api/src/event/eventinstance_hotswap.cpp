@@ -68,13 +68,20 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         const Placement oldPlacement =
             findPlacement(id, oldModel ? *oldModel : mModel, oldTimeline ? *oldTimeline : timeline);
         const Placement placement = findPlacement(id, mModel, timeline);
-        if (placement == Placement::None || oldPlacement == placement)
+        if (oldPlacement == placement)
             continue;
         // The instrument starts again in its new placement. Its old instances are cut off, so that it isn't heard
         // twice.
         result.note(mTriggeredInstruments.cutInstrumentsForModel(id));
         result.note(mTimeLockedInstruments.cutInstrumentsForModel(id));
         trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
+        trigger->isTimeLocked = false;
+        if (placement == Placement::None)
+        {
+            // If only conditions decide from now on, hotswapTriggers starts the instrument as soon as they are met.
+            trigger->hasConditions = true;
+            trigger->areConditionsMet = false;
+        }
     }
     result.note(registerTriggers());
     result.note(mTimeline.hotswapModels(lookup, horizon()));
