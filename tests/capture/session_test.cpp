@@ -361,6 +361,43 @@ TEST(CaptureSession, ACaptureThatBeginsLateContinuesLikeTheGame)
     }
 }
 
+// The event waits at a sustain point for a key-off, and can't start twice within a cooldown. When the capture begins,
+// one instance has got its key-off, and its timeline is already scheduled past the sustain point. Three others have
+// started one after the other, without key-offs. The last one has got a key-off before its start, which comes later.
+TEST(CaptureSession, ACaptureThatBeginsLateRepeatsStartsAndKeyOffs)
+{
+    constexpr uint32_t kBell = 400;
+    StreetBank street;
+    EventItem event{.number = kBell, .sustainPoints = {24000}, .cooldown = 0.05f};
+    event.triggered = {{street.instrument(street.waveform(constant(0.1f, 4800)), event, {.loopCount = -1}), 0, 48000}};
+    street.add(event);
+    const std::string bank = street.saveToTempFile("street.bank"), captureFile = testing::TempDir() + "bells.txt";
+    {
+        EventRuntime runtime;
+        Quorin::Bank *loadedBank = nullptr;
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loadedBank), ZIRK_OK);
+        Quorin::EventInstance *const lastBell = runtime.create(kBell);
+        EXPECT_EQ(lastBell->keyOff(), ZIRK_OK);
+        for (const bool hasKeyOff : {true, false, false, false})
+        {
+            Quorin::EventInstance *const bell = runtime.create(kBell);
+            EXPECT_EQ(bell->start(), ZIRK_OK);
+            EXPECT_EQ(hasKeyOff ? bell->keyOff() : ZIRK_OK, ZIRK_OK);
+            runtime.renderBlocks(10);
+        }
+        ASSERT_EQ(runtime->startCommandCapture(captureFile.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        runtime.renderBlocks(10);
+        EXPECT_EQ(lastBell->start(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(110).left().back(), 0.3f * kSpeakerGain, 1e-3f);
+        ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+    }
+    EventRuntime runtime;
+    Quorin::CommandReplay *replay = nullptr;
+    ASSERT_EQ(runtime->loadCommandReplay(captureFile.c_str(), ZIRK_QUORIN_REPLAY_KEEP_OBJECTS, &replay), ZIRK_OK);
+    ASSERT_EQ(replay->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(130).left().back(), 0.3f * kSpeakerGain, 1e-3f);
+}
+
 // One event plays, and is started again in the same frame in which the capture begins. Another event was stopped
 // shortly before, and is fading out. The replay must only play the restarted event, from its beginning.
 TEST(CaptureSession, ACaptureCanBeginWhileOneEventRestartsAndAnotherFadesOut)

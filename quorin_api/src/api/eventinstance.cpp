@@ -464,10 +464,17 @@ void printStart(CommandPrinter &printer, const Shadow &instance)
     EventInstance &event = *instance.playingInstance();
     if (!event.isStopped())
     {
+        // In a replay, all these events start together, so the event's own cooldown would refuse some of them.
+        if (event.eventModel().mCooldown > 0 && instance.mProperties[ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN] == -1)
+            print<SetProperty>(printer, handle, ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN, 0.0f);
         print<Start>(printer, handle);
-        for (int i = 0; i < event.timeline().unusedKeyOffs(); ++i)
-            print<KeyOff>(printer, handle);
     }
+    // A key-off before the first start counts for this start. A later start ignores it.
+    const int keyOffs = event.isStopped() && event.startCounter() > 0
+                            ? 0
+                            : event.timeline().keyOffsAfter(event.timelinePosition() / kTicksPerMs * kTicksPerMs);
+    for (int i = 0; i < keyOffs; ++i)
+        print<KeyOff>(printer, handle);
     // getPlaybackState() can't tell whether the event is stopping: at a sustain point, it always returns "sustaining".
     if (event.isStopping() || event.state() > EventInstance::State::Playing)
         print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);

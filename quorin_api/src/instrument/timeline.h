@@ -75,7 +75,8 @@ public:
 
     ZIRK_RESULT keyOff(ClockTime horizon);
     void clearKeyOffs() { mUnusedKeyOffs = 0; }
-    int unusedKeyOffs() const { return mUnusedKeyOffs; } // key-offs for sustain points that are still ahead
+    // The number of key-offs with which the timeline passes sustain points after `position`, the present one.
+    int keyOffsAfter(Ticks position) const;
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
     // The position that the timeline reaches after it has played for `ticksToPlay` from its start, with its loops and
     // halts.

@@ -28,6 +28,18 @@ void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
             --mUnusedKeyOffs;
 }
 
+int TimelineInstance::keyOffsAfter(Ticks position) const
+{
+    int keyOffs = mUnusedKeyOffs;
+    // The timeline is scheduled ahead, and has already used up key-offs for the sustain points up to there.
+    const bool isHaltAhead = !mRecords.isEmpty() && latestRecord().kind == CursorRecord::Sustain;
+    if (mRecords.count() == isHaltAhead) // otherwise, the timeline jumps before it reaches mLastSchedulePoint
+        for (const SustainPoint &point : mModel.mSustainPoints)
+            keyOffs += TickWindow{position, mLastSchedulePoint}.contains(point.position) &&
+                       point.conditions.evaluateParameters(mEvent);
+    return keyOffs;
+}
+
 ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAnchor &anchor)
 {
     const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
