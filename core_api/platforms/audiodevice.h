@@ -158,7 +158,7 @@ public:
     std::atomic<uint32_t> framesInDevice = 0;
     std::atomic<ZIRK_RESULT> result = ZIRK_OK; // ZIRK_ERR_NO_DEVICE when the device was disconnected
     std::atomic<bool> hadUnderrun = false;     // set after an underrun; the engine resets this flag when it reads it
-    // The stream now plays on another device, whose number of speakers may not fit `format`. The engine should replace
+    // The stream now plays on another device, whose number of speakers doesn't fit `format`. The engine should replace
     // it by a new stream.
     std::atomic<bool> mustReopen = false;
 };

@@ -120,17 +120,20 @@ public:
         sendCommand("set-default-source cable.monitor");
     }
     void unplugCable() const { sendCommand("unload-module module-null-sink"); }
-    // Adds 5.1 speakers as the default output. The test can't record them.
+    // Adds 5.1 speakers with the name "surround". The test can't record them.
     void plugInSurroundSpeakers() const
     {
         sendCommand("load-module module-null-sink sink_name=surround channels=6 rate=48000 format=float32le "
                     "channel_map=front-left,front-right,front-center,lfe,rear-left,rear-right");
-        sendCommand("set-default-sink surround");
     }
-    // Whether a program plays a sound with this number of channels.
-    bool playsChannels(int count) const
+    // `device` is "speakers", "cable" or "surround".
+    void setDefaultOutput(const std::string &device) const { sendCommand("set-default-sink " + device); }
+    // Whether a program plays a sound with this number of channels on the device.
+    bool isPlaying(const std::string &device, int channels) const
     {
-        return sendCommand("list-sink-inputs").find(" " + std::to_string(count) + "ch ") != std::string::npos;
+        const std::string playingPrograms = sendCommand("list-sink-inputs");
+        return playingPrograms.find("<" + device + ">") != std::string::npos &&
+               playingPrograms.find(" " + std::to_string(channels) + "ch ") != std::string::npos;
     }
 
     // Creates a file in the folder that contains the server's socket. The engine watches this folder, and looks for

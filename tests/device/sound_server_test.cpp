@@ -220,25 +220,39 @@ TEST(SoundServer, ASurroundMixIsConvertedForTheSpeakersThatTheDeviceHas)
     }
 }
 
-// When the default output changes, the mix must fit the new speakers.
+// The server moves the stream when the default output changes. Only if the new device has another number of speakers,
+// the engine must open a new stream.
 TEST(SoundServer, ASurroundMixFitsTheNewSpeakersWhenTheDefaultOutputChanges)
 {
     SoundServer server;
+    server.plugInCable();
     LogCapture log;
-    Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_5POINT1);
-    const auto waitForChannels = [&](int channels)
+    static int driverStarts;
+    driverStarts = 0;
+    const auto countStart = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
+        ++driverStarts;
+        return ZIRK_OK;
+    };
+    Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_5POINT1);
+    ASSERT_EQ(engine->setCallback(countStart, ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED), ZIRK_OK);
+    const auto waitForStream = [&](const std::string &device, int channels)
+    {
+        server.setDefaultOutput(device);
         return waitUntil(
             [&]
             {
                 EXPECT_EQ(engine->update(), ZIRK_OK);
-                return server.playsChannels(channels);
+                return server.isPlaying(device, channels);
             });
     };
+    EXPECT_TRUE(waitForStream("cable", 2));
+    for (int i = 0; i < 30; ++i, ZIRK_OS_Time_Sleep(10)) // an unnecessary restart would happen within this time
+        EXPECT_EQ(engine->update(), ZIRK_OK);
+    EXPECT_EQ(driverStarts, 0);
     server.plugInSurroundSpeakers();
-    EXPECT_TRUE(waitForChannels(6));
-    server.unplugCable();
-    EXPECT_TRUE(waitForChannels(2));
+    EXPECT_TRUE(waitForStream("surround", 6));
+    EXPECT_TRUE(waitForStream("speakers", 2));
 }
 
 // Without a sound server, the engine must adapt its output to the sound card. Each case simulates a card with a limit.

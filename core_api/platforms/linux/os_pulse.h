@@ -61,9 +61,7 @@ public:
     static constexpr int kStreamReady = 2;
     // The device works in steps of BufferAttributes::minreq for playing, or BufferAttributes::fragsize for recording.
     static constexpr int kStreamEarlyRequests = 0x4000;
-    static constexpr int kStreamStartPaused = 0x1;
-    static constexpr int kStreamFixChannels = 0x100; // the stream gets as many channels as the device has
-    static constexpr int kSampleFloat32 = 5;         // little-endian
+    static constexpr int kSampleFloat32 = 5; // little-endian
     static constexpr int kChannelMapAlsa = 1;
     static constexpr int kSeekRelative = 0; // append to the frames written before
     // Events of inputs. A new output causes such an event, too, because each output has an input that records it.
@@ -99,6 +97,14 @@ public:
         SampleSpec sample;
         const char *defaultSink;
     };
+    struct SinkInfo // of an output device; the beginning of the library's struct
+    {
+        const char *name;
+        uint32_t index;
+        const char *description;
+        SampleSpec sample;
+    };
+    using SinkInfoCallback = void(pa_context *, const SinkInfo *, int end, void *data);
     using ServerInfoCallback = void(pa_context *, const ServerInfo *, void *data);
     using SuccessCallback = void(pa_stream *, int success, void *data);
     using EventCallback = void(pa_context *, int event, uint32_t, void *data);
@@ -116,6 +122,8 @@ public:
     int (*context_get_state)(const pa_context *) = find("pa_context_get_state");
     pa_operation *(*context_get_server_info)(pa_context *, ServerInfoCallback *, void *data) =
         find("pa_context_get_server_info");
+    pa_operation *(*context_get_sink_info_by_name)(pa_context *, const char *name, SinkInfoCallback *, void *data) =
+        find("pa_context_get_sink_info_by_name");
     void (*context_set_subscribe_callback)(pa_context *, EventCallback *, void *data) =
         find("pa_context_set_subscribe_callback");
     pa_operation *(*context_subscribe)(pa_context *, int events, void *, void *data) = find("pa_context_subscribe");
@@ -129,7 +137,6 @@ public:
         find("pa_stream_connect_record");
     int (*stream_disconnect)(pa_stream *) = find("pa_stream_disconnect");
     int (*stream_get_state)(const pa_stream *) = find("pa_stream_get_state");
-    const SampleSpec *(*stream_get_sample_spec)(pa_stream *) = find("pa_stream_get_sample_spec");
     const char *(*stream_get_device_name)(const pa_stream *) = find("pa_stream_get_device_name");
     void (*stream_set_underflow_callback)(pa_stream *, void (*)(pa_stream *, void *data), void *data) =
         find("pa_stream_set_underflow_callback");
@@ -207,7 +214,10 @@ protected:
         for (const char *device : devices)
         {
             if (mStream)
+            {
+                pa.stream_disconnect(mStream);
                 pa.stream_unref(mStream);
+            }
             mStream = pa.stream_new(mContext, name, &sample, &map);
             if (!mStream || stop)
                 return false;
@@ -269,23 +279,30 @@ public:
     {
         if (!connectToServer(*format, wakeFile, stop))
             return false;
-        mIsSurround = format->channels > 2;
-        if (mIsSurround && !adoptDeviceChannels(format, stop))
-            return false;
-        // `prebuf`: the device starts to play when there is no room for another block.
-        const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
-                                                       .tlength = frames * mFrameBytes,
-                                                       .prebuf = (frames - blockFrames + 1) * mFrameBytes,
-                                                       .minreq = blockFrames * mFrameBytes,
-                                                       .fragsize = uint32_t(-1)};
-        const auto connectTo = [&](const char *device)
+        const bool isSurround = format->channels > 2;
+        mDeviceChannels = format->channels;
+        do
         {
-            pa.stream_set_underflow_callback(mStream, onUnderflow, this);
-            pa.stream_set_moved_callback(mStream, onMoved, this);
-            return pa.stream_connect_playback(mStream, device, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr);
-        };
-        if (!openStream("Playback", *format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
-            return false;
+            mChannels = format->channels = mDeviceChannels;
+            mFrameBytes = uint32_t(mChannels) * uint32_t(sizeof(float));
+            // `prebuf`: the device starts to play when there is no room for another block.
+            const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
+                                                           .tlength = frames * mFrameBytes,
+                                                           .prebuf = (frames - blockFrames + 1) * mFrameBytes,
+                                                           .minreq = blockFrames * mFrameBytes,
+                                                           .fragsize = uint32_t(-1)};
+            const auto connectTo = [&](const char *device)
+            {
+                pa.stream_set_underflow_callback(mStream, onUnderflow, this);
+                if (isSurround)
+                    pa.stream_set_moved_callback(mStream, onMoved, this);
+                return pa.stream_connect_playback(mStream, device, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr);
+            };
+            if (!openStream("Playback", *format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
+                return false;
+            if (isSurround)
+                findDeviceChannels(stop);
+        } while (mustReopen());
         subscribeToDeviceChanges();
         return true;
     }
@@ -299,8 +316,8 @@ public:
 
     // Returns whether there was an underrun since the last call.
     bool takeUnderrun() { return std::exchange(mHadUnderrun, false); }
-    // Whether the server has moved a surround sound to another device, which may have more or fewer channels.
-    bool mustReopen() const { return mIsSurround && mHasMoved; }
+    // Whether the server has moved a surround sound to a device with more or fewer channels.
+    bool mustReopen() const { return mDeviceChannels != mChannels; }
 
     // Waits until all frames have been played, at most `ms` milliseconds.
     void drain(uint32_t ms)
@@ -313,6 +330,27 @@ public:
     }
 
 private:
+    void requestDeviceChannels()
+    {
+        if (pa_operation *request =
+                pa.context_get_sink_info_by_name(mContext, pa.stream_get_device_name(mStream), onDeviceInfo, this))
+            pa.operation_unref(request);
+    }
+    // Waits until mDeviceChannels is known.
+    void findDeviceChannels(const std::atomic<bool> &stop)
+    {
+        mIsDeviceKnown = false;
+        requestDeviceChannels();
+        while (!mIsDeviceKnown && isReady() && !stop)
+            wait(-1);
+    }
+    static void onDeviceInfo(pa_context *, const PulseLibrary::SinkInfo *device, int, void *data)
+    {
+        auto *self = static_cast<PulsePlayer *>(data);
+        self->mHasEvent = self->mIsDeviceKnown = true;
+        if (device)
+            self->mDeviceChannels = channelsForMix(device->sample.channels);
+    }
     // The engine can't mix for every number of speakers, such as for the three of a 2.1 system. For these, it mixes for
     // fewer, and the server converts the sound.
     static int channelsForMix(int deviceChannels)
@@ -321,22 +359,6 @@ private:
             if (channels <= deviceChannels)
                 return channels;
         return 1;
-    }
-
-    // Gives `format` the channels of the device. To find out their number, opens a paused stream.
-    bool adoptDeviceChannels(AudioFormat *format, const std::atomic<bool> &stop)
-    {
-        const auto connectTo = [&](const char *device)
-        {
-            return pa.stream_connect_playback(mStream, device, nullptr, pa.kStreamStartPaused | pa.kStreamFixChannels,
-                                              nullptr, nullptr);
-        };
-        if (!openStream("Playback", *format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
-            return false;
-        format->channels = channelsForMix(pa.stream_get_sample_spec(mStream)->channels);
-        mFrameBytes = uint32_t(format->channels) * uint32_t(sizeof(float));
-        pa.stream_disconnect(mStream);
-        return true;
     }
 
     // Asks the server to report when devices are added or removed. os_devices.cpp can't detect this for all devices:
@@ -357,15 +379,16 @@ private:
     }
 
     static void onUnderflow(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mHadUnderrun = true; }
-    static void onMoved(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mHasMoved = true; }
+    static void onMoved(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->requestDeviceChannels(); }
     static void onDrained(pa_stream *, int, void *self)
     {
         static_cast<PulsePlayer *>(self)->mHasEvent = true;
         static_cast<PulsePlayer *>(self)->mIsDrained = true;
     }
 
-    bool mIsSurround = false; // the engine mixes for more than two speakers
-    bool mHasMoved = false;   // the server has moved the stream to another device
+    int mChannels = 0;           // of the stream
+    int mDeviceChannels = 0;     // the number of channels that the stream should have on its present device
+    bool mIsDeviceKnown = false; // the server has answered the last findDeviceChannels()
     bool mHadUnderrun = false;
     bool mIsDrained = false;
 };
