@@ -229,6 +229,26 @@ TEST_F(SoundDevice, ContinuesToPlayWhileTheSearchForDevicesHangs)
     EXPECT_NE(speakers.stream, nullptr);
 }
 
+// A sound server has moved the stream to a device with other speakers. There, the stream plays until the engine has
+// opened a new one.
+TEST_F(SoundDevice, ContinuesToPlayUntilAStreamForOtherSpeakersIsOpen)
+{
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    init();
+    playLooped(stereo(constant(0.25f, 480), constant(0.5f, 480)));
+    audio.run(3000);
+    audio.isListingBlocked = true;
+    speakers.stream->mustReopen = true;
+    for (int i = 0; i < 30; ++i, ZIRK_OS_Time_Sleep(10))
+    {
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        ASSERT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
+        audio.run(480);
+        EXPECT_EQ(latestPeak(speakers, 0), 0.25f);
+    }
+    audio.isListingBlocked = false;
+}
+
 // The host asks for microphones directly after the start. At that time, the sound server may still be too busy to
 // answer.
 TEST_F(SoundDevice, MicrophonesAreListedWhenABusyServerAnswersLate)

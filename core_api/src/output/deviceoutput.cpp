@@ -96,12 +96,12 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs)
 {
     if (mStream->result == ZIRK_OK && !hasRoom())
         mStream->framesMoved.wait(maxMs);
-    if (mStream->mustReopen)
-        state->requestreset(state); // the stream plays until an update has opened the new one
     const ZIRK_RESULT result = mStream->result;
+    if (mStream->mustReopen || result != ZIRK_OK)
+        state->requestreset(state);
     if (result != ZIRK_OK)
     {
-        state->requestreset(state);
+        Output::from(state)->mIsDeviceLost = true;
         // The pause must be short: the update waits for this thread before it restarts the output.
         ZIRK_OS_Time_Sleep(kRetryPauseMs);
     }

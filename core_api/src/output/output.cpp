@@ -99,7 +99,7 @@ ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int
     mSpeakerMode = mode;
     mChannels = channels;
     mFormat = format;
-    mRestartRequested = false;
+    mRestartRequested = mIsDeviceLost = false;
     mInitialized = true;
     return ZIRK_OK;
 }

@@ -117,6 +117,8 @@ public:
 
     // The driver has asked for a restart. The next update of the system restarts the output.
     std::atomic<bool> mRestartRequested = false;
+    // The device has failed, so the mixer does not run until the restart.
+    std::atomic<bool> mIsDeviceLost = false;
     std::atomic<bool> mInitialized = false; // init() has succeeded, and close() was not called yet
 
     // The first argument of the description's callbacks.

@@ -565,7 +565,7 @@ const OutputDescription &SystemI::requestedOutput()
 ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
 {
     const bool usesSilentOutput = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
-    const bool isDeviceLost = mOutput->mRestartRequested;
+    const bool mustRestart = mOutput->mRestartRequested;
     if (mSearch.isDone())
         return applySearchResult();
     if (!mSearch.isIdle())
@@ -574,19 +574,20 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
         const bool hasRecordings = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
                                                [](const RecordDriver &driver) { return driver.mRecordInfo; });
         // The silent output can't record. So while there are recordings, the system waits for the end of the search.
-        return isDeviceLost && isSearchTooSlow && !hasRecordings ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
+        return mOutput->mIsDeviceLost && isSearchTooSlow && !hasRecordings ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE)
+                                                                           : ZIRK_OK;
     }
 
     // The last search may have started because the device list had changed. If a call of the host has cancelled that
     // search, the host has not been told of the change yet, and mMustReportDeviceChange is still set.
     const bool isListChanged =
         gDeviceListChange[mSystemIndex].mIsDriverCheckDue.exchange(false) || mMustReportDeviceChange;
-    if (!isSearchDue(isListChanged || isDeviceLost || std::exchange(mNeedsRecordSearch, false)))
+    if (!isSearchDue(isListChanged || mustRestart || std::exchange(mNeedsRecordSearch, false)))
         return ZIRK_OK;
     mMustReportDeviceChange = isListChanged;
-    const OutputSearch::Aim aim = usesSilentOutput || isDeviceLost ? OutputSearch::OPEN_DRIVER
-                                  : hostHandlesDeviceChanges()     ? OutputSearch::LIST_DEVICES
-                                                                   : OutputSearch::REPLACE_IF_GONE;
+    const OutputSearch::Aim aim = usesSilentOutput || mustRestart ? OutputSearch::OPEN_DRIVER
+                                  : hostHandlesDeviceChanges()    ? OutputSearch::LIST_DEVICES
+                                                                  : OutputSearch::REPLACE_IF_GONE;
     return mSearch.startSearch(requested, this, aim, mSelectedDriverGuid, mSelectedDriver);
 }
 
