@@ -731,6 +731,8 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
                                                   // Here each update covers more than two loops.
                                                   {ZIRK_LOOP_NORMAL, 1, 200},
                                                   {ZIRK_LOOP_NORMAL, -1, 200},
+                                                  {ZIRK_LOOP_BIDIRECTIONAL, 1, 200},
+                                                  {ZIRK_LOOP_BIDIRECTIONAL, -1, 90},
                                                   // Here the loop changes its direction exactly at the end of a block.
                                                   {ZIRK_LOOP_BIDIRECTIONAL, 1, 2 * kBlock}})
     {
@@ -746,9 +748,9 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
                 continue;
             if (mode == ZIRK_LOOP_NORMAL)
                 frame = step > 0 ? 0 : length - 1;
-            else // the sound passes the last frame twice in a row, but the first frame once
+            else // the sound turns around at the position after the last frame, and at the first frame
             {
-                frame = step > 0 ? length - 1 : 1;
+                frame = step > 0 ? length : 1;
                 step = -step;
             }
         }

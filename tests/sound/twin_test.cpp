@@ -36,7 +36,28 @@ struct Twin
         {
             EXPECT_EQ(sound->getSubSound(0, &playedSound), ZIRK_OK);
         }
+        unsigned length = 0;
+        playedSound->getLength(&length, ZIRK_TIMEUNIT_PCM);
+        for (const unsigned offset : {0u, length / 3, length / 2, length - 1})
+        {
+            EXPECT_EQ(playedSound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+        }
         channel = engine.play(playedSound);
+        recordSyncPoints();
+    }
+    void recordSyncPoints()
+    {
+        channel->setUserData(this);
+        channel->setCallback(
+            [](ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+               void *index, void *)
+            {
+                void *twin = nullptr;
+                reinterpret_cast<ZIRK::Channel *>(control)->getUserData(&twin);
+                if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
+                    static_cast<Twin *>(twin)->passedSyncPoints.push_back(int(intptr_t(index)));
+                return ZIRK_OK;
+            });
     }
     // Stops the channel and plays the sound again with another loop. The loop points are random numbers, which also
     // decide the loop mode and the loop count.
@@ -48,7 +69,9 @@ struct Twin
         loopStart = loopStart < loopEnd ? loopStart : 0; // a loop of one frame is refused
         playedSound->setLoopPoints(loopStart, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM);
         playedSound->setLoopCount(int(loopStart % 4) - 1);
-        return engine->playSound(playedSound, nullptr, paused, &channel);
+        const ZIRK_RESULT result = engine->playSound(playedSound, nullptr, paused, &channel);
+        recordSyncPoints();
+        return result;
     }
     ~Twin() { EXPECT_EQ(sound->release(), ZIRK_OK); }
 
@@ -82,6 +105,7 @@ struct Twin
     ZIRK::Sound *sound = nullptr;
     ZIRK::Sound *playedSound = nullptr; // `sound`, or its first subsound
     ZIRK::Channel *channel = nullptr;
+    std::vector<int> passedSyncPoints; // their indexes, in the order in which they were reported
 };
 
 // A call that the host makes on both twins. `a` and `b` are random numbers below the sound's length.
@@ -149,6 +173,7 @@ public:
                 EXPECT_EQ(twin.position(), sample.position());
                 EXPECT_EQ(twin.loopCount(), sample.loopCount());
             }
+            EXPECT_EQ(twin.passedSyncPoints, sample.passedSyncPoints);
         }
     }
 

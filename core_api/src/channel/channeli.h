@@ -207,14 +207,9 @@ private:
     // The play position in the sound: the next sample, and the direction.
     struct Playhead
     {
-        static constexpr uint32_t kUnknown = UINT32_MAX;
-
         uint32_t sample = 0;
         bool backwards = false;
-        // How often the voice has gone back to the start of its loop. If the host has set the position while the sound
-        // plays, kUnknown until the position changes: the mixer may still be playing the sound from before the jump.
-        uint32_t loops = kUnknown;
-        bool isAt(const Playhead &other) const { return sample == other.sample && backwards == other.backwards; }
+        uint64_t distancePlayed = 0; // see DSPSource::mDistancePlayed
     };
     // Adds the indices of the sync points between two playheads to `passed`.
     void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;

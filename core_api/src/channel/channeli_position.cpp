@@ -125,7 +125,7 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
     return ZIRK_OK;
 }
 
-// Assumes that a bidirectional loop has changed its direction at most twice. The caller holds CRIT_SOUND.
+// The caller holds CRIT_SOUND.
 void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
@@ -146,30 +146,34 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
     const bool isBidirectional = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL;
     const LoopPoints loop = mRealChannel->mLoopPoints;
     const uint32_t loopStart = loop.start, loopEnd = uint32_t(loop.end());
-    // Whether playback gets from `from` to `to` without reaching an end of the loop.
-    const auto isToAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
+    double distance = double(to.distancePlayed - from.distancePlayed) / kOneFrame; // in frames
     // If playback began after the loop's end and has jumped into the loop, move `from` into the loop, too.
-    if (!from.backwards && from.sample >= loopEnd && (to.backwards || !isToAhead()))
+    if (!from.backwards && from.sample >= loopEnd && (to.backwards || to.sample < from.sample))
         from = isBidirectional ? Playhead{std::max(loopStart, loopEnd - std::min(from.sample - loopEnd, loopEnd)), true}
                                : Playhead{uint32_t(loop.wrap(from.sample)), false};
     // If playback began before the loop, and has passed the first sample backwards, it has gone on in the loop, too.
-    if (from.backwards && from.sample < loopStart && !(to.backwards && isToAhead()))
+    if (from.backwards && from.sample < loopStart && (!to.backwards || to.sample > from.sample))
     {
         addPoints(0, from.sample + 1, true);
+        distance -= from.sample + 1;
         from = isBidirectional ? Playhead{std::min(2 * loopStart + 1, loopEnd), false}
                                : Playhead{loopEnd - 1 - loopStart % loop.length, true};
     }
 
-    // How often has playback reached an end of the loop, where it jumps or changes direction?
-    int endsReached = isBidirectional ? 2 : 1;
-    if (from.backwards != to.backwards)
-        endsReached = 1;
-    else if (isToAhead())
-        endsReached = 0;
-    // If the last update was long ago, the loop may have started again more often.
-    constexpr int kMaxLoops = 1000; // limits the time that a loop of a few samples takes here
-    if (!isBidirectional && from.loops != Playhead::kUnknown)
-        endsReached = std::max(endsReached, std::min(int(to.loops - from.loops), kMaxLoops));
+    // How often has playback reached an end of the loop, where it jumps or changes direction? `distance` consists of
+    // whole rounds, after each of which playback has come back to `from`, and of the way from there to `to`. After the
+    // end of the sound, `distance` can be too long.
+    int endsReached = to.backwards - from.backwards;
+    if (mRealChannel->mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loop.length && to.sample < sound.mLength)
+    {
+        const auto placeInRound = [&](const Playhead &playhead)
+        { return playhead.backwards ? 2.0 * loopEnd - playhead.sample : playhead.sample; };
+        const int endsPerRound = isBidirectional ? 2 : 1;
+        const double rounds =
+            std::round((distance + placeInRound(from) - placeInRound(to)) / endsPerRound / loop.length);
+        constexpr double kMaxRounds = 1000; // limits the time that a loop of a few samples takes here
+        endsReached += int(std::min(rounds, kMaxRounds)) * endsPerRound;
+    }
     for (; endsReached > 0; --endsReached)
     {
         from.backwards ? addPoints(loopStart, from.sample + 1, true) : addPoints(from.sample, loopEnd, false);
@@ -185,26 +189,17 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
     const SoundI *const sound = mRealChannel->mSound;
     if (!sound)
         return ZIRK_OK;
-    // Read before the position: see DSPSource::mLoopsPlayed. In a stream, this number belongs to the ring buffer.
-    const uint32_t loops = mRealChannel->isStream() ? 0 : mOwnVoice.getLoopsPlayed();
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
-    const Playhead newPlayhead = {frameOf(position), mOwnVoice.isBackwards(), loops};
+    const Playhead newPlayhead = {frameOf(position), mOwnVoice.isBackwards(), mOwnVoice.getDistancePlayed()};
     const Playhead oldPlayhead = std::exchange(mReportedPlayhead, newPlayhead);
     if (mRealChannel->has(kVoicePositionRestored)) // a seek has failed, so the old position is back
     {
         mRealChannel->set(kVoicePositionRestored, false);
         hasJumped = true;
     }
-    const bool hasStayed = newPlayhead.isAt(oldPlayhead);
-    const bool hasGoneBack =
-        newPlayhead.backwards ? newPlayhead.sample > oldPlayhead.sample : newPlayhead.sample < oldPlayhead.sample;
-    if (hasJumped ? !(mFlags & kChannelStarting) : hasStayed && oldPlayhead.loops == Playhead::kUnknown)
-        mReportedPlayhead.loops = Playhead::kUnknown;
-    else if (!hasJumped && hasGoneBack && loops == oldPlayhead.loops) // the voice has not counted this loop yet
-        ++mReportedPlayhead.loops;
-    if (hasJumped || (hasStayed && mReportedPlayhead.loops == oldPlayhead.loops) || !mCallback ||
-        !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
+    const bool hasPlayed = newPlayhead.distancePlayed != oldPlayhead.distancePlayed;
+    if (hasJumped || !hasPlayed || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
     if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel: `oldPlayhead` is too old
         return ZIRK_OK;

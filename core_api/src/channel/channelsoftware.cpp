@@ -328,6 +328,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *newSource)
         ZIRK_TRY(result);
     }
     newSource->mLoopsPlayed = loopsPlayed;
+    newSource->mDistancePlayed = oldSource->mDistancePlayed;
     newSource->mMode = oldSource->mMode.load();
     newSource->mLength = oldSource->mLength;
     newSource->mLoopPoints = oldSource->mLoopPoints;
@@ -522,6 +523,11 @@ ZIRK_RESULT ChannelSoftware::getPosition(uint64_t *position)
 uint32_t ChannelSoftware::getLoopsPlayed() const
 {
     return mSource ? mSource->mLoopsPlayed.load(std::memory_order_acquire) : 0;
+}
+
+uint64_t ChannelSoftware::getDistancePlayed() const
+{
+    return mSource ? uint64_t(mSource->mDistancePlayed) : 0;
 }
 
 bool ChannelSoftware::isBackwards() const

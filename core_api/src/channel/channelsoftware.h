@@ -48,6 +48,7 @@ public:
     // How often playback has gone back to the start of the loop. Read this before the position: see
     // DSPSource::mLoopsPlayed.
     uint32_t getLoopsPlayed() const;
+    uint64_t getDistancePlayed() const; // see DSPSource::mDistancePlayed
     // Playback may run backwards because of a negative frequency, or on the way back in a bidirectional loop.
     bool isBackwards() const;
     // Called when the position is set. If the channel has not begun to play, and will begin in the middle of its sound,

@@ -12,7 +12,7 @@
 // same as a real source.
 void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
 {
-    const uint64_t nextPosition = mPosition + step(clockIncrement) * frames;
+    const uint64_t distance = step(clockIncrement) * frames, nextPosition = mPosition + distance;
     const LoopPoints loop = mLoopPoints;
     const uint64_t endOrLoopPoint =
         positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
@@ -22,6 +22,7 @@ void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
     {
         // The relaxed memory order is enough: this unit reads no frames, so a stream may overwrite them at any time.
         mPosition.store(nextPosition, std::memory_order_relaxed);
+        mDistancePlayed = mDistancePlayed + distance;
         return;
     }
     mJob.mClockIncrement = clockIncrement;

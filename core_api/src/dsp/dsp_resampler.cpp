@@ -255,6 +255,7 @@ void DSPResampler::advanceHostPosition(uint64_t distance)
         mLoopCount = mLoopCount - (mLoopCount > 0);
     }
     mPosition = std::min(position, positionOf(mLength));
+    mDistancePlayed = mDistancePlayed + distance;
 }
 
 // --- The unit.

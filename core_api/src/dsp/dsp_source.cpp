@@ -29,6 +29,7 @@ void DSPSource::resetPlaybackState()
     mLoopCountApplied = mLoopCountSerial.load();
     mPosition = 0;
     mLoopsPlayed = 0;
+    mDistancePlayed = 0;
     mDirection = 0;
     mHasPlannedEndPassed = false;
     mFreeFromTick = -1;
@@ -179,6 +180,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 
     next->mLoopCount = getLoopCount();
     next->mLoopsPlayed = mLoopsPlayed.load();
+    next->mDistancePlayed = mDistancePlayed;
     // Without a bidirectional loop, `next` already has the direction that the host has set.
     if (mMode & next->mMode & ZIRK_LOOP_BIDIRECTIONAL)
         next->mDirection = mDirection;

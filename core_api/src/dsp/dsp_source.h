@@ -141,6 +141,9 @@ public:
     // mLoopsPlayed before mPosition. If mPosition is then smaller than at the last reading, although mLoopsPlayed is
     // the same, playback has just gone back.
     std::atomic<uint32_t> mLoopsPlayed = 0;
+    // How many frames of the sound have been played so far, as 32.32. Each repeat of a loop counts. Seeks don't change
+    // this number.
+    Relaxed<uint64_t> mDistancePlayed;
 
     SoundData *mSound = nullptr;
     float mOutputFrequency = 0.0f; // rate of the frames that the unit outputs, in Hz; usually the mixer's rate
