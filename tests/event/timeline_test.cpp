@@ -1997,10 +1997,11 @@ static void addDuckedMusic(EventBank &bank, const SnapshotItem &snapshot)
 }
 
 // Adds event 200, which loops. In each repetition, it plays kDuckingEvent from start to end.
-static void addDuckingLoop(EventBank &bank, uint32_t length)
+static void addDuckingLoop(EventBank &bank, uint32_t length, bool isTimeLocked = true)
 {
     EventItem scene{.number = 200};
-    scene.timeLocked = {{bank.nested(kDuckingEvent, scene), 0, length}};
+    std::vector<TriggerItem> &clips = isTimeLocked ? scene.timeLocked : scene.triggered;
+    clips = {{bank.nested(kDuckingEvent, scene), 0, length}};
     scene.markers = {{900, 0, "Begin"}};
     scene.transitions = {{.number = 901, .destination = 900, .start = length, .end = length}};
     bank.add(scene);
@@ -2039,26 +2040,30 @@ TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
 TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
 {
     constexpr uint32_t kLoopTicks = 24000;
-    EventBank bank;
-    addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}, .intensity = 50});
-    addDuckingLoop(bank, kLoopTicks);
-    EventRuntime runtime;
-    runtime.load(bank);
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    ZIRK::Quorin::EventInstance *const instance = runtime.create(200);
-    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
-    EXPECT_EQ(instance->start(), ZIRK_OK);
-    const auto expectLevel = [&](float level, int blocks)
+    for (const bool isTimeLocked : {true, false})
     {
-        runtime.renderBlocks(4);
-        const Samples out = runtime.renderBlocks(blocks).left(0);
-        const auto [lowestLevel, highestLevel] = std::minmax_element(out.begin(), out.end());
-        EXPECT_NEAR(*lowestLevel, 0.5f * kSpeakerGain * level, 1e-3f);
-        EXPECT_NEAR(*highestLevel, 0.5f * kSpeakerGain * level, 1e-3f);
-    };
-    expectLevel(1, 10);
-    EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-    expectLevel(0.55f, 3 * kLoopTicks / 512); // halfway from 1 to 0.1 (-20 dB)
+        SCOPED_TRACE(isTimeLocked);
+        EventBank bank;
+        addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}, .intensity = 50});
+        addDuckingLoop(bank, kLoopTicks, isTimeLocked);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *const instance = runtime.create(200);
+        EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const auto expectLevel = [&](float level, int blocks)
+        {
+            runtime.renderBlocks(4);
+            const Samples out = runtime.renderBlocks(blocks).left(0);
+            const auto [lowestLevel, highestLevel] = std::minmax_element(out.begin(), out.end());
+            EXPECT_NEAR(*lowestLevel, 0.5f * kSpeakerGain * level, 1e-3f);
+            EXPECT_NEAR(*highestLevel, 0.5f * kSpeakerGain * level, 1e-3f);
+        };
+        expectLevel(1, 10);
+        EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+        expectLevel(0.55f, 3 * kLoopTicks / 512); // halfway from 1 to 0.1 (-20 dB)
+    }
 }
 
 // After a seek, the old instance of the snapshot plays until a new one starts. During a pause no new instance starts,

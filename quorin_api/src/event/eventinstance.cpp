@@ -488,12 +488,6 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(/*isRestarting*/ false));
         return result;
     }
-    // A nested snapshot doesn't begin while the clock of its parent event is stopped.
-    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isClockStopped()))
-    {
-        const bool mustEnd = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound to fade out
-        result.note(mSnapshot->setActive((!mInstrument || samplesUntilStart() <= 0) && !mustEnd));
-    }
     if (mCutOnParentClock)
     {
         bool isStillHeard = mParentClock < mCutOnParentClock;
@@ -510,6 +504,14 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(stopWithRelease());
     if (mState > State::Playing)
         result.note(updateStopping());
+    // Only now is it known whether the snapshot ends in this pass. Otherwise it would still apply for one pass together
+    // with the snapshot that follows it. A nested snapshot doesn't begin while the clock of its parent event is
+    // stopped.
+    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isClockStopped()))
+    {
+        const bool isPlaying = mState == State::Playing || mState == State::Releasing; // it has no sound to fade out
+        result.note(mSnapshot->setActive(isPlaying && !hasBeenCut() && (!mInstrument || samplesUntilStart() <= 0)));
+    }
     return result;
 }
 
