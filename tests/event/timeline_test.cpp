@@ -2039,13 +2039,17 @@ TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
 // The snapshot has an intensity of 50 %. So the level is wrong if the snapshot is applied twice or too early.
 TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
 {
-    constexpr uint32_t kLoopTicks = 24000;
-    for (const bool isTimeLocked : {true, false})
+    const struct
     {
-        SCOPED_TRACE(isTimeLocked);
+        uint32_t length; // of the loop
+        bool isTimeLocked;
+    } cases[] = {{24000, true}, {24000, false}, {4000, false}}; // the short loop is scheduled several times ahead
+    for (const auto &[length, isTimeLocked] : cases)
+    {
+        SCOPED_TRACE(testing::Message() << length << ", " << isTimeLocked);
         EventBank bank;
         addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}, .intensity = 50});
-        addDuckingLoop(bank, kLoopTicks, isTimeLocked);
+        addDuckingLoop(bank, length, isTimeLocked);
         EventRuntime runtime;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
@@ -2062,7 +2066,7 @@ TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
         };
         expectLevel(1, 10);
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-        expectLevel(0.55f, 3 * kLoopTicks / 512); // halfway from 1 to 0.1 (-20 dB)
+        expectLevel(0.55f, 3 * 24000 / 512); // halfway from 1 to 0.1 (-20 dB)
     }
 }
 

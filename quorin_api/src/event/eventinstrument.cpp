@@ -163,9 +163,10 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
         return ZIRK_OK;
     ClockTime start, end;
     ZIRK_TRY(innerEventGroup()->getDelay(&start, &end));
-    if (end && end <= clock)
-        return ZIRK_OK;
     const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::CutAtStop;
+    const ClockTime earliestEnd = mInnerEvent->earliestEndOnParentClock();
+    if ((end && end <= clock) || (!isCut && earliestEnd && earliestEnd <= clock))
+        return ZIRK_OK; // the event already ends earlier
     // If the cut is late, the event fades out while the next instrument already plays.
     const ClockTime stopClock = isCut ? earliestPossibleCut(clock) : clock;
     return mInnerEvent->setDelay(start, std::max(stopClock, start + 1), isCut, stopClock > clock ? kFadeClocks : 0);
