@@ -451,8 +451,16 @@ TEST_F(SoundDevice, OpeningSpeakersBlocksNoOtherThread)
                                  { EXPECT_EQ(system->setDriver(1), setDriverResult); });
         EXPECT_TRUE(waitUntil([&] { return audio.openingThreadCount > 0; }));
         EXPECT_NE(speakers.stream, nullptr) << "the old device still plays";
-        std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
-        ZIRK_OS_Time_Sleep(50);
+        std::atomic<bool> hasReturned = false;
+        std::thread caller(
+            [&]
+            {
+                EXPECT_EQ(call(), ZIRK_OK);
+                hasReturned = true;
+            });
+        // close() returns only after setDriver(), but meanwhile the engine refuses all other calls.
+        int driver = 0;
+        EXPECT_TRUE(waitUntil([&] { return hasReturned || system->getDriver(&driver) == ZIRK_ERR_NOT_INITIALISED; }));
         audio.isOpeningBlocked = false;
         caller.join();
         driverSetter.join();
