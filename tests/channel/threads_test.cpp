@@ -236,4 +236,58 @@ TEST(ChannelThreads, AUnitThatMovesBetweenChainsProcessesEachBlock)
     EXPECT_EQ(silencer->release(), ZIRK_OK);
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
+
+// The output takes blocks as fast as the engine mixes them, so many updates run in the middle of a block.
+TEST(ChannelThreads, UpdatesDuringABlockReportEachSyncPointOnce)
+{
+    ZIRK_OUTPUT_DESCRIPTION output = {};
+    output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    output.name = "Fast";
+    output.init = [](ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
+                     ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
+    {
+        *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        return ZIRK_OK;
+    };
+    output.mixer = [](ZIRK_OUTPUT_STATE *state)
+    {
+        std::this_thread::sleep_for(std::chrono::microseconds(10)); // so that other updates run between two blocks
+        float block[2 * 512];
+        return state->readfrommixer(state, block, 512);
+    };
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    unsigned int handle = 0;
+    ASSERT_EQ(system->registerOutput(&output, &handle), ZIRK_OK);
+    ASSERT_EQ(system->setOutputByPlugin(handle), ZIRK_OK);
+    ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+    ASSERT_EQ(system->setDSPBufferSize(512, 2), ZIRK_OK);
+    ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+
+    constexpr int kPoints = 1000;
+    ZIRK::Sound *sound = makeSound(system, mono(constant(0.1f, kPoints * 1000)), ZIRK_LOOP_OFF);
+    std::vector<int> expected;
+    for (int i = 0; i < kPoints; ++i)
+    {
+        ASSERT_EQ(sound->addSyncPoint(unsigned(i) * 1000, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+        expected.push_back(i);
+    }
+    static std::vector<int> reported;
+    reported.clear();
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->playSound(sound, nullptr, true, &channel), ZIRK_OK);
+    channel->setCallback(
+        [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *index, void *)
+        {
+            if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
+                reported.push_back(int(intptr_t(index)));
+            return ZIRK_OK;
+        });
+    ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+    for (bool isPlaying = true; channel->isPlaying(&isPlaying) == ZIRK_OK && isPlaying;)
+        EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(reported, expected);
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
 } // namespace

@@ -198,8 +198,7 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
         mRealChannel->set(kVoicePositionRestored, false);
         hasJumped = true;
     }
-    const bool hasPlayed = newPlayhead.distancePlayed != oldPlayhead.distancePlayed;
-    if (hasJumped || !hasPlayed || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
+    if (hasJumped || newPlayhead == oldPlayhead || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
     if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel: `oldPlayhead` is too old
         return ZIRK_OK;
