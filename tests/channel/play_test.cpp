@@ -794,6 +794,22 @@ TEST(Play, ABidirectionalLoopKeepsItsDirectionWhenItsFrequencyIsSetAgain)
     }
 }
 
+// After a long frame of the game, a short sound may have played all its loops since the last update.
+TEST(Play, SyncPointsOfAllLoopsAreReportedWhenTheSoundEndsWithinOneUpdate)
+{
+    OfflineEngine engine({.blockLength = 4096});
+    ZIRK::Sound *sound = engine.sound(sawtooths(700), 48000, ZIRK_LOOP_NORMAL);
+    for (const int offset : {100, 600})
+        EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+    gReportedPoints.clear();
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    channel->setCallback(onSyncPoint);
+    channel->setLoopCount(2);
+    channel->setPaused(false);
+    engine.renderBlocks(2);
+    EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 0, 1, 0, 1}));
+}
+
 TEST(Play, SyncPointsAreReportedWhenASoundEntersItsLoopBackwards)
 {
     OfflineEngine engine;

@@ -162,9 +162,10 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
 
     // How often has playback reached an end of the loop, where it jumps or changes direction? `distance` consists of
     // whole rounds, after each of which playback has come back to `from`, and of the way from there to `to`. After the
-    // end of the sound, `distance` can be too long.
+    // end of a stream, `distance` can be too long.
     int endsReached = to.backwards - from.backwards;
-    if (mRealChannel->mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loop.length && to.sample < sound.mLength)
+    if (mRealChannel->mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loop.length &&
+        (to.sample < sound.mLength || !mRealChannel->isStream()))
     {
         const auto placeInRound = [&](const Playhead &playhead)
         { return playhead.backwards ? 2.0 * loopEnd - playhead.sample : playhead.sample; };

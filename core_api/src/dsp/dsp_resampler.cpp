@@ -232,6 +232,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
         out += size_t(count) * channelCount;
         frames -= count;
     }
+    mDistancePlayed = mDistancePlayed + distance - frames * step;
     advanceHostPosition(distance);
     if (frames > 0) // the source has ended in this block
     {
@@ -255,7 +256,6 @@ void DSPResampler::advanceHostPosition(uint64_t distance)
         mLoopCount = mLoopCount - (mLoopCount > 0);
     }
     mPosition = std::min(position, positionOf(mLength));
-    mDistancePlayed = mDistancePlayed + distance;
 }
 
 // --- The unit.

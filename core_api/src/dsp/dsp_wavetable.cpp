@@ -305,7 +305,7 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t framesWith
 // after the end of the sound, and were not written. If `out` is null, only advances the position.
 [[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *playPosition, uint64_t step)
 {
-    mDistancePlayed = mDistancePlayed + frames * step;
+    const uint32_t framesToPlay = frames;
     int64_t position = *playPosition;
     uint32_t loopsPlayed = 0;
     while (frames > 0 && (mSound->mData || !out))
@@ -342,6 +342,7 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t framesWith
             break;
     }
     *playPosition = position;
+    mDistancePlayed = mDistancePlayed + (framesToPlay - frames) * step;
     mPositionBelowZero = std::min<int64_t>(position, 0);
     mPosition.store(std::min(uint64_t(position - mPositionBelowZero), positionOf(mSound->mLength)),
                     std::memory_order_release);
