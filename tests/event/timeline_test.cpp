@@ -1017,6 +1017,33 @@ TEST(Timeline, TheFadeOutOfATransitionIsHeardOnlyDuringTheTransition)
     }
 }
 
+// The transition halves the volume of a sound that begins shortly after it, in the same mixer block. The sound must
+// still follow its own fade-in from its first moment on, not only after the next update pass.
+TEST(Timeline, ASoundThatBeginsDuringATransitionFadesIn)
+{
+    constexpr uint32_t kGain = 4, kMultiplies = 4, kMarker = 240000;
+    constexpr int kBlockLength = 2048, kTransition = 12 * kBlockLength + 25, kLength = 1500, kStart = kTransition + 50;
+    EventBank bank;
+    EventItem event{.number = 100, .markers = {{50, kMarker, "later"}}};
+    const uint32_t sound = bank.next();
+    // The transition moves the gain from 0, its value here, to 1, its value at the marker.
+    event.curves = {bank.curve(sound, kGain, {{kMarker - 1, 0}, {kMarker, 1}}, /*isTimeline*/ true)};
+    bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
+                    {.properties = {{.index = kGain, .curves = event.curves, .method = kMultiplies}}, .number = sound});
+    event.triggered = {{sound, kStart}};
+    event.transitions = {{51, 50, kTransition, kTransition}};
+    event.transitions[0].timeline = {.length = kLength, .leadIn = kLength};
+    event.transitions[0].timeline.fadeOut = {{event.masterTrack(), bank.shape({{0, 0.5f}, {kLength, 0.5f}}, true)}};
+    bank.add(event);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                         {.blockLength = kBlockLength});
+    runtime.load(bank);
+    start(runtime);
+    const Samples heard = runtime.renderBlocks(14).left();
+    for (const int frame : {700, 1200})
+        EXPECT_NEAR(heard[kTransition + frame], 0.25f * kSpeakerGain * float(frame) / kLength, 2e-3f) << frame;
+}
+
 TEST(Timeline, ASeekOutOfATransitionEndsItsLoops)
 {
     EventBank bank;

@@ -65,7 +65,11 @@ private:
         const float product = mVolume * gain * (isTransitionFadeAhead() ? 1 : mTransitionVolume);
         return product > 0 ? std::min(product, kLoudest) : 0;
     }
-    bool isTransitionFadeAhead() const { return mTransitionFadeStart > std::max(mParentClock, mVolumeClock); }
+    // Whether a transition will fade the instrument later than its present volume applies.
+    bool isTransitionFadeAhead() const
+    {
+        return mTransitionFadeStart > std::max({mParentClock, mVolumeClock, firstAudibleClock()});
+    }
     PlaybackProperty *timelineGain() const; // the property through which curves on the timeline fade the instrument
     ZIRK_RESULT addTimelineFadePoints(ZIRK::ChannelControl &target, ClockTime firstPoint, bool *hasTimelineFade);
     ClockTime eventToParentClock(ClockTime eventClock) const;
