@@ -454,6 +454,38 @@ TEST(LiveUpdate, AnEffectMovedAcrossTheFaderKeepsItsTail)
     }
 }
 
+// The levels themselves stay the same. Snapshots can change them, as the effect's properties show.
+TEST(LiveUpdate, AnEffectSwitchesBetweenItsMixAndItsWetAndDryLevels)
+{
+    constexpr uint32_t kGain = 33, kSeparateLevels = 2;
+    const auto makeBankWithGain = [](uint32_t flags)
+    {
+        EventBank bank;
+        const EffectItem item{.flags = flags,
+                              .wetLevel = kHalfInDb,
+                              .dryLevel = 0,
+                              .properties = {{.index = 37}, {.index = 38}, {.index = 39}}, // mix, wet and dry level
+                              .number = 601};
+        const uint32_t halfGain = bank.effect(kGain, {bytes(1u, 0), bytes(0u, kHalfInDb)}, item);
+        bank.inputBus(10, bank.groupBus("bus:/Music", {.effects = {halfGain}, .number = 500}));
+        EventItem event{.number = 100, .inputBus = 10};
+        event.triggered = {{bank.instrument(bank.waveform(constant(kTone, 480000)), event), 0, 480000}};
+        bank.add(event);
+        return bank;
+    };
+    EventRuntime runtime;
+    runtime.load(makeBankWithGain(0));
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    const std::pair<uint32_t, float> updates[] = {
+        {kSeparateLevels, 0.5f * 0.5f + 1}, {0, 0.5f}, {kSeparateLevels, 1.25f}};
+    for (const auto &[flags, level] : updates)
+    {
+        sendLiveUpdate(runtime, makeBankWithGain(flags));
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), level * kTone * kSpeakerGain, 1e-4f);
+    }
+}
+
 TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
 {
     // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked), together with the event,

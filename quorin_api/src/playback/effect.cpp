@@ -10,6 +10,7 @@
 #include "playback/effect_unit.h"
 #include "playback/instancefactory.h"
 #include "playback/playbackcore.h"
+#include "runtime/firstfailure.h"
 
 #include <cmath>
 
@@ -170,11 +171,21 @@ ZIRK_RESULT EffectInstance::setWetDryMix(const float *wet, const float *dry)
     return mDSP->setWetDryMix(hasInput ? mInputGain : 0, currentWet, dry ? *dry : currentDry);
 }
 
+// Uses reapplyProperty because a live update may change which levels apply, but not their values.
 ZIRK_RESULT EffectInstance::applyWetDryProperties()
 {
+    FirstFailure result;
     if (mModel.mFlags & EffectModel::SeparateLevels)
-        return resetProperties({PropertyIndex::WetLevel, PropertyIndex::DryLevel, PropertyIndex::InputLevel});
-    return resetProperties({PropertyIndex::Mix, PropertyIndex::InputLevel});
+    {
+        result.note(reapplyProperty(PropertyIndex::WetLevel));
+        result.note(reapplyProperty(PropertyIndex::DryLevel));
+    }
+    else
+    {
+        result.note(reapplyProperty(PropertyIndex::Mix));
+    }
+    result.note(reapplyProperty(PropertyIndex::InputLevel));
+    return result;
 }
 
 // Only stores the state, because most effects are silent when the group of their bus is muted. Sends and sidechains
