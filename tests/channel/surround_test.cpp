@@ -179,6 +179,48 @@ TEST(SurroundScene, ChangingLevelsDoesNotClick)
                         }
 }
 
+// The channel's fader may output another number of channels with a matrix than without. The delay line still contains
+// the sound with its old channels and levels.
+TEST(SurroundScene, SettingAndRemovingTheMatrixOfASoundWithADelayDoesNotClick)
+{
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
+        for (const int channels : {1, 2, 4, 6, 8})
+            for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHORUS, ZIRK_DSP_TYPE_FLANGE})
+            {
+                SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << channels << " channels, effect " << type);
+                Scene scene(mode, kLayouts[0], channels, false);
+                scene.addEffect(type, false, ZIRK_CHANNELCONTROL_DSP_HEAD);
+                if (type == ZIRK_DSP_TYPE_ECHO)
+                {
+                    EXPECT_EQ(scene.unit->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10), ZIRK_OK);
+                    EXPECT_EQ(scene.unit->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0), ZIRK_OK); // no clipping
+                }
+                scene.engine.renderBlocks(2);
+                EXPECT_LT(scene.largestSlopeChangeAround(
+                              [&]
+                              { scene.channel->setMixLevelsOutput(0.9f, 0.3f, 0.5f, 0.1f, 0.6f, 0.4f, 0.7f, 0.2f); }),
+                          kMaxSlopeChange);
+                scene.engine.renderBlocks(8); // until the wave is loud
+                EXPECT_LT(scene.largestSlopeChangeAround([&] { scene.channel->setMixMatrix(nullptr, 0, 0); }),
+                          kMaxSlopeChange);
+            }
+}
+
+// An effect that works in mono converts all that it gets, so the sound must be as loud as before.
+TEST(SurroundScene, ASoundWithAMonoEffectIsAsLoudAfterAPanAsBefore)
+{
+    Scene scene(ZIRK_SPEAKERMODE_5POINT1, kLayouts[0], 1, false);
+    scene.addEffect(ZIRK_DSP_TYPE_PARAMEQ, false, ZIRK_CHANNELCONTROL_DSP_HEAD);
+    EXPECT_EQ(scene.unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
+    scene.engine.renderBlocks(5);
+    const float before = rms(scene.engine.renderBlocks(15).samples); // whole periods of the wave
+    EXPECT_EQ(scene.channel->setMixLevelsOutput(0.9f, 0.3f, 0.5f, 0.1f, 0.6f, 0.4f, 0.7f, 0.2f), ZIRK_OK);
+    scene.engine.renderBlocks(5);
+    EXPECT_EQ(scene.channel->setMixMatrix(nullptr, 0, 0), ZIRK_OK);
+    scene.engine.renderBlocks(5);
+    EXPECT_NEAR(rms(scene.engine.renderBlocks(15).samples), before, 1e-5f);
+}
+
 // A 3D group mixes its sounds to mono, so the channel continues with another number of channels.
 TEST(SurroundScene, MovingASoundOutOfA3DGroupAndBackDoesNotClick)
 {

@@ -384,6 +384,23 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     return busChannelCount == 2 && matrix.numout() <= 2 ? inChannels : kUseBusFormat;
 }
 
+// `channels` is the result of outputChannelsFor(). Returns this number, or one with which a running sound continues
+// without a click. When the number changes, the effects above the fader convert what they have stored of the sound,
+// such as echoes. The stored sound must still be heard on the bus in the same way. This is only sure if it is converted
+// from mono to stereo, or to the format of the bus.
+int DSPFader::channelsToContinueWith(int channels) const
+{
+    const int lastChannels = mLastOutput.mTick == mJob.mPreviousTick ? mLastOutput.mNumChannels : 0;
+    if (!lastChannels || channels == lastChannels || channels == kUseBusFormat || !mJob.is(DSP_IN_TREE) || feedsBus())
+        return channels;
+    if (std::max(channels, lastChannels) == 2)
+        return 2;
+    for (TreeWalk unit(this); unit.moveUp() && !unit->mJob.is(DSP_BUS);)
+        if (unit->mChannels) // converts the sound to its own format
+            return channels;
+    return kUseBusFormat;
+}
+
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
 // is concluded from the silent output of the fader. With a matrix, this conclusion is not possible, because the matrix
 // may have muted the sound.
@@ -437,6 +454,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     else if (length && !inputsIdle)
         // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
         mConnection->mMixedInputChannels = int16_t(inChannels);
+    channels = channelsToContinueWith(channels);
     if (channels == kUseBusFormat)
     {
         requestBusFormat(out);
