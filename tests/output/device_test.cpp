@@ -473,6 +473,28 @@ TEST_F(SoundDevice, OpeningSpeakersBlocksNoOtherThread)
     }
 }
 
+// The engine lists the microphones at most once a second, so their numbers may be older than the devices.
+TEST_F(SoundDevice, RecordsOnlyFromTheChosenMicrophoneAfterAnotherOneWasPulledOut)
+{
+    audio.plug({.id = "speakers", .format = {48000, 2}});
+    const Signal recorded = mono(constant(0.5f, 10));
+    FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 1}, .input = true, .signal = recorded});
+    FakeDevice &microphone = audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = recorded});
+    init();
+    int count = 0;
+    ASSERT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
+    ASSERT_EQ(count, 2);
+    audio.unplug(headset);
+    ZIRK_OS_DeviceListChanged(2000); // the engine reacts to changes that are older than a second
+    ASSERT_EQ(system->getNumDrivers(&count), ZIRK_OK);
+
+    ZIRK::Sound *target = addSound(mono(silence(48000)));
+    EXPECT_EQ(system->recordStart(0, target, true), ZIRK_ERR_RECORD_LOST);
+    EXPECT_EQ(microphone.stream, nullptr) << "the host has chosen the headset";
+    EXPECT_EQ(system->recordStart(1, target, true), ZIRK_OK);
+    EXPECT_NE(microphone.stream, nullptr);
+}
+
 // While one thread waits for a microphone to open, other threads may make any call. Such a call has the same effect as
 // a call after the start of the recording.
 TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)

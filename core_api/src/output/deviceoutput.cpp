@@ -4,7 +4,10 @@
 
 #include "core/apilockpause.h"
 #include "output/output.h"
+#include "runtime/guid.h"
 #include "runtime/strings.h"
+
+#include <algorithm>
 
 void DeviceList::refresh()
 {
@@ -24,6 +27,23 @@ const AudioEndpoint *DeviceList::find(int index) const
     return index < mCount ? &mEndpoints[index] : nullptr;
 }
 
+static ZIRK_GUID guidOf(const AudioEndpoint &endpoint)
+{
+    uint16_t id[sizeof endpoint.id] = {};
+    std::copy(std::begin(endpoint.id), std::end(endpoint.id), id);
+    ZIRK_GUID guid;
+    ZIRK_GUID_FROM_NAME(id, &guid);
+    return guid;
+}
+
+const AudioEndpoint *DeviceList::find(const ZIRK_GUID &guid) const
+{
+    const AudioEndpoint *const end = mEndpoints + mCount;
+    const AudioEndpoint *const found =
+        std::find_if(mEndpoints, end, [&](const AudioEndpoint &endpoint) { return guidOf(endpoint) == guid; });
+    return found != end ? found : nullptr;
+}
+
 ZIRK_RESULT DeviceList::getInfo(int index, char *name, int namelen, ZIRK_GUID *guid, AudioFormat *format) const
 {
     const AudioEndpoint *endpoint = find(index);
@@ -31,11 +51,7 @@ ZIRK_RESULT DeviceList::getInfo(int index, char *name, int namelen, ZIRK_GUID *g
     if (name)
         ZIRK_strcpy_safe(name, endpoint->name, namelen);
     if (guid)
-    {
-        uint16_t id[sizeof endpoint->id] = {};
-        std::copy(std::begin(endpoint->id), std::end(endpoint->id), id);
-        ZIRK_GUID_FROM_NAME(id, guid);
-    }
+        *guid = guidOf(*endpoint);
     *format = endpoint->format;
     return ZIRK_OK;
 }
@@ -159,7 +175,8 @@ static ZIRK_RESULT openWithoutAPILock(SystemCore &system, AudioEndpoint endpoint
 
 ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo)
 {
-    const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mRecordingDevices.find(recordInfo->driver);
+    // The list may have changed since the system has read it, so the number of the device may be outdated.
+    const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mRecordingDevices.find(recordInfo->guid);
     ZIRK_REQUIRE(endpoint, ZIRK_ERR_RECORD_LOST);
     // If the device has no format of its own, it records in the format of the sound. The buffer between the device and
     // the engine has 8 blocks of 10 ms.

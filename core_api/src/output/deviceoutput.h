@@ -33,6 +33,7 @@ public:
     int count() const { return mCount; }
     // Returns null if there is no such device. -1 is the default device.
     const AudioEndpoint *find(int index) const;
+    const AudioEndpoint *find(const ZIRK_GUID &guid) const;
     ZIRK_RESULT getInfo(int index, char *name, int namelen, ZIRK_GUID *guid, AudioFormat *format) const;
 
 private:
