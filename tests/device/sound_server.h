@@ -160,12 +160,14 @@ public:
     }
 
     // Returns the sound that is still in the server after the program has stopped playing. Ends when no more sound has
-    // arrived for 20 blocks.
+    // arrived for 10 reads. Before each read, a busy program has 20 ms to send more sound.
     Signal recordRemainingSound() const
     {
         Signal recorded{{}, mChannels};
-        for (int emptyReads = 0; emptyReads < 20; ++emptyReads)
+        for (int emptyReads = 0; emptyReads < 10; ++emptyReads)
         {
+            for (const uint32_t startMs = nowMs(); queuedMs() <= kBlockMs && nowMs() - startMs < 20;)
+                ZIRK_OS_Time_Sleep(1);
             float block[1024];
             const ssize_t bytes = read(mSpeakerPipe, block, sizeof block);
             if (bytes > 0)

@@ -13,8 +13,9 @@ constexpr int kMaxEndpoints = 32;
 // The maximum number of DeviceListings that exist at the same time, including abandoned ones.
 constexpr int kMaxDeviceListings = 8;
 constexpr uint32_t kCaptureFrames = 512; // the most frames in one read from a recording device
-constexpr uint32_t kFadeFrames = 128;  // length of the fade-in at the start and of the fade-out at the end of a stream
-constexpr uint32_t kCloseExtraMs = 50; // extra time that a closed player has to play its buffers
+constexpr uint32_t kFadeFrames = 128; // length of the fade-in at the start and of the fade-out at the end of a stream
+// Extra time that a closed player has to play its buffers. On a busy machine, the sound server answers late.
+constexpr uint32_t kCloseExtraMs = 200;
 // Id of the input that records what the default speakers play.
 constexpr char kLoopbackInput[] = "pulse:@DEFAULT_MONITOR@";
 
