@@ -441,6 +441,18 @@ TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
     }
 }
 
+// An envelope with the flag 8 continues where that of the previous note was. The previous note was still rising. The
+// next node of the new envelope comes much later.
+TEST(ITPlayer, ACarriedEnvelopeDoesNotRiseAboveTheFullVolume)
+{
+    ITFile file = songWithInstruments({{.volumeEnvelope = {.flags = 1, .nodes = {{0, 0}, {4, 64}}}},
+                                       {.newNote = 1, .volumeEnvelope = {.flags = 9, .nodes = {{0, 64}, {100, 64}}}}},
+                                      {"C-5 1", ". .", "C-5 2"});
+    file.speed = 1;
+    file.patterns[0].resize(64);
+    EXPECT_EQ(Song(file).playTicks(8), (std::vector{0, 16, 32, 48, 64, 64, 64, 64}));
+}
+
 // From the second tick on, the pan envelope is at the left, and the pitch envelope raises the pitch by 24 half
 // semitones.
 TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)

@@ -330,7 +330,9 @@ void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *i
     int pan = voice.pan + voice.panDelta;
     if (instrument)
     {
-        volume *= float(voice.volumeEnvelope.output) * float(voice.fadeout) * 0x1p-16f;
+        // An envelope that continues that of another instrument still has its slope, and may leave the range.
+        const int envelopeVolume = std::clamp(voice.volumeEnvelope.output, 0, 64);
+        volume *= float(envelopeVolume) * float(voice.fadeout) * 0x1p-16f;
         pan += voice.panEnvelope.output;
     }
     voice.level = volume;
