@@ -1397,6 +1397,39 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
     }
 }
 
+// Each entry of the playlist is an event with one sound. The playlist must be heard as if it had played from its start.
+// The value of each sample is its position in the sound.
+TEST(Instruments, APlaylistOfInnerEventsEnteredInItsMiddleStartsAtTheRightPosition)
+{
+    constexpr int kSoundFrames = 4800, kComparedFrame = 2000; // after the fade-in
+    Samples ramp(kSoundFrames);
+    for (size_t i = 0; i < ramp.size(); ++i)
+        ramp[i] = float(i + 1) / kSoundFrames;
+    struct
+    {
+        uint32_t clipLength;
+        int startMs;
+    } const cases[] = {{kSoundFrames, 500}}; // an entry begins exactly at 500 ms
+    for (const auto &[clipLength, startMs] : cases)
+    {
+        Rig rig;
+        EventItem inner{.number = 200};
+        inner.triggered = {{rig.bank.instrument(rig.bank.waveform(ramp), inner), 0, clipLength}};
+        rig.bank.add(inner);
+        const uint32_t entry = rig.bank.nested(200, rig.event, {.isEntry = true});
+        rig.event.timeLocked = {{rig.bank.multi({entry}, rig.event, 0, {.loopCount = 9}), 0, 480000}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setTimelinePosition(startMs), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(10).left();
+        EXPECT_NEAR(out[kComparedFrame] / kSpeakerGain * kSoundFrames,
+                    (startMs * 48 + kComparedFrame) % kSoundFrames + 1, 2)
+            << "from " << startMs << " ms, clips of " << clipLength;
+    }
+}
+
 TEST(Instruments, AShuffledPlaylistEnteredInItsMiddleEndsOnTime)
 {
     constexpr uint32_t kShuffled = 2;

@@ -175,8 +175,9 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             --mEntriesLeft;
         ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));
         const bool hasScheduledWholeRound = i >= playlist().mEntries.count();
+        // If the playlist had entries to skip (initialEnd.samplesAfterClock < 0), the clock also stays the same.
         if (hasScheduledWholeRound && mScheduledEntriesEnd.clock <= initialEnd.clock &&
-            mScheduledEntriesEnd.samplesAfterClock >= 0)
+            mScheduledEntriesEnd.samplesAfterClock >= 0 && initialEnd.samplesAfterClock >= 0)
             break; // no entry of the playlist has a length, so this loop would never end
     }
     return ZIRK_OK;

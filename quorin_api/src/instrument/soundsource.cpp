@@ -174,7 +174,9 @@ double SoundSourceInstrumentInstance::clocksPastEnd() const
     const ClockTime lateness = mStartSettings.staysInSync ? clocksBetween(requestedStart().startClock, mStart) : 0;
     const double missedClocks =
         double(mCore.mRate.toClocks(requestedStart().offset) + lateness) - requestedStart().samplesAfterStart;
-    return std::max(missedClocks - std::max(samples, 0.0) * clocksPerSample(), 0.0);
+    const double clocksPastEnd = missedClocks - std::max(samples, 0.0) * clocksPerSample();
+    constexpr double kNegligible = 1e-3; // a sound that starts exactly at its end is over, too
+    return missedClocks > 0 && clocksPastEnd > -kNegligible ? std::max(clocksPastEnd, kNegligible) : 0;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
