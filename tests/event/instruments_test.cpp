@@ -1397,8 +1397,9 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
     }
 }
 
-// Each entry of the playlist is an event with one sound. The playlist must be heard as if it had played from its start.
-// The value of each sample is its position in the sound.
+// Each entry of the playlist is an event with one sound. The playlist must be heard as if it had played from its start,
+// also if the sounds last longer than their clips, and if an entry begins exactly at the start position. The value of
+// each sample is its position in the sound.
 TEST(Instruments, APlaylistOfInnerEventsEnteredInItsMiddleStartsAtTheRightPosition)
 {
     constexpr int kSoundFrames = 4800, kComparedFrame = 2000; // after the fade-in
@@ -1409,7 +1410,7 @@ TEST(Instruments, APlaylistOfInnerEventsEnteredInItsMiddleStartsAtTheRightPositi
     {
         uint32_t clipLength;
         int startMs;
-    } const cases[] = {{kSoundFrames, 500}}; // an entry begins exactly at 500 ms
+    } const cases[] = {{480, 30}, {480, 100}, {480, 730}, {kSoundFrames, 500}};
     for (const auto &[clipLength, startMs] : cases)
     {
         Rig rig;

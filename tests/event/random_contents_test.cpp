@@ -368,8 +368,8 @@ public:
     double playTimeline(const Timeline &timeline, Clock clock, double startPosition, double cutTime,
                         const std::vector<ModelCall> &calls = {})
     {
-        if (startPosition > timeline.length)
-            return timeline.length - startPosition;
+        if (startPosition > 0 && startPosition >= timeline.length)
+            return playAfterEnd(timeline, clock, startPosition, cutTime);
         TimelineWalk walk(timeline, startPosition,
                           std::min(cutTime, (kComparedTicks + 48000 - clock.start) * clock.speed), calls);
         walk.run();
@@ -417,6 +417,20 @@ private:
     using LastEntries = std::map<int, int>; // number of a playlist -> index of the entry that it has played last
     // For each playlist: until this time in the output, an instance of the playlist may still choose entries.
     std::map<int, double> mPlaylistEnds;
+
+    // Plays the triggered sounds that last longer than the timeline, from the position that they have reached by then.
+    double playAfterEnd(const Timeline &timeline, Clock clock, double startPosition, double cutTime)
+    {
+        double end = timeline.length - startPosition;
+        for (const Clip &clip : timeline.clips)
+        {
+            const Content &content = clip.content;
+            LastEntries lastEntries;
+            if (!clip.isTimeLocked && content.loops >= 0 && (content.kind != Content::Playlist || content.loops == 0))
+                end = std::max(end, play(content, clock, 0, startPosition - clip.start, cutTime, kNever, lastEntries));
+        }
+        return end;
+    }
 
     // Replaces each visit of a conditional clip by the parts during which "Go" is set.
     std::vector<Visit> splitByConditions(const Timeline &timeline, const std::vector<Visit> &unsplitVisits)

@@ -255,6 +255,9 @@ public:
     ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                  Owned<InstrumentInstance> *instance) override;
     ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) override;
+    // Called after a start at or after the end of the timeline. Plays the triggered sounds that last longer than their
+    // clips, from the position that they would have reached by now.
+    ZIRK_RESULT continueSoundsAfterEnd();
     ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
                                                    SequentialPlaylistOrder **order) override;
     InstrumentInstanceManager &triggeredInstruments() override { return mTriggeredInstruments; }

@@ -105,6 +105,37 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     return schedulerForVisit.schedule(*trigger, slot);
 }
 
+ZIRK_RESULT EventInstance::continueSoundsAfterEnd()
+{
+    // Endless loops and further entries of playlists end with their clip.
+    const auto outlastsClip = [](const InstrumentModel &model)
+    {
+        switch (model.mType)
+        {
+        case ModelType::WaveformInstrument:
+        case ModelType::ProgrammerInstrument:
+        case ModelType::EventInstrument:
+            return model.mLoopCount != InstrumentModel::kEndless;
+        case ModelType::MultiInstrument:
+            return model.mLoopCount == 0;
+        default:
+            return false;
+        }
+    };
+    FirstFailure result;
+    for (const TriggerRecord &clip : mTimeline.timelineModel().triggered())
+    {
+        Scheduler scheduler = mTimeline.scheduler();
+        TriggerState *trigger = findTrigger(clip.instrument);
+        if (!isScheduling() || !trigger || !trigger->mayPlay() || !outlastsClip(*trigger->model) ||
+            clip.start >= scheduler.mStartPosition)
+            continue;
+        scheduler.mSkippedTicks = scheduler.mStartPosition - clip.start;
+        result.note(scheduler.schedule(*trigger, kMainSlot));
+    }
+    return result;
+}
+
 // Stops the instances of an instrument. Time-locked instances play their release, or are cut off if they have none.
 // Triggered instances play to their own end. `forceCancel`: even triggered instances are cancelled if they have not
 // begun by `clock`.

@@ -108,20 +108,32 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     const Ticks startOffset =
         start.staysInSync ? mInnerEvent->timeline().positionAfterPlaying(start.offset) : start.offset;
     const Ticks position = addTicks(startOffset, saturate<uint64_t>(double(length) * start.offsetPercent * 0.01));
-    // If the start offset lies after the end of the inner event, nothing of the event is heard. mClocksPastEnd tells
-    // getEndTime how much too late the offset is.
+    // If the start offset lies after the end of the inner event's timeline, only sounds that last longer than the
+    // timeline are heard. If there are none, mClocksPastEnd tells getEndTime how much too late the offset is.
     if (position > length && playbackSpeed() > 0)
-        mClocksPastEnd = std::min((double(position - length) + lostOffsetFraction()) / playbackSpeed(),
-                                  double(requestedStart().offset)) *
-                             mCore.mRate.hz / kTicksPerSecond -
-                         requestedStart().samplesAfterStart;
+        mClocksPastEnd = std::min(double(position - length) / playbackSpeed(), double(requestedStart().offset)) *
+                             mCore.mRate.hz / kTicksPerSecond +
+                         missedFraction();
     ZIRK_TRY(mInnerEvent->seekTo(position));
     // The requested start may be a fraction of a sample later than startClock. The timeline only gets this fraction if
     // the start was not moved, and at normal speed.
     if (start.startClock == requested.startClock && playbackSpeed() == 1)
         mInnerEvent->timeline().mStartFraction =
             start.startFraction + saturate<uint32_t>(start.samplesAfterStart * kTicksPerSecond + 0.5);
-    return mInnerEvent->start();
+    ZIRK_TRY(mInnerEvent->start());
+    // Only the time that was missed counts for sounds that have begun by then. An offset of the instrument itself
+    // leaves out the beginning of the event.
+    const bool isMissedTime = start.staysInSync && position > 0 && position == start.offset && ownStartOffset() == 0 &&
+                              start.offsetPercent == 0;
+    return isMissedTime && position >= length && mInnerEvent ? mInnerEvent->continueSoundsAfterEnd() : ZIRK_OK;
+}
+
+double EventInstrumentInstance::missedFraction() const
+{
+    const InstrumentStart &start = requestedStart();
+    const double clocksPerTick = double(mCore.mRate.hz) / kTicksPerSecond;
+    return double(mCore.mRate.toClocks(start.offset)) - start.samplesAfterStart -
+           (double(start.offset) - lostOffsetFraction() / playbackSpeed()) * clocksPerTick;
 }
 
 // How fast the inner event's clock runs, relative to the clock of the group into which the event plays.
@@ -187,6 +199,15 @@ EndTime EventInstrumentInstance::getEndTime()
         return {EndTime::Known, mParentClock};
     if (const ClockTime stopClock = getStopTime())
         return {EndTime::Known, stopClock};
+    if (mClocksPastEnd > 0 && !mInnerEvent->triggeredInstruments().instances().isEmpty())
+    {
+        // These sounds last longer than the inner event's timeline. See EventInstance::continueSoundsAfterEnd.
+        const EndTime soundsEnd = mInnerEvent->triggeredInstruments().getEndTime();
+        if (soundsEnd.samplesAfterClock < 0) // all of them are over, too
+            mClocksPastEnd = std::min(mClocksPastEnd, missedFraction() - soundsEnd.samplesAfterClock / playbackSpeed());
+        else if (soundsEnd.state != EndTime::Unknown)
+            mClocksPastEnd = 0;
+    }
     EndTime end = mInnerEvent->getEndTime();
     if (end.state != EndTime::Known)
         return end;

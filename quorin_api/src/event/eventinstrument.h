@@ -72,6 +72,8 @@ private:
     ZIRK_SPEAKERMODE sourceSpeakerMode() override { return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode)); }
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override;
+    // The inner event starts at a whole tick. Returns how many samples later the exact start offset lies.
+    double missedFraction() const;
     ZIRK::ChannelGroup *innerEventGroup() const;
     const EventInstrumentModel &eventInstrumentModel() const
     {

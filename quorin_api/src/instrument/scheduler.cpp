@@ -170,6 +170,14 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mEvent.timeline().core().mRate);
         request.staysInSync = true;
     }
+    else if (mSkippedTicks > 0)
+    {
+        const MixerRate rate = mEvent.timeline().core().mRate;
+        request.offset = mSkippedTicks;
+        request.staysInSync = true;
+        request.samplesAfterStart =
+            double(rate.toClocks(mSkippedTicks)) - double(mSkippedTicks) * rate.hz / kTicksPerSecond;
+    }
     if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mEvent.timeline().core().mRate);
         exactStart.clock == request.startClock && request.offset == 0)
         request.startFraction = exactStart.clockFraction;

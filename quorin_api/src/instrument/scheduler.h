@@ -31,6 +31,7 @@ public:
     TimelineAnchor mAnchor;           // converts positions on the timeline to clocks of the event
     TickWindow mWindow;               // the part of the timeline that is being scheduled
     bool mContinuesAfterHalt = false; // the instrument was playing at a halt, and continues whatever its probability is
+    Ticks mSkippedTicks = 0;          // how much of its sound a triggered instrument skips
     ClockTime mRemainingDelay = 0;    // the rest of the instrument's start delay, which continues after the halt
 
 private:
