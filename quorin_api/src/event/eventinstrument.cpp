@@ -111,9 +111,13 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     // If the start offset lies after the end of the inner event's timeline, only sounds that last longer than the
     // timeline are heard. If there are none, mClocksPastEnd tells getEndTime how much too late the offset is.
     if (position > length && playbackSpeed() > 0)
-        mClocksPastEnd = std::min(double(position - length) / playbackSpeed(), double(requestedStart().offset)) *
-                             mCore.mRate.hz / kTicksPerSecond +
+    {
+        const double clocksPerTick = double(mCore.mRate.hz) / kTicksPerSecond;
+        const ClockTime lateness = clocksBetween(requestedStart().startClock, start.startClock);
+        mClocksPastEnd = std::min(double(position - length) / playbackSpeed() * clocksPerTick,
+                                  double(requestedStart().offset) * clocksPerTick + double(lateness)) +
                          missedFraction();
+    }
     ZIRK_TRY(mInnerEvent->seekTo(position));
     // The requested start may be a fraction of a sample later than startClock. The timeline only gets this fraction if
     // the start was not moved, and at normal speed.
@@ -121,6 +125,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
         mInnerEvent->timeline().mStartFraction =
             start.startFraction + saturate<uint32_t>(start.samplesAfterStart * kTicksPerSecond + 0.5);
     ZIRK_TRY(mInnerEvent->start());
+    mInnerStart = mInnerEvent ? mInnerEvent->timeline().startClock() : 0;
     // Only the time that was missed counts for sounds that have begun by then. An offset of the instrument itself
     // leaves out the beginning of the event.
     const bool isMissedTime = start.staysInSync && position > 0 && position == start.offset && ownStartOffset() == 0 &&
@@ -203,8 +208,9 @@ EndTime EventInstrumentInstance::getEndTime()
     {
         // These sounds last longer than the inner event's timeline. See EventInstance::continueSoundsAfterEnd.
         const EndTime soundsEnd = mInnerEvent->triggeredInstruments().getEndTime();
-        if (soundsEnd.samplesAfterClock < 0) // all of them are over, too
-            mClocksPastEnd = std::min(mClocksPastEnd, missedFraction() - soundsEnd.samplesAfterClock / playbackSpeed());
+        const double clocksPastEnd = double(mInnerStart) - double(soundsEnd.clock) - soundsEnd.samplesAfterClock;
+        if (soundsEnd.state == EndTime::Known && clocksPastEnd > 0) // all of them are over, too
+            mClocksPastEnd = std::min(mClocksPastEnd, missedFraction() + clocksPastEnd / playbackSpeed());
         else if (soundsEnd.state != EndTime::Unknown)
             mClocksPastEnd = 0;
     }
@@ -215,8 +221,10 @@ EndTime EventInstrumentInstance::getEndTime()
     if (clocksLeft == 0 && mClocksPastEnd > 0)
         return {EndTime::Known, mStart, -mClocksPastEnd}; // the start offset lies after the inner event's end
     const double endClock = double(std::max(mStart, mParentClock)) + clocksLeft;
+    // Below 0 if the last sound was loaded only after its end.
+    const double missedClocks = playbackSpeed() > 0 ? std::min(end.samplesAfterClock, 0.0) / playbackSpeed() : 0;
     return playbackSpeed() == 1 ? EndTime::at(endClock + end.samplesAfterClock)
-                                : EndTime{EndTime::Known, saturate<uint64_t>(endClock + 0.5)};
+                                : EndTime{EndTime::Known, saturate<uint64_t>(endClock + missedClocks + 0.5)};
 }
 
 // --- Releases. After a stop, modulators or conditions of the inner event decide when the inner event ends.

@@ -84,6 +84,7 @@ private:
     EventInstance &mOuterEvent;
     Owned<EventInstance> mInnerEvent;
     ClockTime mInnerClock = 0; // the inner event's own clock, as updateClocks has read it
+    ClockTime mInnerStart = 0; // the same clock at the inner event's start
     // by how many samples the start offset lies after the inner event's end; 0 if it lies before the end
     double mClocksPastEnd = 0;
 };

@@ -105,8 +105,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     ZIRK_TRY(mResource->getInfo(&mInfo));
     if (isLate() && !chooseLateStart())
     {
-        stopNow();            // this also stops the channel, which may still be seeking
-        if (mParent.playlist) // the playlist still needs getEndTime, to start its next entry
+        stopNow(); // this also stops the channel, which may still be seeking
+        // A playlist still needs getEndTime, to start its next entry. The entry may be this sound, or its event.
+        if (mParent.playlist || requestedStart().staysInSync)
             mSourceState = SourceState::Missed;
         return ZIRK_OK;
     }
