@@ -191,6 +191,37 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
     }
 }
 
+// The timeline enters a playlist in its middle. Each entry is an event whose streamed sound lasts longer than its clip.
+// The file of the first entry opens only after this entry should have ended. The playlist must still be heard in sync.
+TEST(Stream, APlaylistOfEventsStaysInSyncWhenASoundOpensAfterItsEnd)
+{
+    constexpr int kLength = 10000, kStartMs = 100, kStalledBlocks = 40;
+    EventBank bank;
+    EventItem event{.number = 100}, inner{.number = 200};
+    const Samples ramp = count(kLength);
+    inner.triggered = {{bank.instrument(bank.waveform(stereo(ramp, ramp), 2), inner), 0, 48}};
+    bank.add(inner);
+    event.timeLocked = {
+        {bank.multi({bank.nested(200, event, {.isEntry = true})}, event, 0, {.loopCount = -1}), 0, 480000}};
+    bank.add(event);
+    EventRuntime runtime(kStreamFlags, kRealTimeOutput);
+    HostFile file(bank, runtime.system(), 1);
+    file.readableBytes = 0;
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setTimelinePosition(kStartMs), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    float lastSample = runtime.renderBlocks(kStalledBlocks).left().back();
+    file.readableBytes = UINT_MAX;
+    int renderedFrames = kStalledBlocks * 512;
+    for (; lastSample == 0 && renderedFrames < 240000; renderedFrames += 512)
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as long as a real device plays one block
+        lastSample = runtime.renderBlocks(1).left().back();
+    }
+    EXPECT_NEAR(lastSample * 262144, (kStartMs * 48 + renderedFrames - 1 - kStreamDelay) % kLength,
+                8); // 8: the resolution of 16-bit samples
+}
+
 // When the file of a late layer is open, the layer seeks to the position that it should have reached. The disk needs
 // more time for this seek than the rest of the layer lasts. So the layer must not be heard at all.
 TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
