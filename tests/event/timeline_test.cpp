@@ -1832,7 +1832,42 @@ TEST(Timeline, ConditionsApplyToTheValueThatTheTimelineSetsAtTheirPosition)
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
-        EXPECT_EQ(peak(runtime.renderBlocks(80).left()) > 0, isHeard) << condition << " if " << value;
+        const std::vector<Span> spans = spansIn(runtime.renderBlocks(80).left());
+        ASSERT_EQ(spans.size(), size_t(isHeard)) << condition << " if " << value;
+        if (isHeard)
+        {
+            EXPECT_EQ(spans[0].first, int(kStep)) << condition;
+        }
+    }
+}
+
+// A curve on the timeline changes the parameter 83 ms before the end of a loop, and back at the start of the loop. When
+// the parameter changes, the next repetition is already scheduled. Its sound must begin with the loop or stay silent,
+// as the value at the start of the loop says.
+TEST(Timeline, ConditionsInALoopApplyToTheValueAtItsStart)
+{
+    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
+    constexpr int kStep = 20000, kLoop = 24000;
+    for (const float valueAtStart : {0, 1})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
+        const uint32_t part = bank.next();
+        event.curves = {bank.curve(part, kValue, {{0, valueAtStart, 0, kConstant}, {kStep, 1 - valueAtStart}},
+                                   /*isTimeline*/ true)};
+        const uint32_t sound =
+            bank.instrument(bank.waveform(constant(0.5f, kLoop)), event, {.conditions = EventBank::within(part, 1, 1)});
+        event.parameters = {bank.parameter(
+            {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {}, {sound})};
+        event.timeLocked = {{sound, 0, kLoop}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const std::vector<Span> spans = spansIn(runtime.renderBlocks(90).left());
+        // When the parameter changes within the clip, the sound begins or ends up to three blocks later.
+        ASSERT_EQ(spans.size(), 2) << valueAtStart;
+        EXPECT_EQ(valueAtStart == 1 ? spans[1].first : spans[0].second, kLoop) << valueAtStart;
     }
 }
 

@@ -402,6 +402,7 @@ private:
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
     InstrumentInstanceManager &managerOf(const TriggerState &trigger); // the manager of the trigger's instruments
+    bool areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger);
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                  ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);

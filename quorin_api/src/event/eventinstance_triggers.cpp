@@ -94,10 +94,10 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
         clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStartClock;
     // The visit that was the latest one until now becomes the previous one.
     slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStartClock}, slotState.visit};
-    if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.wasOverAtHalt))
+    if (!areConditionsMetIn(slotState.visit, *trigger))
         return ZIRK_OK;
-    // A curve on the timeline may change a parameter exactly where the clip begins.
-    if (!trigger->model->mConditions.evaluateParameters(ParametersAhead(*this, mTimeline.getContextAtTime(entryClock))))
+    trigger->areConditionsMet = true; // so that the change of the parameter doesn't start the instrument a second time
+    if (isAtOrAfterHalt && slotState.previous.wasOverAtHalt)
         return ZIRK_OK;
     Scheduler schedulerForVisit = scheduler;
     schedulerForVisit.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.wasPlayingAtHalt;
@@ -292,6 +292,14 @@ bool EventInstance::mayStartInstruments() const
     return isScheduling() && (!mParent || mParent->mayStartInstruments());
 }
 
+// Whether the conditions are met now. If the visit lies ahead, evaluates them for its first moment, because a curve on
+// the timeline may change a parameter exactly there.
+bool EventInstance::areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger)
+{
+    const TimelinePoint point = mTimeline.getContextAtTime(std::max(visit.begin, clock()));
+    return trigger.model->mConditions.evaluateParameters(ParametersAhead(*this, point));
+}
+
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
 {
     // An instrument that begins may end events through a limit, maybe even this event.
@@ -301,7 +309,12 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     if (!trigger->hasConditions)
         return ZIRK_OK;
     const bool wereConditionsMet = trigger->areConditionsMet;
-    const bool areConditionsMetNow = trigger->model->mConditions.evaluateParameters(*this);
+    TriggerState::Visit firstVisit; // the present or next visit
+    for (const TriggerState::Slot &slot : trigger->slots)
+        for (const TriggerState::Visit &visit : {slot.previous, slot.visit})
+            if (visit.end > this->clock() && (firstVisit.end == 0 || visit.begin < firstVisit.begin))
+                firstVisit = visit;
+    const bool areConditionsMetNow = areConditionsMetIn(firstVisit, *trigger);
     const bool hasNoClip = !trigger->isOnTimeline; // only the conditions decide when the instrument plays
     if (!wereConditionsMet && !mayStartInstruments())
         return ZIRK_OK;
@@ -323,13 +336,16 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
                 trigger->slots[slot].wasStoppedByConditions = trigger->slots[slot].isActive();
             }
         }
-        return ZIRK_OK;
+        // If the timeline enters the clip again soon, the conditions may be met there.
+        const TriggerState::Visit nextVisit = trigger->slots[kMainSlot].visit;
+        trigger->areConditionsMet = nextVisit.begin > changeClock && areConditionsMetIn(nextVisit, *trigger);
+        return trigger->areConditionsMet ? startDuringVisit(*trigger, kMainSlot, nextVisit, clock) : ZIRK_OK;
     }
     if (hasNoClip)
         return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock);
     for (const TimelineSlot slot : {kSourceSlot, kMainSlot}) // the source of a transition plays first
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
-            if (visit.end > changeClock)
+            if (visit.end > changeClock && areConditionsMetIn(visit, *trigger))
                 ZIRK_TRY(startDuringVisit(*trigger, slot, visit, clock));
     return ZIRK_OK;
 }

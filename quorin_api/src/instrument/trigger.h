@@ -22,6 +22,7 @@ struct TriggerState : ListNode<TriggerState>
     bool isTimeLocked = false;           // the instrument is cut off where its clip ends
 
     bool hasConditions = false;
+    // Already true shortly before the timeline enters the clip, if the conditions are met there.
     bool areConditionsMet = false;
     bool mayPlay() const { return !hasConditions || areConditionsMet; }
 
