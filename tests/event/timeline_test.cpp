@@ -2132,6 +2132,28 @@ TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
     }
 }
 
+// When the host seeks, several repetitions of such a short loop are already scheduled.
+TEST(Timeline, ASnapshotInAShortLoopAppliesOnceAfterASeek)
+{
+    EventBank bank;
+    addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}, .intensity = 50});
+    addDuckingLoop(bank, 2400, /*isTimeLocked*/ false);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(200);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    for (int seek = 0; seek < 10; ++seek)
+    {
+        EXPECT_EQ(instance->setTimelinePosition(5 * seek), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(21).left(0);
+        const auto [lowestLevel, highestLevel] = std::minmax_element(out.begin(), out.end());
+        EXPECT_NEAR(*lowestLevel, 0.5f * kSpeakerGain * 0.55f, 1e-3f) << seek; // halfway from 1 to 0.1 (-20 dB)
+        EXPECT_NEAR(*highestLevel, 0.5f * kSpeakerGain * 0.55f, 1e-3f) << seek;
+    }
+}
+
 // After a seek, the old instance of the snapshot plays until a new one starts. During a pause no new instance starts,
 // so the old one must continue to apply.
 TEST(Timeline, ASnapshotInAnInnerEventStaysDuringAPauseWithASeek)

@@ -239,7 +239,10 @@ ZIRK_RESULT EventInstance::cancelPlannedEnds(ClockTime clock)
         if (!trigger->isOnTimeline || mainSlot.isActive())
             continue;
         const bool hasPlayedToEnd = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
-        const bool continuesToPlay = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
+        // In a short loop, several visits may have been scheduled to begin after `clock`. The instrument then begins
+        // again there, so the instance that plays now must still end.
+        const bool continuesToPlay =
+            visit.begin < clock && trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
         if (continuesToPlay || hasPlayedToEnd)
             visit.end = TriggerState::Visit::kEndUnknown;
     }
