@@ -221,6 +221,46 @@ TEST(SurroundScene, ASoundWithAMonoEffectIsAsLoudAfterAPanAsBefore)
     EXPECT_NEAR(rms(scene.engine.renderBlocks(15).samples), before, 1e-5f);
 }
 
+// The effect gets the sound after the channel's fader has panned it.
+TEST(SurroundScene, AMonoEffectOnAPannedSoundDoesNotClick)
+{
+    for (const ZIRK_SPEAKERMODE mode : kModes)
+        for (const int channels : kChannelCounts)
+        {
+            SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << channels << " channels");
+            Scene scene(mode, kLayouts[0], channels, false);
+            EXPECT_EQ(scene.channel->setPan(0.4f), ZIRK_OK);
+            ASSERT_EQ(scene.engine->createDSPByType(ZIRK_DSP_TYPE_PARAMEQ, &scene.unit), ZIRK_OK);
+            EXPECT_EQ(scene.unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
+            const std::function<void()> changes[] = {
+                [&] { scene.channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, scene.unit); },
+                [&] { scene.channel->setMixMatrix(nullptr, 0, 0); },
+                [&] { scene.channel->setMixLevelsOutput(0.9f, 0.3f, 0.5f, 0.1f, 0.6f, 0.4f, 0.7f, 0.2f); },
+                [&] { scene.channel->setPan(0.4f); }, [&] { scene.channel->removeDSP(scene.unit); }};
+            for (const auto &change : changes)
+                EXPECT_LT(scene.largestSlopeChangeAround(change), kMaxSlopeChange) << "change " << &change - changes;
+        }
+}
+
+// The effect plays the mean of left and right on both sides.
+TEST(SurroundScene, APannedSoundIsAsLoudWithAMonoEffectAsWithoutIt)
+{
+    for (const ZIRK_SPEAKERMODE mode : kModes)
+        for (const int channels : kChannelCounts)
+        {
+            Scene scene(mode, kLayouts[0], channels, false);
+            EXPECT_EQ(scene.channel->setPan(0), ZIRK_OK);
+            scene.engine.renderBlocks(5);
+            const Signal without = scene.engine.renderBlocks(15); // whole periods of the wave
+            scene.addEffect(ZIRK_DSP_TYPE_PARAMEQ, false, ZIRK_CHANNELCONTROL_DSP_HEAD);
+            EXPECT_EQ(scene.unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
+            scene.engine.renderBlocks(15);
+            const Signal with = scene.engine.renderBlocks(15);
+            EXPECT_NEAR(rms(with.left()), (rms(without.left()) + rms(without.right())) / 2, 1e-4f)
+                << "mode " << mode << ", " << channels << " channels";
+        }
+}
+
 // A 3D group mixes its sounds to mono, so the channel continues with another number of channels.
 TEST(SurroundScene, MovingASoundOutOfA3DGroupAndBackDoesNotClick)
 {

@@ -391,13 +391,11 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
 int DSPFader::channelsToContinueWith(int channels) const
 {
     const int lastChannels = mLastOutput.mTick == mJob.mPreviousTick ? mLastOutput.mNumChannels : 0;
-    if (!lastChannels || channels == lastChannels || channels == kUseBusFormat || !mJob.is(DSP_IN_TREE) || feedsBus())
+    if (!lastChannels || channels == lastChannels || channels == kUseBusFormat || !isChannelOrGroupFader() ||
+        feedsBus())
         return channels;
     if (std::max(channels, lastChannels) == 2)
         return 2;
-    for (TreeWalk unit(this); unit.moveUp() && !unit->mJob.is(DSP_BUS);)
-        if (unit->mChannels) // converts the sound to its own format
-            return channels;
     return kUseBusFormat;
 }
 
@@ -455,12 +453,19 @@ int DSPFader::channelsToContinueWith(int channels) const
         // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
         mConnection->mMixedInputChannels = int16_t(inChannels);
     channels = channelsToContinueWith(channels);
+    const int oldBusChannels = mOutputBusChannels;
+    if (length && !inputsIdle)
+        mOutputBusChannels = 0;
     if (channels == kUseBusFormat)
     {
         requestBusFormat(out);
-        // The bus may have changed its format, for example because it has lost a mono effect.
-        mMustCrossfadeOutput |= length && !inputsIdle && !rampsBetweenMatrices && mLastOutput.mTick + 1 == mJob.mTick &&
-                                mLastOutput.mNumChannels != out->buffernumchannels[0];
+        if (length && !inputsIdle)
+        {
+            mOutputBusChannels = out->buffernumchannels[0];
+            // The bus may have changed its format, for example because it has lost a mono effect.
+            mMustCrossfadeOutput |= oldBusChannels && oldBusChannels != mOutputBusChannels && !rampsBetweenMatrices &&
+                                    mLastOutput.mTick == mJob.mPreviousTick;
+        }
     }
     else if (channels != inChannels || mConnection->hasMatrix())
     {

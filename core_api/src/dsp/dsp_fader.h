@@ -105,9 +105,10 @@ private:
     uint32_t updateEnvelope(uint32_t firstFrame, uint32_t length);
     bool wasInputSilent() const;
 
-    // --- Only the mixer uses the following two fields.
+    // --- Only the mixer uses the following three fields.
     // The fader applies fade points in this block. Points that are added during the block count from the next block on.
     bool mIsFading = false;
+    int mOutputBusChannels = 0; // number of channels of the last output if it had the format of the bus above; else 0
     // The last block in which the fader's output was heard up to the end of the block.
     uint32_t mLastHeardTick = UINT32_MAX - 1;
 

@@ -536,9 +536,9 @@ protected:
         mHasDeclickFrames = mMustCrossfadeOutput = false;
     }
 
-    // Asks the mixer for an output in the format of the bus above: writes this format to `out`.
+    // Asks the mixer for an output in the format busFormat(): writes it to `out`.
     void requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
-    // Returns the number of channels of the bus above.
+    // Returns the number of channels of busFormat().
     int busChannels() const { return busFormat().channels; }
     // The speaker mode of a signal after a mix matrix. It is RAW if both the mixer and the bus above are raw. Otherwise
     // it is DEFAULT: the speaker mode then follows from the number of channels.
@@ -704,7 +704,8 @@ private:
     // Formats.
     Format findGroup3DFormat() const; // the format of the nearest 3D group that contains the unit
     Format fixedFormat() const;       // the format in which the unit works, whatever its input is
-    Format busFormat() const;         // the format of the bus above
+    // The format of the bus above, or of an effect on the way to the bus if this effect has a format of its own.
+    Format busFormat() const;
     // The format of the buffer into which `inputs` units are mixed; `incoming` is the format of one of them.
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     Format inputFormatAt(const DSPConnectionI &connection, const DSPBufferHandle &output,

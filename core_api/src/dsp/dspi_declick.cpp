@@ -380,14 +380,15 @@ static bool handlesLayoutChanges(int type)
 }
 
 // Does the output in this block continue an audible sound with another number of channels, and must be crossfaded? This
-// includes all units that were moved: the connections at the new place have never carried the old channels, so they
+// includes all units that feed another unit than before: their new connection has never carried the old channels, so it
 // can't smooth the change.
 [[gnu::hot]] bool DSPI::hasOutputLayoutChanged(uint32_t tick) const
 {
     const int channels = mOutputBuffer.mNumChannels;
-    const bool hasMoved = mTickBeforeMove == previousTick(tick);
-    return !mOutputBuffer.isEmpty() && mLastOutput.mNumChannels != channels && endedAudiblyBefore(tick) &&
-           (hasMoved || changesLayoutTo(channels, tick));
+    if (mOutputBuffer.isEmpty() || mLastOutput.mNumChannels == channels || !endedAudiblyBefore(tick))
+        return false;
+    const DSPConnectionI *const output = outputInTree(this);
+    return (output && entersMidSound(*output, tick)) || changesLayoutTo(channels, tick);
 }
 
 // Is the unit the fader of its chain, or above that fader?

@@ -409,12 +409,18 @@ DSPI::Format DSPI::fixedFormat() const
     return {1, ZIRK_SPEAKERMODE_MONO};
 }
 
-// If all mix matrices of a unit have this output format, a ramp from any of them to any other is possible.
+// If all mix matrices of a unit have this output format, a ramp from any of them to any other is possible. An effect
+// below the bus may have a format of its own: then it is the one that converts the signal.
 DSPI::Format DSPI::busFormat() const
 {
+    const bool isMixerRaw = mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     for (TreeWalk unit(this); unit.moveUp();)
+    {
         if (unit->mJob.is(DSP_BUS))
             return unit->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {});
+        if (const Format own = unit->ownFormat(); own.channels)
+            return {own.channels, own.mode == ZIRK_SPEAKERMODE_DEFAULT && isMixerRaw ? ZIRK_SPEAKERMODE_RAW : own.mode};
+    }
     return {mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
 }
 
