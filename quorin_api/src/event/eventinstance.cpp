@@ -80,10 +80,12 @@ ZIRK_RESULT EventInstance::cacheClocks()
     if (isStopped() || !mMasterTrack)
         return ZIRK_OK;
     ZIRK_TRY(mMasterTrack->cacheClocks(&mParentClock));
-    mTimeLockedInstruments.setClock(clock());
-    mTriggeredInstruments.setClock(clock());
-    ZIRK_TRY(mTimeLockedInstruments.cacheClocks());
-    return mTriggeredInstruments.cacheClocks();
+    for (InstrumentInstanceManager &instruments : mTriggers.managers())
+    {
+        instruments.setClock(clock());
+        ZIRK_TRY(instruments.cacheClocks());
+    }
+    return ZIRK_OK;
 }
 
 // --- Whether the event is heard.
@@ -366,22 +368,9 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(layout->start(/*startsInstruments*/ true));
     ZIRK_TRY(recalculate3DProperties());
 
-    for (TriggerState *trigger : mTriggers)
-        if (trigger->isOnTimeline && trigger->hasConditions)
-            trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
+    ZIRK_TRY(mTriggers.prepareStart());
     FirstFailure result; // if an instrument can't start, the event plays without that instrument
-    // The instruments in mModel.mInstruments have no clip on the timeline: they start together with the event, if their
-    // conditions are met.
-    for (const Ref<InstrumentModel> &id : mModel.mInstruments)
-    {
-        TriggerState *trigger;
-        ZIRK_TRY(getOrCreateTrigger(id, &trigger));
-        trigger->startsWithEvent = true;
-        if (trigger->hasConditions) // the change of a parameter may have started the instrument already
-            result.note(reevaluateParameters(id, /*clock*/ 0));
-        else
-            result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot)); // the usual slot: no transition plays now
-    }
+    result.note(mTriggers.start());
     result.note(mTimeline.scheduleImmediate(horizon())); // schedules the instruments that have clips
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart()); // a panner jumps to its new position
@@ -460,10 +449,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
             result.note(mTimeline.repeatSeekIfEarlier(clock(), horizon()));
             result.note(mTimeline.updateCursorPositions(clock()));
             if (mModel.scheduleDelayMode() == EventModel::Streaming) // its streams open during the pause
-            {
-                result.note(mTimeLockedInstruments.update(clock(), horizon()));
-                result.note(mTriggeredInstruments.update(clock(), horizon()));
-            }
+                result.note(mTriggers.update(clock(), horizon()));
         }
         return result;
     }
@@ -477,8 +463,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(mTimeline.update(now, horizonClock));
     else
         result.note(mTimeline.updateCursorPositions(now));
-    result.note(mTimeLockedInstruments.update(now, horizonClock));
-    result.note(mTriggeredInstruments.update(now, horizonClock));
+    result.note(mTriggers.update(now, horizonClock));
     mModulators.advance(now);
     if (mHasOldTracks)
         removeOldTracks();
@@ -525,8 +510,8 @@ bool EventInstance::hasEnded() const
 {
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStoppingByConditions ||
                         (mEarliestEndOnParentClock && mParentClock >= mEarliestEndOnParentClock);
-    return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
-           !mTimeLockedInstruments.hasStoppingInstrument() && mTimeline.isStopPending();
+    return mayEnd && mTriggers.triggered().instances().isEmpty() && !mTriggers.timeLocked().isReleasing() &&
+           !mTriggers.timeLocked().hasStoppingInstrument() && mTimeline.isStopPending();
 }
 
 void EventInstance::release()
@@ -615,8 +600,8 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
 ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
 {
     const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event
-    mTriggeredInstruments.destroyInstrumentsReadingFrom(memory);
-    mTimeLockedInstruments.destroyInstrumentsReadingFrom(memory);
+    for (InstrumentInstanceManager &instruments : mTriggers.managers())
+        instruments.destroyInstrumentsReadingFrom(memory);
     FirstFailure result;
     for (EventInstance *nested : mNestedEvents)
         result.note(nested->returnProgrammerSoundsFrom(memory));

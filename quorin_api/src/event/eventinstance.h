@@ -6,7 +6,6 @@
 //     eventinstance_time.cpp        seeks and key-offs; when the event begins and ends
 //     eventinstance_settings.cpp    what the host sets, and the 3D position
 //     eventinstance_host.cpp        programmer sounds, and callbacks to the host
-//     eventinstance_triggers.cpp    which instruments play now
 //     eventinstance_create.cpp      creation of the event and its instruments
 //     eventinstance_usage.cpp       CPU time and memory
 //     eventinstance_hotswap.cpp     a sound designer changes the event while it plays
@@ -21,8 +20,8 @@
 #pragma once
 #include "container/sparsearray.h"
 #include "event/eventowner.h"
-#include "instrument/instrument.h"
 #include "instrument/timeline.h"
+#include "instrument/triggers.h"
 #include "model/event.h"
 #include "playback/instancefactory.h"
 #include "playback/snapshot.h"
@@ -189,6 +188,7 @@ public:
     EventContext *parentEvent() override { return mParent; }
     int nestingDepth() const override;
     TimelineInstance &timeline() override { return mTimeline; }
+    Triggers &triggers() override { return mTriggers; }
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; } // the bus that the event plays into; may be null
@@ -223,6 +223,7 @@ public:
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
     bool isClockStoppedInPass() const override;
+    bool isScheduling() const override;
     bool isWaitingToStart() const override { return mParent && !hasClockMoved(); }
     Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
@@ -254,26 +255,14 @@ public:
     // --- For the timeline and instruments.
     ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                  Owned<InstrumentInstance> *instance) override;
-    ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) override;
-    // Called after a start at or after the end of the timeline. Plays the triggered sounds that last longer than their
-    // clips, from the position that they would have reached by now.
-    ZIRK_RESULT continueSoundsAfterEnd();
     ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
                                                    SequentialPlaylistOrder **order) override;
-    InstrumentInstanceManager &triggeredInstruments() override { return mTriggeredInstruments; }
-    InstrumentInstanceManager &timeLockedInstruments() override { return mTimeLockedInstruments; }
-    ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool isTimeLocked,
-                                           TimelineSlot slot) override;
-    ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
-                                             TimelineSlot slot) override;
-    ZIRK_RESULT truncateTriggers(ClockTime clock) override;
-    ZIRK_RESULT cancelPlannedEnds(ClockTime clock) override;
-    ZIRK_RESULT rescheduleWaitingTriggers() override;
-    ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) override;
-    void cancelHalt(ClockTime clock) override;
-    bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
-    ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
-    ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override;
+    ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override
+    {
+        // An instrument that begins may end events through a limit, maybe even this event.
+        const DeferHostCallsScope deferHostCalls(*this);
+        return mTriggers.reevaluate(instrument, clock);
+    }
     ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
 
     // --- As an owner of properties and of nested events.
@@ -335,7 +324,6 @@ private:
     ZIRK_RESULT init();
     ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
     ZIRK_RESULT reconnectInputBus();
-    ZIRK_RESULT registerTriggers(); // creates a trigger for each instrument that has a clip on a timeline
 
     // --- Start, update and stop.
     // The steps of a start are explained in eventinstance.cpp.
@@ -354,7 +342,6 @@ private:
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
     bool tryDeferTimelineCalls(); // lets seeks and key-offs wait; false if they need not wait
-    bool isScheduling() const;    // whether instruments may still begin
     bool hasEnded() const;        // whether the timeline is over and no instrument plays, so that the event stops now
     bool isNestedEventPlaying() const;      // also true if only effect tails are heard
     ZIRK_RESULT stopPlaying(StopMode mode); // for an event that has started; `stop` also cancels a start that waits
@@ -378,12 +365,7 @@ private:
     // --- Live update.
     ZIRK_RESULT changeInputBus(); // to the input bus of the changed model
     ZIRK_RESULT hotswapLayouts(const HotSwapLookup &lookup);
-    ZIRK_RESULT hotswapTriggers();
-    // Starts instruments that start with the event, and that the old model didn't have.
-    ZIRK_RESULT startNewInstruments(const EventModel &oldModel);
     void removeOldTracks();
-    // Whether the change of a parameter may start or stop the instrument.
-    bool isControlledByParameter(const ZIRK_GUID &instrument) const;
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
@@ -396,16 +378,6 @@ private:
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
-
-    // --- Triggers.
-    bool mayStartInstruments() const; // isScheduling for this event and all its parents
-    TriggerState *findTrigger(const ZIRK_GUID &instrument);
-    ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
-    InstrumentInstanceManager &managerOf(const TriggerState &trigger); // the manager of the trigger's instruments
-    bool areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger);
-    ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
-                                 ClockTime clock);
-    ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
 
     // --- Programmer sounds. They belong to the host, and are given back only when the mixer no longer reads them.
     struct SoundToReturn
@@ -431,10 +403,8 @@ private:
 
     InstanceFactory mFactory; // creates the event's properties, parameters and curves
     ModulatorManager mModulators;
+    Triggers mTriggers;
     TimelineInstance mTimeline;
-    InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments; // instruments that play or are scheduled
-    Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
-    IntrusiveList<TriggerState> mTriggers;           // owned
     IntrusiveList<ParameterInstance> mParameters;    // owned; without global parameters
     IntrusiveList<ParameterLayoutInstance> mLayouts; // owned; in the order of the model
     IntrusiveList<BusInstance, InEvent> mOwnBuses;   // owned

@@ -20,9 +20,8 @@ EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const Ti
       mSerial(++system.mInstanceSerial),
       mFactory(system, this),
       mModulators(system.mRate.hz, system.mModulators.get()),
-      mTimeline(system, *this, timeline),
-      mTimeLockedInstruments(system, *this),
-      mTriggeredInstruments(system, *this),
+      mTriggers(system, *this, parent ? &parent->mTriggers : nullptr),
+      mTimeline(system, *this, mTriggers, timeline),
       mMinimumDistance(model.mMinimumDistance),
       mMaximumDistance(model.mMaximumDistance)
 {
@@ -76,7 +75,7 @@ ZIRK_RESULT EventInstance::init()
         ZIRK_TRY(addParameterLayout(layout));
     for (const Ref<ControllerModel> &controller : mTimeline.timelineModel().mControllers)
         ZIRK_TRY(mTimeline.addController(controller));
-    ZIRK_TRY(registerTriggers());
+    ZIRK_TRY(mTriggers.addClips(mTimeline.timelineModel()));
     if (mModel.mSnapshot)
     {
         const SnapshotModel *snapshot = mSystem.mLookup->get(mModel.mSnapshot);
@@ -114,34 +113,38 @@ ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &i
     return mLayouts.pushBack(layout.release());
 }
 
-ZIRK_RESULT EventInstance::registerTriggers()
+ParameterInstance *EventInstance::findOwnParameter(const ZIRK_GUID &model)
 {
-    const auto registerTriggersOf =
-        [this](const DynamicArray<TriggerRecord> &clips, bool isTimeLocked, bool isInTransition)
-    {
-        for (const TriggerRecord &clip : clips)
-        {
-            const bool isNew = !findTrigger(clip.instrument);
-            TriggerState *trigger;
-            ZIRK_TRY(getOrCreateTrigger(clip.instrument, &trigger));
-            if (isNew && trigger->hasConditions && isTimelineActive()) // this happens only in a live update
-                trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
-            trigger->isOnTimeline = true;
-            if (!trigger->isActive())
-                trigger->isTimeLocked = isTimeLocked;
-            trigger->isOnTransitionTimeline = isInTransition;
-        }
+    for (ParameterInstance *parameter : mParameters)
+        if (parameter->parameterModel().mID == model)
+            return parameter;
+    return nullptr;
+}
+
+ParameterInstance *EventInstance::findParameterByModel(const ZIRK_GUID &model)
+{
+    for (ParameterLayoutInstance *layout : mLayouts)
+        if (ParameterInstance *parameter = layout->parameter(); parameter && parameter->parameterModel().mID == model)
+            return parameter;
+    return nullptr;
+}
+
+bool EventInstance::getParameterValue(const Ref<ParameterModel> &parameter, float &value) const
+{
+    const ParameterInstance *found = const_cast<EventInstance *>(this)->findParameterByModel(parameter);
+    if (found)
+        value = found->effectiveValue();
+    return found;
+}
+
+ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instance)
+{
+    *instance = mMasterTrack->findTrack(track);
+    if (*instance)
         return ZIRK_OK;
-    };
-    const TimelineModel &timeline = mTimeline.timelineModel();
-    ZIRK_TRY(registerTriggersOf(timeline.triggered(), /*isTimeLocked*/ false, /*isInTransition*/ false));
-    ZIRK_TRY(registerTriggersOf(timeline.timeLocked(), true, false));
-    for (const TransitionRegion &region : timeline.mTransitionRegions)
-    {
-        ZIRK_TRY(registerTriggersOf(region.mTimeline.timeLocked(), true, true));
-        ZIRK_TRY(registerTriggersOf(region.mTimeline.triggered(), false, true));
-    }
-    return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getTrack", "Event %s is missing track %s\n",
+             IDText(mModel.mID).text, IDText(track).text);
+    return ZIRK_ERR_INTERNAL_FAULT;
 }
 
 void EventInstance::countAsHostEvent()
@@ -176,8 +179,7 @@ EventInstance::~EventInstance()
     }
     if (mMasterTrack)
         connectOutput(/*connected*/ false);
-    mTimeLockedInstruments.clear();
-    mTriggeredInstruments.clear();
+    mTriggers.clear();
     // Normally, this list is empty by now, because instruments destroy the events that they play.
     while (EventInstance *nested = mNestedEvents.first())
     {
@@ -194,8 +196,6 @@ EventInstance::~EventInstance()
         PoolDelete()(layout);
     while (ParameterInstance *parameter = mParameters.first())
         PoolDelete()(parameter);
-    while (TriggerState *trigger = mTriggers.first())
-        PoolDelete()(trigger);
     releaseProperties();
     // Tracks play into other tracks. A track can only be destroyed when no other track plays into it.
     for (BusInstance *bus = mOwnBuses.first(); bus;)

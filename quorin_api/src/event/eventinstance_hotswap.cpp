@@ -7,32 +7,6 @@
 #include "playback/bus.h"
 #include "runtime/firstfailure.h"
 
-namespace
-{
-// What makes an event play an instrument: a clip on the timeline, or the start of the event.
-enum class Placement
-{
-    None,       // neither: the instrument is in a transition or playlist, or only its conditions decide when it plays
-    Triggered,  // a clip, and the instrument plays to its own end
-    TimeLocked, // a clip, and the instrument is cut off at the end of the clip
-    WithEvent   // the instrument starts when the event starts
-};
-
-Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
-{
-    const auto hasClipIn = [&](const DynamicArray<TriggerRecord> &clips)
-    {
-        return std::any_of(clips.begin(), clips.end(),
-                           [&](const TriggerRecord &clip) { return clip.instrument == instrument; });
-    };
-    if (hasClipIn(timeline.triggered()))
-        return Placement::Triggered;
-    if (hasClipIn(timeline.timeLocked()))
-        return Placement::TimeLocked;
-    return event.mInstruments.contains(instrument) ? Placement::WithEvent : Placement::None;
-}
-} // namespace
-
 // Objects that are new in the model are created first, so that all others can connect to them. Objects that the model
 // no longer has are destroyed last.
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
@@ -57,40 +31,9 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     result.note(hotswapLayouts(lookup));
     if (mSnapshot)
         result.note(mSnapshot->hotswapModels(lookup));
-    result.note(mTriggeredInstruments.hotswapModels(lookup));
-    result.note(mTimeLockedInstruments.hotswapModels(lookup));
-
-    const TimelineModel &timeline = mTimeline.timelineModel(), *oldTimeline = lookup.oldVersion(timeline);
-    for (TriggerState *trigger : mTriggers)
-    {
-        trigger->isOnTimeline = trigger->isOnTransitionTimeline = false;
-        const ZIRK_GUID id = trigger->model->mID;
-        const Placement oldPlacement =
-            findPlacement(id, oldModel ? *oldModel : mModel, oldTimeline ? *oldTimeline : timeline);
-        const Placement placement = findPlacement(id, mModel, timeline);
-        if (oldPlacement == placement)
-            continue;
-        // The instrument starts again in its new placement. Its old instances are cut off, so that it isn't heard
-        // twice.
-        result.note(mTriggeredInstruments.cutInstrumentsForModel(id));
-        result.note(mTimeLockedInstruments.cutInstrumentsForModel(id));
-        trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
-        trigger->isTimeLocked = false;
-        if (placement == Placement::None)
-        {
-            // If only conditions decide from now on, hotswapTriggers starts the instrument as soon as they are met.
-            trigger->hasConditions = true;
-            trigger->areConditionsMet = false;
-        }
-    }
-    result.note(registerTriggers());
+    result.note(mTriggers.hotswapModels(lookup));
     result.note(mTimeline.hotswapModels(lookup, horizon()));
-    if (oldModel && isScheduling())
-        result.note(startNewInstruments(*oldModel));
-    result.note(hotswapTriggers());
-    // Destroy the instruments that have ended.
-    mTriggeredInstruments.destroyIdle();
-    mTimeLockedInstruments.destroyIdle();
+    result.note(mTriggers.finishHotswap(oldModel));
     if (oldModel)
     {
         removeOldTracks();
@@ -125,8 +68,8 @@ void EventInstance::removeOldTracks()
     {
         BusInstance *next = mOwnBuses.next(track);
         const bool isOld = track != mMasterTrack && !mModel.mTrackBuses.contains(track->busModel().mID);
-        const bool isNeeded = !track->inputs().isEmpty() || mTriggeredInstruments.hasInstrumentOnTrack(*track) ||
-                              mTimeLockedInstruments.hasInstrumentOnTrack(*track);
+        const bool isNeeded = !track->inputs().isEmpty() || mTriggers.triggered().hasInstrumentOnTrack(*track) ||
+                              mTriggers.timeLocked().hasInstrumentOnTrack(*track);
         bool isIdle = false;
         if (isOld)
             track->disconnectSends();
@@ -194,68 +137,5 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
             PoolDelete()(parameter);
         parameter = next;
     }
-    return result;
-}
-
-// --- Instruments
-
-ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &oldModel)
-{
-    FirstFailure result;
-    for (const Ref<InstrumentModel> &id : mModel.mInstruments)
-    {
-        if (oldModel.mInstruments.contains(id))
-            continue;
-        TriggerState *trigger;
-        ZIRK_TRY(getOrCreateTrigger(id, &trigger));
-        trigger->startsWithEvent = true;
-        if (trigger->mayPlay())
-            result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
-    }
-    return result;
-}
-
-bool EventInstance::isControlledByParameter(const ZIRK_GUID &instrument) const
-{
-    for (const ParameterLayoutInstance *layout : mLayouts)
-        if (layout->layoutModel().mInstruments.contains(instrument))
-            return true;
-    return false;
-}
-
-// Destroys the triggers of instruments that the event no longer has, and checks the conditions of all other instruments
-// again.
-ZIRK_RESULT EventInstance::hotswapTriggers()
-{
-    FirstFailure result;
-    // The first clock at which an instrument can end with a short fade.
-    const ClockTime changeClock = this->clock() + scheduleDelay() + kFadeClocks;
-    for (TriggerState *trigger = mTriggers.first(); trigger;)
-    {
-        TriggerState *next = mTriggers.next(trigger);
-        const InstrumentModel &model = *trigger->model;
-        const bool startsWithEvent = mModel.mInstruments.contains(model.mID);
-        if (!trigger->isOnTimeline && !startsWithEvent &&
-            (trigger->startsWithEvent || !isControlledByParameter(model.mID)))
-        {
-            result.note(mTriggeredInstruments.cutInstrumentsForModel(model.mID));
-            result.note(mTimeLockedInstruments.cutInstrumentsForModel(model.mID));
-            mTriggersByInstrument.remove(model.mID);
-            PoolDelete()(trigger);
-            trigger = next;
-            continue;
-        }
-        if (!trigger->isOnTimeline)
-            trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
-        const bool hasConditions = !model.mConditions.isEmpty();
-        if (hasConditions && !std::exchange(trigger->hasConditions, true))
-            trigger->areConditionsMet = isTimelineActive(); // until now, the instrument has played without conditions
-        result.note(reevaluateParameters(model.mID, changeClock));
-        trigger->hasConditions = hasConditions; // not earlier: the call ignores triggers without conditions
-        trigger = next;
-    }
-    for (const ParameterLayoutInstance *layout : mLayouts)
-        for (const Ref<InstrumentModel> &id : layout->layoutModel().mInstruments)
-            result.note(reevaluateParameters(id, changeClock)); // some instruments may be new
     return result;
 }

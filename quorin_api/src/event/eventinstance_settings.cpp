@@ -178,8 +178,8 @@ ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
     ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, /*cutsAtEnd*/ true, kFadeClocks));
     mTimeline.mEventCutClock = cutOnOwnClock;
     // Instruments that begin after the cut are played by the successor.
-    for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
-        manager->cancelStartsFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock)));
+    for (InstrumentInstanceManager &instruments : mTriggers.managers())
+        instruments.cancelStartsFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock)));
     return ZIRK_OK;
 }
 
@@ -200,15 +200,16 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), ownClock)));
     // The event ends only after its triggered instruments, so their ends must be known, too.
-    for (InstrumentInstance *instrument : mTriggeredInstruments.instances())
-        ZIRK_TRY(instrument->scheduleUpTo(mTriggeredInstruments.toInstrumentClock(*instrument, ownClock)));
+    const InstrumentInstanceManager &triggered = mTriggers.triggered();
+    for (InstrumentInstance *instrument : triggered.instances())
+        ZIRK_TRY(instrument->scheduleUpTo(triggered.toInstrumentClock(*instrument, ownClock)));
     return ZIRK_OK;
 }
 
 // Whether the event ends by itself at `parentClock` or earlier. False if a release may follow.
 bool EventInstance::willEndBefore(ClockTime parentClock)
 {
-    if (!isTimelineActive() || scheduleUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
+    if (!isTimelineActive() || scheduleUpTo(parentClock) != ZIRK_OK || mTriggers.timeLocked().hasRelease())
         return false;
     const EndTime end = getEndTime();
     return end.state == EndTime::Known && double(end.clock) <= toOwnClock(parentClock);
@@ -400,8 +401,8 @@ ZIRK_RESULT EventInstance::update3DAttributes()
     mListenerDistance = -1;
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->updateBuiltInValue(mState3D, getMinimumDistance(), getMaximumDistance()));
-    ZIRK_TRY(mTimeLockedInstruments.set3DAttributes(attributes));
-    ZIRK_TRY(mTriggeredInstruments.set3DAttributes(attributes));
+    for (InstrumentInstanceManager &instruments : mTriggers.managers())
+        ZIRK_TRY(instruments.set3DAttributes(attributes));
     mState3D.hasChanged = false;
     mLastListenerDistance = listenerDistance();
     return ZIRK_OK;

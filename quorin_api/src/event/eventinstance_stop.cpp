@@ -26,8 +26,7 @@ ZIRK_RESULT EventInstance::updateStopping()
         setState(isPausedAfterPass() || isClockStopped() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
-        mTimeLockedInstruments.clear();
-        mTriggeredInstruments.clear();
+        mTriggers.clear();
         bool isIdle = true;
         mMasterTrack->isIdle(&isIdle);
         const float secondsSinceFadeOut = mSystem.mRate.toSeconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
@@ -98,8 +97,8 @@ ZIRK_RESULT EventInstance::stopWithRelease()
     ZIRK_TRY(mModulators.stop(clock()));
     // The state is set first, because an instrument that ends may call the host, and the host may then stop the event.
     setState(State::Releasing);
-    ZIRK_TRY(mTimeLockedInstruments.releaseAllAtEnd());
-    ZIRK_TRY(mTriggeredInstruments.releaseAllAtEnd());
+    for (InstrumentInstanceManager &instruments : mTriggers.managers())
+        ZIRK_TRY(instruments.releaseAllAtEnd());
     return mState == State::Releasing && isReleaseOver() ? endRelease() : ZIRK_OK;
 }
 
@@ -112,17 +111,15 @@ bool EventInstance::isReleaseOver() const
 
 bool EventInstance::hasRelease() const
 {
-    return mModulators.anyModulatorHasRelease() || mTimeLockedInstruments.hasRelease() ||
-           mTriggeredInstruments.hasRelease();
+    return mModulators.anyModulatorHasRelease() || mTriggers.timeLocked().hasRelease() ||
+           mTriggers.triggered().hasRelease();
 }
 
 // Instruments that still play their release continue until its end. All others fade out.
 ZIRK_RESULT EventInstance::endRelease()
 {
-    if (!mTimeLockedInstruments.isReleasing() && !mTriggeredInstruments.isReleasing())
-        return fadeOut();
-    ZIRK_TRY(mTimeLockedInstruments.fadeOut(/*exceptReleasing*/ true));
-    return mTriggeredInstruments.fadeOut(/*exceptReleasing*/ true);
+    const bool isReleasing = mTriggers.timeLocked().isReleasing() || mTriggers.triggered().isReleasing();
+    return isReleasing ? mTriggers.fadeOut(/*exceptReleasing*/ true) : fadeOut();
 }
 
 // Fades the event out within a block. The end of the fade is stored on the mixer's clock, because the event's own clock
@@ -136,8 +133,7 @@ ZIRK_RESULT EventInstance::fadeOut()
     // The state is set first, because an instrument that ends may call the host, and the host may then change a
     // parameter.
     setState(State::FadingOut);
-    ZIRK_TRY(mTimeLockedInstruments.fadeOut(/*exceptReleasing*/ false));
-    return mTriggeredInstruments.fadeOut(/*exceptReleasing*/ false);
+    return mTriggers.fadeOut(/*exceptReleasing*/ false);
 }
 
 // --- Immediate stops. The event counts as stopped immediately, but stays connected for a block, in which its
@@ -173,8 +169,7 @@ ZIRK_RESULT EventInstance::finishStop()
 {
     IntrusiveList<EventInstance, InFading>::unlink(this);
     ZIRK_TRY(connectOutput(/*connected*/ false));
-    mTimeLockedInstruments.clear();
-    mTriggeredInstruments.clear();
+    mTriggers.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
     ZIRK_TRY(mMasterTrack->pauseNow(mIsPaused));
     ZIRK_TRY(mMasterTrack->setVirtualMute(mIsVirtual));
@@ -187,12 +182,8 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
 {
     if (std::exchange(mIsStoppingByConditions, true))
         return ZIRK_OK;
-    for (TriggerState *trigger = mTriggers.first(); trigger;)
-    {
-        TriggerState *next = mTriggers.next(trigger);
-        ZIRK_TRY(reevaluateParameters(trigger->model->mID, clock));
-        trigger = next;
-    }
+    const DeferHostCallsScope deferHostCalls(*this); // as in reevaluateParameters
+    ZIRK_TRY(mTriggers.reevaluateAll(clock));
     ZIRK_TRY(mModulators.triggerRelease(clock));
     setState(mState);
     return ZIRK_OK;
@@ -214,16 +205,9 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     {
         // The event is disconnected before its instruments are destroyed, so that the mixer can fade them out.
         connectOutput(/*connected*/ false);
-        mTimeLockedInstruments.clear();
-        mTriggeredInstruments.clear();
+        mTriggers.clear();
     }
-    for (TriggerState *trigger : mTriggers)
-    {
-        trigger->instanceCount = 0;
-        trigger->startsWithEvent = false;
-        trigger->areConditionsMet = false;
-        trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
-    }
+    mTriggers.reset();
     mModulators.stop(clock());
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->stop();

@@ -100,7 +100,7 @@ EndTime EventInstance::getEndTime()
     // The end is unknown until the timeline is scheduled beyond its length, because the timeline may still jump back.
     if (timelineEnd >= scheduledUpTo || mModulators.anyModulatorHasRelease())
         return {EndTime::Unknown, 0};
-    EndTime end = mTriggeredInstruments.getEndTime();
+    EndTime end = mTriggers.triggered().getEndTime();
     if (end.state != EndTime::Known)
         return end;
     if (end.clock <= timelineEnd)

@@ -67,6 +67,7 @@ ZIRK_RESULT EventInstance::sumMemoryUsage()
 
 ZIRK_RESULT EventInstance::collectSampleData(SampleDataSet &samples)
 {
-    ZIRK_TRY(mTimeLockedInstruments.collectSampleData(samples));
-    return mTriggeredInstruments.collectSampleData(samples);
+    for (InstrumentInstanceManager &instruments : mTriggers.managers())
+        ZIRK_TRY(instruments.collectSampleData(samples));
+    return ZIRK_OK;
 }

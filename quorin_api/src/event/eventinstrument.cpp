@@ -130,7 +130,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     // leaves out the beginning of the event.
     const bool isMissedTime = start.staysInSync && position > 0 && position == start.offset && ownStartOffset() == 0 &&
                               start.offsetPercent == 0;
-    return isMissedTime && position >= length && mInnerEvent ? mInnerEvent->continueSoundsAfterEnd() : ZIRK_OK;
+    return isMissedTime && position >= length && mInnerEvent ? mInnerEvent->triggers().continueSoundsAfterEnd()
+                                                             : ZIRK_OK;
 }
 
 double EventInstrumentInstance::missedFraction() const
@@ -204,10 +205,10 @@ EndTime EventInstrumentInstance::getEndTime()
         return {EndTime::Known, mParentClock};
     if (const ClockTime stopClock = getStopTime())
         return {EndTime::Known, stopClock};
-    if (mClocksPastEnd > 0 && !mInnerEvent->triggeredInstruments().instances().isEmpty())
+    if (mClocksPastEnd > 0 && !mInnerEvent->triggers().triggered().instances().isEmpty())
     {
-        // These sounds last longer than the inner event's timeline. See EventInstance::continueSoundsAfterEnd.
-        const EndTime soundsEnd = mInnerEvent->triggeredInstruments().getEndTime();
+        // These sounds last longer than the inner event's timeline. See Triggers::continueSoundsAfterEnd.
+        const EndTime soundsEnd = mInnerEvent->triggers().triggered().getEndTime();
         const double clocksPastEnd = double(mInnerStart) - double(soundsEnd.clock) - soundsEnd.samplesAfterClock;
         if (soundsEnd.state == EndTime::Known && clocksPastEnd > 0) // all of them are over, too
             mClocksPastEnd = std::min(mClocksPastEnd, missedFraction() + clocksPastEnd / playbackSpeed());

@@ -2,7 +2,7 @@
 #include "instrument/instrument.h"
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
-#include "instrument/trigger.h"
+#include "instrument/triggers.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
@@ -93,9 +93,8 @@ InstrumentStart InstrumentInstance::adjustLateStart(const InstrumentStart &start
     return adjusted;
 }
 
-ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCancelled)
+ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how)
 {
-    *isCutOrCancelled = false;
     // Modulators can give any instrument a release. A nested event can also have a release of its own, or conditions
     // that decide when the event ends after a stop.
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasNestedEventRelease();
@@ -122,7 +121,6 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCan
         ZIRK_TRY(setStopTime(std::max(mStart, end), cutsOff));
         mState = cutsOff ? State::Cut : State::Stopping;
     }
-    *isCutOrCancelled = !wasCut && (mState == State::Cut || mState == State::Idle);
     return ZIRK_OK;
 }
 
@@ -130,8 +128,7 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isCutOrCan
 // conditions may have no other end, so it is stopped.
 ZIRK_RESULT InstrumentInstance::stopAsEntry(ClockTime clock, bool cutsOff)
 {
-    bool isCutOrCancelled;
-    return !cutsOff && (hasNestedEventRelease() || stopsByConditions()) ? stop({.clock = clock}, &isCutOrCancelled)
+    return !cutsOff && (hasNestedEventRelease() || stopsByConditions()) ? stop({.clock = clock})
                                                                         : setStopTime(clock, cutsOff);
 }
 
@@ -298,30 +295,11 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     return ZIRK_OK;
 }
 
-// The event counts its playing instruments, but not the entries of playlists.
-void InstrumentInstanceManager::removeFromPlayingCount(InstrumentInstance &instance)
-{
-    if (!mParent.playlist)
-        mEvent.notifyInstrumentStopped(instance);
-}
-
-void InstrumentInstanceManager::cancelInstance(InstrumentInstance &instance)
-{
-    const bool wasCountedAsPlaying = instance.state() < InstrumentInstance::State::Cut;
-    instance.cancel();
-    if (wasCountedAsPlaying)
-        removeFromPlayingCount(instance);
-}
-
 ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, const InstrumentStop &how)
 {
-    bool isCutOrCancelled;
     InstrumentStop adjusted = how;
     adjusted.clock = toInstrumentClock(instance, how.clock);
-    ZIRK_TRY(instance.stop(adjusted, &isCutOrCancelled));
-    if (isCutOrCancelled)
-        removeFromPlayingCount(instance);
-    return ZIRK_OK;
+    return instance.stop(adjusted);
 }
 
 static bool isActiveOn(TimelineSlot slot, const InstrumentInstance &instance)
@@ -420,7 +398,7 @@ void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &tri
 {
     for (InstrumentInstance *instance : trigger.instances)
         if (isActiveOn(slot, *instance) && from <= instance->mStartOnEventClock && instance->mStartOnEventClock <= to)
-            cancelInstance(*instance);
+            instance->cancel();
 }
 
 ZIRK_RESULT InstrumentInstanceManager::truncateScheduleAt(const TriggerState &trigger, TimelineSlot slot,
@@ -438,7 +416,7 @@ ZIRK_RESULT InstrumentInstanceManager::truncateScheduleAt(const TriggerState &tr
         if (instance->mStartOnEventClock >= clock)
         {
             *wasCancelled = true;
-            cancelInstance(*instance);
+            instance->cancel();
         }
         else if (state >= InstrumentInstance::State::Releasing) // a stop is planned already, maybe after `clock`
             failure.note(stopInstance(*instance, {.clock = clock, .cutsOff = isCut}));
@@ -459,7 +437,7 @@ bool InstrumentInstanceManager::cancelStops(const TriggerState &trigger, Timelin
     return anyContinues;
 }
 
-bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock)
+bool InstrumentInstanceManager::cancelHalt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
 {
     bool anyContinues = false;
     for (InstrumentInstance *instance : trigger.instances)
@@ -469,10 +447,7 @@ bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot s
         const ClockTime haltClock = toInstrumentClock(*instance, clock);
         const bool isCutAtHalt =
             instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == haltClock;
-        if (!(isCutAtHalt ? instance->cancelStop(haltClock - 1) : instance->cancelRelease(haltClock - 1)))
-            continue;
-        anyContinues = true;
-        trigger.instanceCount += isCutAtHalt; // the planned cut has lowered the count; a planned release doesn't do so
+        anyContinues |= isCutAtHalt ? instance->cancelStop(haltClock - 1) : instance->cancelRelease(haltClock - 1);
     }
     return anyContinues;
 }
@@ -506,14 +481,11 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
     for (InstrumentInstance *instance = mInstances.first(), *last = mInstances.last(); instance;
          instance = instance == last ? nullptr : mInstances.next(instance))
     {
-        const bool wasCountedAsPlaying = instance->state() < InstrumentInstance::State::Cut;
         const ZIRK_RESULT result =
             instance->update(toInstrumentClock(*instance, now), toInstrumentClock(*instance, horizon));
         if (result != ZIRK_OK)
             instance->cancel();
         failure.note(result);
-        if (wasCountedAsPlaying && instance->state() == InstrumentInstance::State::Idle)
-            removeFromPlayingCount(*instance);
     }
     destroyIdle();
     return failure;
@@ -528,7 +500,7 @@ void InstrumentInstanceManager::destroyInstrumentsReadingFrom(const void *memory
         const bool mustDestroy = instance->readsFromMemory(memory);
         if (mustDestroy)
         {
-            cancelInstance(*instance);
+            instance->cancel();
             destroy(instance);
         }
         // The destruction of one instrument may have destroyed others, so the loop begins again.
@@ -602,7 +574,7 @@ void InstrumentInstanceManager::cancelStartsFrom(ClockTime clock)
 {
     for (InstrumentInstance *instance = mInstances.last(); instance; instance = mInstances.previous(instance))
         if (instance->mStartOnEventClock >= clock && instance->state() != InstrumentInstance::State::Idle)
-            cancelInstance(*instance);
+            instance->cancel();
 }
 
 ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &model)

@@ -12,7 +12,7 @@
 //       Empty               replaces an instrument that can't play
 //
 // An instrument's parent is the track or playlist that it plays into. The instrument's successor is the instrument that
-// begins where this one ends. For triggers, see trigger.h.
+// begins where this one ends. For triggers, see triggers.h.
 #pragma once
 #include "instrument/eventcontext.h"
 #include "model/instrument.h"
@@ -109,8 +109,7 @@ public:
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &startPoint);
     // Called after a live update: the instrument continues with the changed models.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // `isCutOrCancelled` becomes true if this call has planned a cut, or cancelled the instrument.
-    ZIRK_RESULT stop(const InstrumentStop &how, bool *isCutOrCancelled);
+    ZIRK_RESULT stop(const InstrumentStop &how);
     // Called by a playlist that is being stopped, for each of its entries.
     ZIRK_RESULT stopAsEntry(ClockTime clock, bool cutsOff);
     void cancel(); // ends the instrument immediately, with a short fade if it is heard already
@@ -330,7 +329,7 @@ public:
     bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
     // Cancels the stops and releases that were planned because the timeline was to halt at `clock`. Returns whether an
     // instrument now continues to play.
-    bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock);
+    bool cancelHalt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
     // Cancels instances that begin between `from` and `to`, on the event's clock.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);
@@ -359,10 +358,7 @@ private:
     // Finds the track or playlist that the instrument plays into.
     ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent);
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
-    void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
-    // Called when an instance has ended, or when its cut is planned: its trigger now has one playing instance less.
-    void removeFromPlayingCount(InstrumentInstance &instance);
     // Calls `callback` for each active instance of `trigger`, or of all triggers if `trigger` is null.
     template <class Callback> void forEachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback);
 

@@ -1,8 +1,8 @@
 // Quantization delays a start to the next point of a musical grid. The grid always belongs to the timeline of the root
 // event, which is the outermost event if events are nested.
 #include "instrument/scheduler.h"
-#include "instrument/instrument.h"
 #include "instrument/timeline.h"
+#include "instrument/triggers.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
 #include "runtime/convert.h"
@@ -12,17 +12,12 @@
 
 constexpr ClockTime kMaxRoundingError = 8; // largest rounding error between the clocks of nested events, in samples
 
-InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) const
-{
-    return trigger.isTimeLocked ? mEvent.timeLockedInstruments() : mEvent.triggeredInstruments();
-}
-
 // Whether the maximum number of instances will already be playing at the clock `start`, so that no other may start.
 bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) const
 {
     const InstrumentModel &model = *trigger.model;
-    return model.mStealingMode == StealingMode_None && trigger.instanceCount >= model.mMaxPolyphony &&
-           managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
+    return model.mStealingMode == StealingMode_None && trigger.countPlaying() >= model.mMaxPolyphony &&
+           mEvent.triggers().managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
 }
 
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
@@ -44,8 +39,8 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     // The timeline may have entered the instrument's clip twice before this grid point. Only one instance may start
     // there.
     if (trigger.model->mQuantization)
-        managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kMaxRoundingError),
-                                                    start + kMaxRoundingError);
+        mEvent.triggers().managerOf(trigger).cancelPendingInstruments(
+            trigger, slot, start - std::min(start, kMaxRoundingError), start + kMaxRoundingError);
     return isRefusedByLimit(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
 }
 
@@ -61,7 +56,7 @@ ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
         if (std::max(start, instance->mStartOnEventClock) - std::min(start, instance->mStartOnEventClock) <=
             kMaxRoundingError)
             return ZIRK_OK;
-        managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliestStart);
+        mEvent.triggers().managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliestStart);
         return startInstrument(trigger, kMainSlot, start, 0);
     }
     return ZIRK_OK;
@@ -158,7 +153,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
 ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const
 {
     const InstrumentModel &model = *trigger.model;
-    InstrumentInstanceManager &manager = managerOf(trigger);
+    InstrumentInstanceManager &manager = mEvent.triggers().managerOf(trigger);
     InstrumentStart request = {.startClock = start, .stopClock = stop};
     if (trigger.isTimeLocked)
     {
@@ -183,12 +178,11 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         request.startFraction = exactStart.clockFraction;
     if (request.stopClock && request.stopClock <= request.startClock)
         request.stopClock = request.startClock + 1;
-    if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)
+    if (trigger.countPlaying() >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)
         ZIRK_TRY(manager.stopOldestInstrument(&trigger, request.startClock, model.mMaxPolyphony));
     InstrumentInstance *instance;
     ZIRK_TRY(manager.scheduleInstrument(model, request, &instance));
     ZIRK_TRY(trigger.instances.pushBack(instance));
-    ++trigger.instanceCount;
     if (slot == kSourceSlot) // the transition may also fade out what the old section starts now
         instance->enterTransition(request.startClock);
     instance->mIsOnTransitionTimeline = trigger.isOnTransitionTimeline;

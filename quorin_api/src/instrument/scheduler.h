@@ -1,9 +1,11 @@
 // Starts an instance of an instrument on an exact sample, and may also schedule its stop. The trigger probability and
 // the instance limit decide here whether the instrument plays at all. A Scheduler object is created for each start.
 #pragma once
+#include "instrument/eventcontext.h"
 #include "instrument/timelineanchor.h"
-#include "instrument/trigger.h"
 #include "model/quantization.h"
+
+struct TriggerState;
 
 class Scheduler
 {
@@ -35,7 +37,6 @@ public:
     ClockTime mRemainingDelay = 0;    // the rest of the instrument's start delay, which continues after the halt
 
 private:
-    InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;
     bool isRefusedByLimit(const TriggerState &trigger, ClockTime start) const;
     // Decides at random, with the model's trigger probability, whether the instrument plays.
     ZIRK_RESULT applyTriggerProbability(const InstrumentModel &model, bool *plays) const;

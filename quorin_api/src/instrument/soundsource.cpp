@@ -12,6 +12,7 @@
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
 #include "instrument/timeline.h"
+#include "instrument/triggers.h"
 #include "model/event.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
@@ -206,8 +207,8 @@ bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
 {
     if (mIsPlaylistChild)
         return false;
-    for (const InstrumentInstanceManager *manager : {&mEvent.triggeredInstruments(), &mEvent.timeLockedInstruments()})
-        for (const InstrumentInstance *other : manager->instances())
+    for (const InstrumentInstanceManager &manager : mEvent.triggers().managers())
+        for (const InstrumentInstance *other : manager.instances())
             if (other != this && other->mStartOnEventClock == mStartOnEventClock && other->track())
                 return true;
     return false;

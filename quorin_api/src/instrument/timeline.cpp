@@ -1,13 +1,14 @@
 // The cursor of a timeline (its playhead), and getters of the timeline.
 #include "instrument/timeline.h"
-#include "instrument/instrument.h"
+#include "instrument/triggers.h"
 #include "model/event.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
 #include "runtime/firstfailure.h"
 
-TimelineInstance::TimelineInstance(PlaybackCore &core, EventContext &event, const TimelineModel &model)
-    : mCore(core), mEvent(event), mModel(model)
+TimelineInstance::TimelineInstance(PlaybackCore &core, EventContext &event, Triggers &triggers,
+                                   const TimelineModel &model)
+    : mCore(core), mEvent(event), mTriggers(triggers), mModel(model)
 {
     refreshLength();
 }

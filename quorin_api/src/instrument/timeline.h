@@ -12,7 +12,7 @@
 // The model has transition regions. A region fires when the timeline jumps from the region to its destination marker. A
 // section is a part of the timeline that plays without a jump. A transition leads from one section, the source, to
 // another, the destination. The transition can have a timeline of its own, which plays in between. During the lead-in,
-// the source is still heard. During the lead-out, the destination is already heard. For triggers, see trigger.h.
+// the source is still heard. During the lead-out, the destination is already heard. For triggers, see triggers.h.
 #pragma once
 #include "instrument/eventcontext.h"
 #include "instrument/scheduler.h"
@@ -43,7 +43,7 @@ struct CursorRecord : TimelineAnchor
 class TimelineInstance
 {
 public:
-    TimelineInstance(PlaybackCore &core, EventContext &event, const TimelineModel &model);
+    TimelineInstance(PlaybackCore &core, EventContext &event, Triggers &triggers, const TimelineModel &model);
     ~TimelineInstance();
 
     const TimelineModel &timelineModel() const { return mModel; }
@@ -342,6 +342,7 @@ private:
 
     PlaybackCore &mCore;
     EventContext &mEvent;
+    Triggers &mTriggers;
     const TimelineModel &mModel;
     const ModelReference mModelReference{&mModel};
     Ticks mLength = 0;                                            // kMaxTicks: no end

@@ -1,8 +1,8 @@
 // Live update: a sound designer changes the timeline while it plays. The cursor stays where it is. Instruments that are
 // scheduled but not heard yet are corrected here. Everything after these instruments is scheduled from the new model,
 // in the next updates.
-#include "instrument/instrument.h"
 #include "instrument/timeline.h"
+#include "instrument/triggers.h"
 #include "model/registry.h"
 #include "playback/instancefactory.h"
 #include "runtime/firstfailure.h"
@@ -132,11 +132,11 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
 ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked)
 {
     const Scheduler scheduler = schedulerFor(clip, position, latestRecord(), unheardWindow());
-    ZIRK_TRY(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, isTimeLocked, kMainSlot));
+    ZIRK_TRY(mTriggers.enterClip(clip.instrument, scheduler, isTimeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
-    return mEvent.deactivateTriggerForTimeline(clip.instrument, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate),
-                                               isTimeLocked, kMainSlot);
+    return mTriggers.leaveClip(clip.instrument, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate), isTimeLocked,
+                               kMainSlot);
 }
 
 // A time-locked sound always plays the part that belongs to the timeline's position. If a live update has moved the
@@ -147,20 +147,19 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
         return ZIRK_OK;
     const TickWindow window = unheardWindow();
     const ClockTime end = latestRecord().clockAt(clip.end(), mCore.mRate);
-    const bool isActive = mEvent.isTriggerActiveOnTimeline(clip.instrument);
+    const bool isActive = mTriggers.isInClip(clip.instrument);
     if (oldClip.start == clip.start && isActive)
     {
         if (clip.end() <= window.start)
-            return mEvent.deactivateTriggerForTimeline(clip.instrument, end, true, kMainSlot);
+            return mTriggers.leaveClip(clip.instrument, end, true, kMainSlot);
         if (window.contains(clip.end()))
-            for (InstrumentInstance *instance : mEvent.timeLockedInstruments().instances())
+            for (InstrumentInstance *instance : mTriggers.timeLocked().instances())
                 if (instance->instrumentModel().mID == clip.instrument && instance->isActive())
                     ZIRK_TRY(instance->setStopTime(end, true));
         return ZIRK_OK;
     }
     if (isActive)
-        ZIRK_TRY(
-            mEvent.deactivateTriggerForTimeline(clip.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
+        ZIRK_TRY(mTriggers.leaveClip(clip.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(clip.start))
         return enterClip(clip, clip.start, true);
     // A sound that is shorter than a fade would only be a click. So the instrument starts only if more than that is
@@ -180,15 +179,14 @@ ZIRK_RESULT TimelineInstance::moveTriggeredClip(const TriggerRecord &oldClip, co
     if (isOldClipPlaying && !isInNewClip)
     {
         const ClockTime clock = mLastUpdateClock + scheduleDelay();
-        ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, false, kMainSlot));
-        return mEvent.triggeredInstruments().cutInstrumentsForModel(clip.instrument);
+        ZIRK_TRY(mTriggers.leaveClip(clip.instrument, clock, false, kMainSlot));
+        return mTriggers.triggered().cutInstrumentsForModel(clip.instrument);
     }
     if (!isOldClipPlaying && isInNewClip)
         return enterClip(clip, std::max<Ticks>(clip.start, window.start), false);
     if (!window.contains(clip.end()))
         return ZIRK_OK;
-    return mEvent.deactivateTriggerForTimeline(clip.instrument, latestRecord().clockAt(clip.end(), mCore.mRate), false,
-                                               kMainSlot);
+    return mTriggers.leaveClip(clip.instrument, latestRecord().clockAt(clip.end(), mCore.mRate), false, kMainSlot);
 }
 
 // --- Curves

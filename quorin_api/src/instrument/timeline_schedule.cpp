@@ -1,7 +1,7 @@
 // Scheduling. Each update pass continues where the previous pass has ended, and schedules everything up to the horizon,
 // a clock in the near future: first the instruments up to the next jump or halt, then those after the jump, and so on.
-#include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
+#include "instrument/triggers.h"
 #include "playback/parameter.h"
 #include "runtime/firstfailure.h"
 
@@ -46,7 +46,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
     // After a jump, the bars and beats of the outermost event lie at other clocks. Instruments that wait for a bar or
     // beat are moved to its new clock.
     if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
-        failure.note(mEvent.rescheduleWaitingTriggers());
+        failure.note(mTriggers.moveToNewGrid());
     return failure;
 }
 
@@ -410,11 +410,11 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
             (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < clipEnd))
         {
             const Scheduler scheduler = schedulerFor(clip, beginsInWindow ? clip.start : window.start, anchor, window);
-            failure.note(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, isTimeLocked, slot));
+            failure.note(mTriggers.enterClip(clip.instrument, scheduler, isTimeLocked, slot));
         }
         if (window.contains(clipEnd))
-            failure.note(mEvent.deactivateTriggerForTimeline(
-                clip.instrument, clockOfEnd(clip, clipEnd, anchor, mCore.mRate), isTimeLocked, slot));
+            failure.note(mTriggers.leaveClip(clip.instrument, clockOfEnd(clip, clipEnd, anchor, mCore.mRate),
+                                             isTimeLocked, slot));
     }
     return failure;
 }
@@ -468,7 +468,7 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     // If the transition fades the next instrument in, the two instruments may have different levels.
     // `crossfadeIntoSuccessor` is told so by a null pointer.
     const bool isFadedByTransition = mTransitionPlan.region && !mTransitionPlan.region->mTimeline.mFadeIn.isEmpty();
-    const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
+    const InstrumentInstanceManager &manager = mTriggers.timeLocked();
     for (InstrumentInstance *instance : manager.instances())
     {
         const ClockTime stopClock = instance->getStopTime();
@@ -500,7 +500,7 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 {
     FirstFailure failure;
     for (const TriggerRecord &clip : clips)
-        failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, isTimeLocked, slot));
+        failure.note(mTriggers.leaveClip(clip.instrument, clock, isTimeLocked, slot));
     return failure;
 }
 
@@ -512,7 +512,7 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Tick
     const auto stop = [&](const TriggerRecord &clip, bool isTimeLocked)
     {
         const ClockTime clock = clockOfEnd(clip, jumpAnchor.position, jumpAnchor, mCore.mRate);
-        failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, isTimeLocked, slot));
+        failure.note(mTriggers.leaveClip(clip.instrument, clock, isTimeLocked, slot));
     };
     for (const TriggerRecord &clip : mModel.timeLocked())
         stop(clip, true);

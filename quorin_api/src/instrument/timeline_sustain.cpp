@@ -1,7 +1,7 @@
 // After a halt, the timeline continues as after a seek to its present position. A seek must take back what is scheduled
 // but not heard yet.
-#include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
+#include "instrument/triggers.h"
 #include "playback/bus.h"
 #include "playback/parameter.h"
 
@@ -43,7 +43,7 @@ int TimelineInstance::keyOffsAfter(Ticks position) const
 ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAnchor &anchor)
 {
     const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
-    const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
+    const InstrumentInstanceManager &manager = mTriggers.timeLocked();
     for (InstrumentInstance *instrument : manager.instances())
     {
         const ClockTime haltClock = manager.toInstrumentClock(*instrument, halt.clock),
@@ -51,7 +51,7 @@ ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAn
         if (!stopClock || stopClock >= haltClock) // otherwise, a jump cuts the instrument off earlier
             instrument->savePlaylistPositions(haltClock, mPlaylistsAtHalt);
     }
-    ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(halt.clock, true));
+    ZIRK_TRY(mTriggers.stopTimeLocked(halt.clock, true));
     return addRecord({halt, CursorRecord::Sustain});
 }
 
@@ -88,22 +88,22 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (leavesHalt)
     {
         stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt can still lie ahead
-        mEvent.cancelHalt(seekClock);
+        mTriggers.cancelHalt(seekClock);
     }
     else
     {
         ZIRK_TRY(scheduleAhead(stopClock)); // the old section plays until then
         // An instrument that was to end after `stopClock` continues if its clip contains the new position. Instruments
         // that were to begin after `stopClock` are cancelled.
-        ZIRK_TRY(mEvent.cancelPlannedEnds(stopClock));
-        ZIRK_TRY(mEvent.truncateTriggers(stopClock));
-        ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stopClock, false));
+        ZIRK_TRY(mTriggers.cancelPlannedEnds(stopClock));
+        ZIRK_TRY(mTriggers.truncateAt(stopClock));
+        ZIRK_TRY(mTriggers.stopTimeLocked(stopClock, false));
     }
     if (leavesHalt || !isClockStopped)
         ZIRK_TRY(crossfadeInto(position, seekClock));
     for (const TriggerRecord &clip : mModel.triggered())
         if (position < clip.start || position >= clip.end())
-            ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, stopClock, false, kMainSlot));
+            ZIRK_TRY(mTriggers.leaveClip(clip.instrument, stopClock, false, kMainSlot));
     // A transition that is completely scheduled may still be playing.
     for (const TransitionRegion &region : mModel.mTransitionRegions)
         ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stopClock, false, kMainSlot));

@@ -9,16 +9,16 @@
 // clock at which the transition begins, and the position where the cursor stands still. At the same clock, the
 // transition's own timeline begins at position 0. So record.jumpedTo(0) returns the anchor that converts positions on
 // the transition's own timeline to clocks.
-#include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
+#include "instrument/triggers.h"
 #include "model/registry.h"
 #include "runtime/firstfailure.h"
 
 // Calls `step` for each instrument of the event, until a call fails.
-template <class Step> static ZIRK_RESULT forEachInstrument(EventContext &event, Step step)
+template <class Step> static ZIRK_RESULT forEachInstrument(Triggers &triggers, Step step)
 {
-    for (InstrumentInstanceManager *manager : {&event.timeLockedInstruments(), &event.triggeredInstruments()})
-        for (InstrumentInstance *instrument : manager->instances())
+    for (const InstrumentInstanceManager &manager : triggers.managers())
+        for (InstrumentInstance *instrument : manager.instances())
             ZIRK_TRY(step(*instrument));
     return ZIRK_OK;
 }
@@ -52,7 +52,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
         ZIRK_TRY(stopLeadIn(record));
     if (mTransitionPlan.source.state == Lead::Pending)
     {
-        ZIRK_TRY(mEvent.moveTriggersToTransition(record.clock)); // moves the source's instruments to kSourceSlot
+        mTriggers.enterTransition(record.clock); // moves the source's instruments to kSourceSlot
         mTransitionPlan.source.state = Lead::Begun;
     }
 
@@ -116,7 +116,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionEnd(Pass &pass, const CursorReco
         ZIRK_TRY(stopLeadIn(record));
     const auto endFade = [&](InstrumentInstance &instrument)
     { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
-    ZIRK_TRY(forEachInstrument(mEvent, endFade)); // the transition doesn't fade instruments that start after it
+    ZIRK_TRY(forEachInstrument(mTriggers, endFade)); // the transition doesn't fade instruments that start after it
     const Lead &destination = mTransitionPlan.destination;
     if (destination.state == Lead::Pending)
         ZIRK_TRY(crossfadeInto(destination.position(), end.clock));
@@ -237,7 +237,7 @@ ZIRK_RESULT TimelineInstance::endTransitionFades(const CursorRecord &record, Clo
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->leaveTransition(*record.region));
     const DynamicArray<FadeCurve> &fadeOut = record.region->mTimeline.mFadeOut;
-    return forEachInstrument(mEvent,
+    return forEachInstrument(mTriggers,
                              [&](InstrumentInstance &instrument)
                              {
                                  if (instrument.isTransitionInWindow(record.clock, clock))
@@ -274,7 +274,7 @@ ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks pos
             return 1.0f;
         return mapping ? mapping->transform(curve->transform(position)) : curve->transform(position);
     };
-    return forEachInstrument(mEvent,
+    return forEachInstrument(mTriggers,
                              [&](InstrumentInstance &instrument)
                              {
                                  if (instrument.isTransitionInWindow(record.clock, endClock))

@@ -94,8 +94,8 @@ void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *pa
     const char *const path = pathOf(modelID);
     const bool hasPath = ZIRK_strlen(path) > kEventPrefixLength;
     entry->setName({"Event", hasPath ? ": " : "", hasPath ? path + kEventPrefixLength : ""});
-    addInstruments(event.triggeredInstruments(), event);
-    addInstruments(event.timeLockedInstruments(), event);
+    addInstruments(event.triggers().triggered(), event);
+    addInstruments(event.triggers().timeLocked(), event);
     for (EventInstance *nested : event.mNestedEvents)
         addEvent(*nested, &event);
 }

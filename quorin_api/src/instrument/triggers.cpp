@@ -1,25 +1,40 @@
-// Decides which instruments of an event play. The timeline is scheduled ahead, so its visits to the clips of
-// instruments (TriggerState::Visit) may lie in the future. EventContext explains the functions that the timeline calls.
-#include "event/eventinstance.h"
-#include "event/playbacksystem.h"
+// The timeline is scheduled ahead, so its visits to the clips of instruments (TriggerState::Visit) may lie in the
+// future.
+#include "instrument/triggers.h"
+#include "instrument/timeline.h"
+#include "model/event.h"
 #include "model/registry.h"
-#include "playback/bus.h"
+#include "playback/parameter.h"
 #include "runtime/firstfailure.h"
-#include "runtime/formatarg.h"
 
-// --- Lookups.
-
-TriggerState *EventInstance::findTrigger(const ZIRK_GUID &instrument)
+int TriggerState::countPlaying() const
 {
-    return mTriggersByInstrument.get(instrument);
+    int count = 0;
+    for (const InstrumentInstance *instance : instances)
+        count += instance->state() < InstrumentInstance::State::Cut;
+    return count;
 }
 
-ZIRK_RESULT EventInstance::getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger)
+Triggers::Triggers(PlaybackCore &core, EventContext &event, Triggers *outer)
+    : mCore(core), mEvent(event), mOuter(outer), mManagers{{core, event}, {core, event}}
 {
-    *trigger = findTrigger(instrument);
+    if (outer)
+        outer->mNested.pushBack(this);
+}
+
+Triggers::~Triggers()
+{
+    clear();
+    while (TriggerState *trigger = mTriggers.first())
+        PoolDelete()(trigger);
+}
+
+ZIRK_RESULT Triggers::getOrCreate(const ZIRK_GUID &instrument, TriggerState **trigger)
+{
+    *trigger = find(instrument);
     if (*trigger)
         return ZIRK_OK;
-    const InstrumentModel *model = mSystem.mLookup->get(Ref<InstrumentModel>(instrument));
+    const InstrumentModel *model = mCore.mLookup->get(Ref<InstrumentModel>(instrument));
     ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
     Owned<TriggerState> created = make<TriggerState>(*model);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -30,61 +45,110 @@ ZIRK_RESULT EventInstance::getOrCreateTrigger(const ZIRK_GUID &instrument, Trigg
     return ZIRK_OK;
 }
 
-// The event has two lists of playing instruments: those that end with their clip, and those that play to their own end.
-InstrumentInstanceManager &EventInstance::managerOf(const TriggerState &trigger)
+// --- All instruments.
+
+ZIRK_RESULT Triggers::update(ClockTime now, ClockTime horizon)
 {
-    return trigger.isTimeLocked ? mTimeLockedInstruments : mTriggeredInstruments;
+    FirstFailure result;
+    for (InstrumentInstanceManager &instruments : mManagers)
+        result.note(instruments.update(now, horizon));
+    return result;
 }
 
-ParameterInstance *EventInstance::findOwnParameter(const ZIRK_GUID &model)
+ZIRK_RESULT Triggers::fadeOut(bool exceptReleasing)
 {
-    for (ParameterInstance *parameter : mParameters)
-        if (parameter->parameterModel().mID == model)
-            return parameter;
-    return nullptr;
+    FirstFailure result;
+    for (InstrumentInstanceManager &instruments : mManagers)
+        result.note(instruments.fadeOut(exceptReleasing));
+    return result;
 }
 
-ParameterInstance *EventInstance::findParameterByModel(const ZIRK_GUID &model)
+void Triggers::clear()
 {
-    for (ParameterLayoutInstance *layout : mLayouts)
-        if (ParameterInstance *parameter = layout->parameter(); parameter && parameter->parameterModel().mID == model)
-            return parameter;
-    return nullptr;
+    for (InstrumentInstanceManager &instruments : mManagers)
+        instruments.clear();
 }
 
-bool EventInstance::getParameterValue(const Ref<ParameterModel> &parameter, float &value) const
-{
-    const ParameterInstance *found = const_cast<EventInstance *>(this)->findParameterByModel(parameter);
-    if (found)
-        value = found->effectiveValue();
-    return found;
-}
+// --- The event is created, starts and stops.
 
-ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instance)
+ZIRK_RESULT Triggers::addClips(const TimelineModel &timeline)
 {
-    *instance = mMasterTrack->findTrack(track);
-    if (*instance)
+    const auto addAll = [this](const DynamicArray<TriggerRecord> &clips, bool isTimeLocked, bool isInTransition)
+    {
+        for (const TriggerRecord &clip : clips)
+        {
+            const bool isNew = !find(clip.instrument);
+            TriggerState *trigger;
+            ZIRK_TRY(getOrCreate(clip.instrument, &trigger));
+            if (isNew && trigger->hasConditions && mEvent.isTimelineActive()) // this happens only in a live update
+                trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(mEvent);
+            trigger->isOnTimeline = true;
+            if (!trigger->isActive())
+                trigger->isTimeLocked = isTimeLocked;
+            trigger->isOnTransitionTimeline = isInTransition;
+        }
         return ZIRK_OK;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getTrack", "Event %s is missing track %s\n",
-             IDText(mModel.mID).text, IDText(track).text);
-    return ZIRK_ERR_INTERNAL_FAULT;
+    };
+    ZIRK_TRY(addAll(timeline.triggered(), /*isTimeLocked*/ false, /*isInTransition*/ false));
+    ZIRK_TRY(addAll(timeline.timeLocked(), true, false));
+    for (const TransitionRegion &region : timeline.mTransitionRegions)
+    {
+        ZIRK_TRY(addAll(region.mTimeline.timeLocked(), true, true));
+        ZIRK_TRY(addAll(region.mTimeline.triggered(), false, true));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Triggers::prepareStart()
+{
+    for (TriggerState *trigger : mTriggers)
+        if (trigger->isOnTimeline && trigger->hasConditions)
+            trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(mEvent);
+    for (const Ref<InstrumentModel> &id : mEvent.eventModel().mInstruments)
+    {
+        TriggerState *trigger;
+        ZIRK_TRY(getOrCreate(id, &trigger));
+        trigger->startsWithEvent = true;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Triggers::start()
+{
+    FirstFailure result; // if an instrument can't start, the event plays without that instrument
+    for (const Ref<InstrumentModel> &id : mEvent.eventModel().mInstruments)
+        if (TriggerState &trigger = *find(id); trigger.hasConditions) // a parameter may have started it already
+            result.note(reevaluate(trigger, /*clock*/ 0));
+        else
+            result.note(mEvent.timeline().scheduler().schedule(trigger, kMainSlot)); // no transition plays now
+    return result;
+}
+
+void Triggers::reset()
+{
+    for (TriggerState *trigger : mTriggers)
+    {
+        trigger->startsWithEvent = false;
+        trigger->areConditionsMet = false;
+        trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
+    }
 }
 
 // --- The timeline enters the clip of an instrument, and leaves it.
 
-ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                      bool isTimeLocked, TimelineSlot slot)
+ZIRK_RESULT Triggers::enterClip(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool isTimeLocked,
+                                TimelineSlot slot)
 {
-    if (!isScheduling()) // this may happen in a live update
+    if (!mEvent.isScheduling()) // this may happen in a live update
         return ZIRK_OK;
     // The trigger exists already, unless the host seeks in a callback before a live update has reached the event.
     TriggerState *trigger;
-    ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
+    ZIRK_TRY(getOrCreate(instrument, &trigger));
     TriggerState::Slot &slotState = trigger->slots[slot];
     if (slotState.isActive())
         return ZIRK_OK;
     trigger->isTimeLocked = isTimeLocked;
-    const ClockTime entryClock = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mSystem.mRate);
+    const ClockTime entryClock = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mCore.mRate);
     // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1; // samples
@@ -105,7 +169,7 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     return schedulerForVisit.schedule(*trigger, slot);
 }
 
-ZIRK_RESULT EventInstance::continueSoundsAfterEnd()
+ZIRK_RESULT Triggers::continueSoundsAfterEnd()
 {
     // Endless loops and further entries of playlists end with their clip.
     const auto outlastsClip = [](const InstrumentModel &model)
@@ -123,11 +187,11 @@ ZIRK_RESULT EventInstance::continueSoundsAfterEnd()
         }
     };
     FirstFailure result;
-    for (const TriggerRecord &clip : mTimeline.timelineModel().triggered())
+    for (const TriggerRecord &clip : mEvent.timeline().timelineModel().triggered())
     {
-        Scheduler scheduler = mTimeline.scheduler();
-        TriggerState *trigger = findTrigger(clip.instrument);
-        if (!isScheduling() || !trigger || !trigger->mayPlay() || !outlastsClip(*trigger->model) ||
+        Scheduler scheduler = mEvent.timeline().scheduler();
+        TriggerState *trigger = find(clip.instrument);
+        if (!mEvent.isScheduling() || !trigger || !trigger->mayPlay() || !outlastsClip(*trigger->model) ||
             clip.start >= scheduler.mStartPosition)
             continue;
         scheduler.mSkippedTicks = scheduler.mStartPosition - clip.start;
@@ -139,17 +203,16 @@ ZIRK_RESULT EventInstance::continueSoundsAfterEnd()
 // Stops the instances of an instrument. Time-locked instances play their release, or are cut off if they have none.
 // Triggered instances play to their own end. `forceCancel`: even triggered instances are cancelled if they have not
 // begun by `clock`.
-ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
+ZIRK_RESULT Triggers::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
 {
     return managerOf(trigger).stopInstrument(
         trigger, slot,
         {.clock = clock, .cutsOff = trigger.isTimeLocked, .mayRelease = true, .forceCancel = forceCancel});
 }
 
-ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
-                                                        TimelineSlot slot)
+ZIRK_RESULT Triggers::leaveClip(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked, TimelineSlot slot)
 {
-    TriggerState *trigger = findTrigger(instrument);
+    TriggerState *trigger = find(instrument);
     if (!trigger)
         return ZIRK_OK; // no trigger yet during a live update: nothing to stop
     TriggerState::Slot &slotState = trigger->slots[slot];
@@ -165,7 +228,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
 }
 
 // At a halt, stores what is needed to continue the instruments afterwards.
-ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool isHalt)
+ZIRK_RESULT Triggers::stopTimeLocked(ClockTime clock, bool isHalt)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
@@ -174,8 +237,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             // An instrument that plays now may continue after the halt. But a command that has been carried out must
             // not be repeated.
             const bool wasCommandExecuted = trigger->model->mType == ModelType::CommandInstrument &&
-                                            mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
-            const bool isOverAtHalt = trigger->mayPlay() && (trigger->instanceCount == 0 || wasCommandExecuted);
+                                            timeLocked().countActiveAt(clock, trigger) == 0;
+            const bool isOverAtHalt = trigger->mayPlay() && (trigger->countPlaying() == 0 || wasCommandExecuted);
             bool isPlayingAtHalt = false;
             for (const InstrumentInstance *instance : trigger->instances)
                 isPlayingAtHalt |= instance->isActive();
@@ -191,18 +254,18 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     return result;
 }
 
-void EventInstance::cancelHalt(ClockTime clock)
+void Triggers::cancelHalt(ClockTime clock)
 {
-    if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
+    if (clock <= mEvent.clock() + mEvent.scheduleDelay(Change::Seek) + kFadeClocks)
         return; // too late: the mixer may have reached the halt already
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slotState = trigger->slots[kMainSlot];
             trigger->isTimeLocked && slotState.visit.end == clock &&
-            mTimeLockedInstruments.cancelHalt(*trigger, kMainSlot, clock))
+            timeLocked().cancelHalt(*trigger, kMainSlot, clock))
             slotState.visit.end = TriggerState::Visit::kEndUnknown;
 }
 
-ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
+ZIRK_RESULT Triggers::truncateAt(ClockTime clock)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
@@ -218,7 +281,7 @@ ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
     return result;
 }
 
-ZIRK_RESULT EventInstance::cancelPlannedEnds(ClockTime clock)
+ZIRK_RESULT Triggers::cancelPlannedEnds(ClockTime clock)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
@@ -238,7 +301,7 @@ ZIRK_RESULT EventInstance::cancelPlannedEnds(ClockTime clock)
             result.note(instance->cancelPlannedTransition(clock));
         if (!trigger->isOnTimeline || mainSlot.isActive())
             continue;
-        const bool hasPlayedToEnd = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
+        const bool hasPlayedToEnd = trigger->countPlaying() == 0 && visit.begin < clock && clock < visit.end;
         // In a short loop, several visits may have been scheduled to begin after `clock`. The instrument then begins
         // again there, so the instance that plays now must still end.
         const bool continuesToPlay =
@@ -249,24 +312,24 @@ ZIRK_RESULT EventInstance::cancelPlannedEnds(ClockTime clock)
     return result;
 }
 
-ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()
+ZIRK_RESULT Triggers::moveToNewGrid()
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
         if (const Quantization &grid = trigger->model->mQuantization; grid && !trigger->isOnTimeline)
-            result.note(mTimeline.scheduler(grid).reschedule(*trigger));
-    for (EventInstance *nested : mNestedEvents)
-        result.note(nested->rescheduleWaitingTriggers());
+            result.note(mEvent.timeline().scheduler(grid).reschedule(*trigger));
+    for (Triggers *nested : mNested)
+        result.note(nested->moveToNewGrid());
     return result;
 }
 
-bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)
+bool Triggers::isInClip(const ZIRK_GUID &instrument) const
 {
-    const TriggerState *trigger = findTrigger(instrument);
+    const TriggerState *trigger = find(instrument);
     return trigger && trigger->slots[kMainSlot].isActive();
 }
 
-ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
+void Triggers::enterTransition(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
         if (trigger->slots[kMainSlot].isActive())
@@ -274,95 +337,96 @@ ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
             trigger->slots[kSourceSlot] = std::exchange(trigger->slots[kMainSlot], {});
             trigger->slots[kSourceSlot].movedToSourceAt = clock;
             if (!trigger->isTimeLocked)
-                mTriggeredInstruments.enterTransition(*trigger, clock);
+                triggered().enterTransition(*trigger, clock);
         }
-    mTimeLockedInstruments.enterTransitionAll(clock);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrument)
-{
-    TriggerState *trigger = findTrigger(instrument.instrumentModel().mID);
-    if (trigger && trigger->instanceCount > 0)
-        --trigger->instanceCount;
-    return ZIRK_OK;
+    timeLocked().enterTransitionAll(clock);
 }
 
 // --- Conditions.
 
-bool EventInstance::mayStartInstruments() const
+bool Triggers::mayStart() const
 {
-    return isScheduling() && (!mParent || mParent->mayStartInstruments());
+    return mEvent.isScheduling() && (!mOuter || mOuter->mayStart());
 }
 
 // Whether the conditions are met now. If the visit lies ahead, evaluates them for its first moment, because a curve on
 // the timeline may change a parameter exactly there.
-bool EventInstance::areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger)
+bool Triggers::areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger) const
 {
-    const TimelinePoint point = mTimeline.getContextAtTime(std::max(visit.begin, clock()));
-    return trigger.model->mConditions.evaluateParameters(ParametersAhead(*this, point));
+    const TimelinePoint point = mEvent.timeline().getContextAtTime(std::max(visit.begin, mEvent.clock()));
+    return trigger.model->mConditions.evaluateParameters(ParametersAhead(mEvent, point));
 }
 
-ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
+ZIRK_RESULT Triggers::reevaluate(const ZIRK_GUID &instrument, ClockTime clock)
 {
-    // An instrument that begins may end events through a limit, maybe even this event.
-    const DeferHostCallsScope deferHostCalls(*this);
     TriggerState *trigger;
-    ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
-    if (!trigger->hasConditions)
+    ZIRK_TRY(getOrCreate(instrument, &trigger));
+    return reevaluate(*trigger, clock);
+}
+
+ZIRK_RESULT Triggers::reevaluateAll(ClockTime clock)
+{
+    for (TriggerState *trigger : mTriggers)
+        ZIRK_TRY(reevaluate(*trigger, clock));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
+{
+    if (!trigger.hasConditions)
         return ZIRK_OK;
-    const bool wereConditionsMet = trigger->areConditionsMet;
+    const bool wereConditionsMet = trigger.areConditionsMet;
     TriggerState::Visit firstVisit; // the present or next visit
-    for (const TriggerState::Slot &slot : trigger->slots)
+    for (const TriggerState::Slot &slot : trigger.slots)
         for (const TriggerState::Visit &visit : {slot.previous, slot.visit})
-            if (visit.end > this->clock() && (firstVisit.end == 0 || visit.begin < firstVisit.begin))
+            if (visit.end > mEvent.clock() && (firstVisit.end == 0 || visit.begin < firstVisit.begin))
                 firstVisit = visit;
-    const bool areConditionsMetNow = areConditionsMetIn(firstVisit, *trigger);
-    const bool hasNoClip = !trigger->isOnTimeline; // only the conditions decide when the instrument plays
-    if (!wereConditionsMet && !mayStartInstruments())
+    const bool areConditionsMetNow = areConditionsMetIn(firstVisit, trigger);
+    const bool hasNoClip = !trigger.isOnTimeline; // only the conditions decide when the instrument plays
+    if (!wereConditionsMet && !mayStart())
         return ZIRK_OK;
-    trigger->areConditionsMet = areConditionsMetNow;
+    trigger.areConditionsMet = areConditionsMetNow;
     if (wereConditionsMet == areConditionsMetNow)
         return ZIRK_OK;
-    const ClockTime changeClock = std::max(clock, this->clock());
+    const ClockTime changeClock = std::max(clock, mEvent.clock());
     if (!areConditionsMetNow)
     {
         for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
         {
             // The timeline is scheduled ahead. So the end of the instrument may be scheduled already, and also its
             // start, or several repetitions of a short loop.
-            if (bool wasCancelled; trigger->slots[slot].lastsBeyond(changeClock))
-                ZIRK_TRY(managerOf(*trigger).truncateScheduleAt(*trigger, slot, changeClock, &wasCancelled));
-            if (trigger->slots[slot].isActive() || (slot == kMainSlot && hasNoClip))
+            if (bool wasCancelled; trigger.slots[slot].lastsBeyond(changeClock))
+                ZIRK_TRY(managerOf(trigger).truncateScheduleAt(trigger, slot, changeClock, &wasCancelled));
+            if (trigger.slots[slot].isActive() || (slot == kMainSlot && hasNoClip))
             {
-                ZIRK_TRY(stopInstruments(*trigger, clock, slot, /*forceCancel*/ true));
-                trigger->slots[slot].wasStoppedByConditions = trigger->slots[slot].isActive();
+                ZIRK_TRY(stopInstruments(trigger, clock, slot, /*forceCancel*/ true));
+                trigger.slots[slot].wasStoppedByConditions = trigger.slots[slot].isActive();
             }
         }
         // If the timeline enters the clip again soon, the conditions may be met there.
-        const TriggerState::Visit nextVisit = trigger->slots[kMainSlot].visit;
-        trigger->areConditionsMet = nextVisit.begin > changeClock && areConditionsMetIn(nextVisit, *trigger);
-        return trigger->areConditionsMet ? startDuringVisit(*trigger, kMainSlot, nextVisit, clock) : ZIRK_OK;
+        const TriggerState::Visit nextVisit = trigger.slots[kMainSlot].visit;
+        trigger.areConditionsMet = nextVisit.begin > changeClock && areConditionsMetIn(nextVisit, trigger);
+        return trigger.areConditionsMet ? startDuringVisit(trigger, kMainSlot, nextVisit, clock) : ZIRK_OK;
     }
     if (hasNoClip)
-        return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock);
+        return startDuringVisit(trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock);
     for (const TimelineSlot slot : {kSourceSlot, kMainSlot}) // the source of a transition plays first
-        for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
-            if (visit.end > changeClock && areConditionsMetIn(visit, *trigger))
-                ZIRK_TRY(startDuringVisit(*trigger, slot, visit, clock));
+        for (const TriggerState::Visit &visit : {trigger.slots[slot].previous, trigger.slots[slot].visit})
+            if (visit.end > changeClock && areConditionsMetIn(visit, trigger))
+                ZIRK_TRY(startDuringVisit(trigger, slot, visit, clock));
     return ZIRK_OK;
 }
 
 // Starts an instrument whose conditions are met only now. The timeline is already in the instrument's clip, or will
 // enter this clip later.
-ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
-                                            ClockTime clock)
+ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
+                                       ClockTime clock)
 {
-    Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
+    Scheduler scheduler = mEvent.timeline().scheduler(trigger.model->mQuantization);
     ClockTime &earliestStart = scheduler.mAnchor.clock;
-    earliestStart = std::max({earliestStart, this->clock(), visit.begin});
+    earliestStart = std::max({earliestStart, mEvent.clock(), visit.begin});
     // The instrument must not start before the stop, which may be planned ahead in a nested event.
-    if (mIsStoppingByConditions)
+    if (mEvent.isStopping())
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
     scheduler.mClipStartClock = visit.clipStartClock;
     ZIRK_TRY(scheduler.schedule(trigger, slot));

@@ -1,0 +1,134 @@
+// Live update: a sound designer adds, moves, changes and removes instruments while their event plays.
+#include "instrument/timeline.h"
+#include "instrument/triggers.h"
+#include "model/event.h"
+#include "model/hotswaplookup.h"
+#include "model/registry.h"
+#include "runtime/firstfailure.h"
+
+namespace
+{
+// What makes an event play an instrument: a clip on the timeline, or the start of the event.
+enum class Placement
+{
+    None,       // neither: the instrument is in a transition or playlist, or only its conditions decide when it plays
+    Triggered,  // a clip, and the instrument plays to its own end
+    TimeLocked, // a clip, and the instrument is cut off at the end of the clip
+    WithEvent   // the instrument starts when the event starts
+};
+
+Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
+{
+    const auto hasClipIn = [&](const DynamicArray<TriggerRecord> &clips)
+    {
+        return std::any_of(clips.begin(), clips.end(),
+                           [&](const TriggerRecord &clip) { return clip.instrument == instrument; });
+    };
+    if (hasClipIn(timeline.triggered()))
+        return Placement::Triggered;
+    if (hasClipIn(timeline.timeLocked()))
+        return Placement::TimeLocked;
+    return event.mInstruments.contains(instrument) ? Placement::WithEvent : Placement::None;
+}
+} // namespace
+
+ZIRK_RESULT Triggers::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    for (InstrumentInstanceManager &instruments : mManagers)
+        result.note(instruments.hotswapModels(lookup));
+    const EventModel &event = mEvent.eventModel(), *oldEvent = lookup.oldVersion(event);
+    const TimelineModel &timeline = mEvent.timeline().timelineModel(), *oldTimeline = lookup.oldVersion(timeline);
+    for (TriggerState *trigger : mTriggers)
+    {
+        trigger->isOnTimeline = trigger->isOnTransitionTimeline = false;
+        const ZIRK_GUID id = trigger->model->mID;
+        const Placement oldPlacement =
+            findPlacement(id, oldEvent ? *oldEvent : event, oldTimeline ? *oldTimeline : timeline);
+        const Placement placement = findPlacement(id, event, timeline);
+        if (oldPlacement == placement)
+            continue;
+        // The instrument starts again in its new placement. Its old instances are cut off, so that it isn't heard
+        // twice.
+        result.note(cutInstruments(id));
+        trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
+        trigger->isTimeLocked = false;
+        if (placement == Placement::None)
+        {
+            // If only conditions decide from now on, finishHotswap starts the instrument as soon as they are met.
+            trigger->hasConditions = true;
+            trigger->areConditionsMet = false;
+        }
+    }
+    result.note(addClips(timeline));
+    return result;
+}
+
+// Starts instruments that start with the event, and that the old model didn't have.
+ZIRK_RESULT Triggers::startNewInstruments(const EventModel &oldEvent)
+{
+    FirstFailure result;
+    for (const Ref<InstrumentModel> &id : mEvent.eventModel().mInstruments)
+    {
+        if (oldEvent.mInstruments.contains(id))
+            continue;
+        TriggerState *trigger;
+        ZIRK_TRY(getOrCreate(id, &trigger));
+        trigger->startsWithEvent = true;
+        if (trigger->mayPlay())
+            result.note(mEvent.timeline().scheduler().schedule(*trigger, kMainSlot));
+    }
+    return result;
+}
+
+// Destroys the triggers of instruments that the event no longer has, and checks the conditions of all other instruments
+// again.
+ZIRK_RESULT Triggers::finishHotswap(const EventModel *oldEvent)
+{
+    FirstFailure result;
+    if (oldEvent && mEvent.isScheduling())
+        result.note(startNewInstruments(*oldEvent));
+    // Instruments that start or stop when a parameter changes.
+    DynamicArray<Ref<InstrumentModel>> controlledInstruments;
+    for (const Ref<ParameterLayoutModel> &id : mEvent.eventModel().mParameterLayouts)
+        if (const ParameterLayoutModel *layout = mCore.mLookup->find(id))
+            for (const Ref<InstrumentModel> &instrument : layout->mInstruments)
+                ZIRK_TRY(controlledInstruments.pushBack(instrument));
+    // The first clock at which an instrument can end with a short fade.
+    const ClockTime changeClock = mEvent.clock() + mEvent.scheduleDelay() + kFadeClocks;
+    for (TriggerState *trigger = mTriggers.first(); trigger;)
+    {
+        TriggerState *next = mTriggers.next(trigger);
+        const InstrumentModel &model = *trigger->model;
+        if (!trigger->isOnTimeline && !mEvent.eventModel().mInstruments.contains(model.mID) &&
+            (trigger->startsWithEvent || !controlledInstruments.contains(model.mID)))
+        {
+            result.note(cutInstruments(model.mID));
+            mTriggersByInstrument.remove(model.mID);
+            PoolDelete()(trigger);
+            trigger = next;
+            continue;
+        }
+        if (!trigger->isOnTimeline)
+            trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
+        const bool hasConditions = !model.mConditions.isEmpty();
+        if (hasConditions && !std::exchange(trigger->hasConditions, true))
+            trigger->areConditionsMet = mEvent.isTimelineActive(); // until now, it has played without conditions
+        result.note(reevaluate(*trigger, changeClock));
+        trigger->hasConditions = hasConditions; // not earlier: the call ignores triggers without conditions
+        trigger = next;
+    }
+    for (const Ref<InstrumentModel> &id : controlledInstruments)
+        result.note(reevaluate(id, changeClock)); // some instruments may be new
+    for (InstrumentInstanceManager &instruments : mManagers)
+        instruments.destroyIdle();
+    return result;
+}
+
+ZIRK_RESULT Triggers::cutInstruments(const ZIRK_GUID &instrument)
+{
+    FirstFailure result;
+    for (InstrumentInstanceManager &instruments : mManagers)
+        result.note(instruments.cutInstrumentsForModel(instrument));
+    return result;
+}
