@@ -113,27 +113,6 @@ bool EventInstance::isPausedAfterPass() const
     return mIsPaused || (mInputBus && mInputBus->isPaused());
 }
 
-EventInstance::DeferHostCallsScope::DeferHostCallsScope(EventInstance &event) : mEvent(event)
-{
-    // The number of instruments that one call can start is limited. The outermost scope resets the count.
-    if (!event.mSystem.mStartBudget.hostCallDeferrals)
-        event.mSystem.mStartBudget.instrumentStarts = 0;
-    changeDeferralCounts(1);
-}
-
-EventInstance::DeferHostCallsScope::~DeferHostCallsScope()
-{
-    changeDeferralCounts(-1);
-}
-
-// Counts the scopes of this event and of all its parents, because the host could also stop a parent.
-void EventInstance::DeferHostCallsScope::changeDeferralCounts(int change)
-{
-    mEvent.mSystem.mStartBudget.hostCallDeferrals += change;
-    for (EventInstance *event = &mEvent; event; event = event->mParent)
-        event->mHostCallDeferrals += change;
-}
-
 // --- Starting. A start has three steps. prepareToStart sets the event's parameters and levels. Then startNow checks
 // the limits. Finally, updateForStart starts the timeline and the instruments. While sample data are loading, each
 // update calls updateForStart again.
@@ -141,10 +120,10 @@ void EventInstance::DeferHostCallsScope::changeDeferralCounts(int change)
 // In one frame, the game may call start before or after functions that change the event or other events. The start
 // waits until all calls of the frame are known. So the order of the calls doesn't matter, neither for the settings with
 // which the event begins, nor for the limits on how many events play. If the host calls start in a callback, the start
-// only has to wait while a DeferHostCallsScope exists.
+// only has to wait while a HostCalls::DeferScope exists.
 ZIRK_RESULT EventInstance::startForHost()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls && mHostCallDeferrals == 0)
+    if (mSystem.mPhase != PlaybackCore::HostCalls && !mHostCalls.areDeferred())
         return start();
     // Seeks and key-offs that still wait are carried out now: the host made them before this start, so they must not
     // affect the restarted event.
@@ -162,7 +141,7 @@ ZIRK_RESULT EventInstance::start()
     mIsHostStartPending = false;
     FirstFailure result;
     {
-        const DeferHostCallsScope deferHostCalls(*this);
+        const HostCalls::DeferScope deferHostCalls(mHostCalls);
         result.note(startNow());
     }
     result.note(applyDeferredTimelineCalls());
@@ -321,7 +300,7 @@ ZIRK_RESULT EventInstance::refuseStart()
 
 bool EventInstance::isWaitingForSampleData()
 {
-    if (mParent || !mOwner) // only root events with a handle for the host wait
+    if (mParent || !mHostCalls.mOwner) // only root events with a handle for the host wait
         return false;
     if (mState == State::PreparingToStart)
         mSystem.retryFailedSamples(mModel);
@@ -397,7 +376,7 @@ ZIRK_RESULT EventInstance::update()
     const MemoryTracking::ThreadOwnerScope owner(this);
     FirstFailure result;
     {
-        const DeferHostCallsScope deferHostCalls(*this);
+        const HostCalls::DeferScope deferHostCalls(mHostCalls);
         // Positions change even while the event waits for its sample data.
         if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
             result.note(update3DAttributes());
@@ -572,7 +551,7 @@ void EventInstance::detachInputBus()
 
 ZIRK_RESULT EventInstance::connectMissingParts()
 {
-    const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event in this loop
+    const HostCalls::DeferScope deferHostCalls(mHostCalls); // so that no callback destroys a nested event in this loop
     FirstFailure result;
     for (ParameterLayoutInstance *layout : mLayouts)
         if (mSystem.reconnectParameter(*layout) && mState != State::Stopped)
@@ -599,13 +578,13 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
 
 ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
 {
-    const DeferHostCallsScope deferHostCalls(*this); // so that no callback destroys a nested event
+    const HostCalls::DeferScope deferHostCalls(mHostCalls); // so that no callback destroys a nested event
     for (InstrumentInstanceManager &instruments : mTriggers.managers())
         instruments.destroyInstrumentsReadingFrom(memory);
     FirstFailure result;
     for (EventInstance *nested : mNestedEvents)
         result.note(nested->returnProgrammerSoundsFrom(memory));
-    result.note(returnQueuedSounds(/*evenIfInUse*/ true));
+    result.note(mProgrammerSounds.returnAll());
     return result;
 }
 

@@ -5,7 +5,7 @@
 //     eventinstance_stop.cpp        the states between a stop and its end
 //     eventinstance_time.cpp        seeks and key-offs; when the event begins and ends
 //     eventinstance_settings.cpp    what the host sets, and the 3D position
-//     eventinstance_host.cpp        programmer sounds, and callbacks to the host
+//     eventinstance_host.cpp        callbacks to the host
 //     eventinstance_create.cpp      creation of the event and its instruments
 //     eventinstance_usage.cpp       CPU time and memory
 //     eventinstance_hotswap.cpp     a sound designer changes the event while it plays
@@ -19,7 +19,7 @@
 // returns, whatever the host has called in it.
 #pragma once
 #include "container/sparsearray.h"
-#include "event/eventowner.h"
+#include "event/programmersounds.h"
 #include "instrument/timeline.h"
 #include "instrument/triggers.h"
 #include "model/event.h"
@@ -35,7 +35,6 @@ class PlaybackSystem;
 struct FullBus;
 // Tags of the lists that an event can be in.
 struct InFading;                // PlaybackSystem::mFadingEvents: stopped, but its last block still fades out
-struct InBorrowing;             // PlaybackSystem::mBorrowingEvents: has programmer sounds to give back to the host
 struct InDeferredTimelineCalls; // PlaybackSystem::mDeferredTimelineCalls: seeks and key-offs wait
 struct InParent;                // EventInstance::mNestedEvents of the parent event
 struct InReleased;              // PlaybackSystem::mReleasedEvents: will be destroyed when the event has stopped
@@ -50,7 +49,6 @@ class EventInstance final : public EventContext,
                             public ListNode<EventInstance, InReleased>,
                             public ListNode<EventInstance, InDeferredStarts>,
                             public ListNode<EventInstance, InDeferredTimelineCalls>,
-                            public ListNode<EventInstance, InBorrowing>,
                             public ListNode<EventInstance, InFading>
 {
 public:
@@ -63,7 +61,7 @@ public:
     // Called once for an event that the host creates. Each such event raises the limit on the number of instruments
     // that play at the same time.
     void countAsHostEvent();
-    void assignOwner(EventOwner *owner) { mOwner = owner; }
+    void assignOwner(EventOwner *owner) { mHostCalls.mOwner = owner; }
     // The shadow is the event's owner. It also contains a copy of the event's state, which the host's getters return.
     void assignShadow(EventShadow *shadow);
     EventShadow *shadow() const { return mShadow; }
@@ -109,7 +107,6 @@ public:
     // Gives all programmer sounds back, and tells the host that the event is destroyed. The event makes no callbacks
     // afterwards.
     void detachFromHost();
-    ZIRK_RESULT returnProgrammerSounds(); // gives back those programmer sounds that the mixer no longer reads
     State state() const { return mState; }
     uint32_t getPlaybackState() const;  // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();          // reads the clocks of the event and its instruments from the mixer
@@ -228,7 +225,7 @@ public:
     Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
-    uint32_t callbackMask() const override { return mOwner ? mOwner->callbackMask() : 0; }
+    uint32_t callbackMask() const override { return mHostCalls.mOwner ? mHostCalls.mOwner->callbackMask() : 0; }
     uint32_t bankTag() const override;
 
     ParameterInstance *findOwnParameter(const ZIRK_GUID &model) override;
@@ -260,7 +257,7 @@ public:
     ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override
     {
         // An instrument that begins may end events through a limit, maybe even this event.
-        const DeferHostCallsScope deferHostCalls(*this);
+        const HostCalls::DeferScope deferHostCalls(mHostCalls);
         return mTriggers.reevaluate(instrument, clock);
     }
     ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
@@ -273,9 +270,15 @@ public:
     ModulatorManager &modulatorManager() override { return mModulators; }
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
     ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
-                                      int *subsound) override;
+                                      int *subsound) override
+    {
+        return mProgrammerSounds.borrow(instrument, name, sound, subsound);
+    }
     ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
-                                       int subsound) override;
+                                       int subsound) override
+    {
+        return mProgrammerSounds.giveBack(instrument, name, sound, subsound);
+    }
     ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) override;
     ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
 
@@ -291,21 +294,6 @@ public:
     EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null for other events
 
 private:
-    // Defers what the host calls in a callback for this event or its parents: starts, immediate stops, seeks and
-    // key-offs wait while the scope exists. Otherwise such calls could destroy objects that are in use.
-    class DeferHostCallsScope
-    {
-    public:
-        explicit DeferHostCallsScope(EventInstance &event);
-        ~DeferHostCallsScope();
-        DeferHostCallsScope(const DeferHostCallsScope &) = delete;
-
-    private:
-        void changeDeferralCounts(int change);
-
-        EventInstance &mEvent;
-    };
-
     // Measures the CPU time of starts and updates, if SystemCore::isProfiled() is true.
     class CPUTimer
     {
@@ -379,25 +367,12 @@ private:
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
 
-    // --- Programmer sounds. They belong to the host, and are given back only when the mixer no longer reads them.
-    struct SoundToReturn
-    {
-        ZIRK_GUID instrument;
-        ZIRK::Sound *sound;
-        int subsound;
-        // From this clock of the mixer on, nothing reads the sound any more. Not used for streams.
-        ClockTime unusedFromClock = 0;
-        String name;
-    };
-    template <class Call> ZIRK_RESULT callOwner(Call call); // passes the owner to `call`, if the event has an owner
-    bool canReturnSound(const SoundToReturn &soundToReturn, ClockTime now) const;
-    ZIRK_RESULT returnQueuedSounds(bool evenIfInUse); // `evenIfInUse`: also sounds that the mixer may still read
-
     PlaybackSystem &mSystem;
     EventModel &mModel;
     EventInstance *const mParent;
-    const uint32_t mSerial;         // identifies this instance in the runtime
-    EventOwner *mOwner = nullptr;   // gets the event's callbacks
+    const uint32_t mSerial; // identifies this instance in the runtime
+    HostCalls mHostCalls;
+    ProgrammerSounds mProgrammerSounds;
     EventShadow *mShadow = nullptr; // null for nested events, and if the host has no handle for the event
     bool mIsHostEvent = false;      // see countAsHostEvent
 
@@ -417,12 +392,9 @@ private:
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     // Which entry of a playlist comes next, for the playlists whose order belongs to this event alone.
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
-    DynamicArray<Owned<SoundToReturn>> mSoundsToReturn;
-    int mBorrowedSounds = 0;                          // programmer sounds that the event has not given back yet
     ZIRK::DSPConnection *mOutputConnection = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
-    int mHostCallDeferrals = 0; // number of DeferHostCallsScopes that exist for this event and the events nested in it
     struct SeekInPass
     {
         uint32_t pass; // number of the update pass in which the host has made the seek

@@ -18,6 +18,8 @@ EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const Ti
       mModel(model),
       mParent(parent),
       mSerial(++system.mInstanceSerial),
+      mHostCalls(system, parent ? &parent->mHostCalls : nullptr),
+      mProgrammerSounds(system, mHostCalls),
       mFactory(system, this),
       mModulators(system.mRate.hz, system.mModulators.get()),
       mTriggers(system, *this, parent ? &parent->mTriggers : nullptr),
@@ -155,7 +157,7 @@ void EventInstance::countAsHostEvent()
 
 void EventInstance::assignShadow(EventShadow *shadow)
 {
-    mOwner = mShadow = shadow;
+    mHostCalls.mOwner = mShadow = shadow;
     if (mShadow)
         mShadow->setPlaybackState(getPlaybackState());
     publishValues();
@@ -165,7 +167,7 @@ EventInstance::~EventInstance()
 {
     // The destructor makes callbacks, in which the host may call anything. Calls that would destroy this event or its
     // parents wait until the destructor returns.
-    const DeferHostCallsScope deferHostCalls(*this);
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
     mSystem.mHostEventCount -= mIsHostEvent;
     if (mShadow)
         mShadow->unlink();

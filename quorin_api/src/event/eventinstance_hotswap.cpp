@@ -12,7 +12,7 @@
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);
-    const DeferHostCallsScope deferHostCalls(*this);
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
     const EventModel *oldModel = lookup.oldVersion(mModel);
     FirstFailure result;
     result.note(cacheClocks());

@@ -48,7 +48,7 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
 {
     if (std::exchange(mIsVirtual, isVirtual) == isVirtual)
         return ZIRK_OK;
-    const DeferHostCallsScope deferHostCalls(*this);
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
     ZIRK_TRY(mMasterTrack->setVirtualMute(isVirtual));
     for (EventInstance *nested : mNestedEvents)
         ZIRK_TRY(nested->updateMuteOfSends());
@@ -91,7 +91,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
 {
     if (isAudibilityCurrent())
         return ZIRK_OK;
-    const DeferHostCallsScope deferHostCalls(*this);
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
     if (hasMoved())
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
@@ -193,7 +193,7 @@ double EventInstance::toOwnClock(ClockTime parentClock)
 
 ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
 {
-    const DeferHostCallsScope deferHostCalls(*this);
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
     constexpr ClockTime kRoundingMargin = 2; // a little later, so that an end at exactly that clock is found
     const ClockTime ownClock = saturate<ClockTime>(toOwnClock(parentClock)) + kRoundingMargin;
     if (!isTimelineActive())

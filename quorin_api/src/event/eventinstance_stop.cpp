@@ -40,7 +40,7 @@ ZIRK_RESULT EventInstance::updateStopping()
                      "keeping it active\n",
                      IDText(mModel.mID).text, double(secondsSinceFadeOut));
     }
-    if (mState == State::Finishing && mSoundsToReturn.isEmpty())
+    if (mState == State::Finishing && !mProgrammerSounds.areWaiting())
         ZIRK_TRY(resetToStopped(/*isRestarting*/ false));
     return ZIRK_OK;
 }
@@ -69,9 +69,9 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
-    if (mHostCallDeferrals > 0 && mode == StopMode_Immediate) // a function of the event is using its instruments now
+    if (mHostCalls.areDeferred() && mode == StopMode_Immediate) // a function of the event is using its instruments now
         mode = StopMode_AtNextUpdate;
-    const DeferHostCallsScope deferHostCalls(*this);
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
     switch (mode)
     {
     case StopMode_AllowFadeOut:
@@ -147,7 +147,7 @@ ZIRK_RESULT EventInstance::fadeOut()
 // Whether the event can stay connected for one more block after an immediate stop, so that its instruments fade out.
 bool EventInstance::mayFadeAfterStop() const
 {
-    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasClockMoved() &&
+    return !mParent && mIsConnected && !mProgrammerSounds.areInUse() && mState != State::Finishing && hasClockMoved() &&
            !isClockStopped();
 }
 
@@ -182,7 +182,7 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
 {
     if (std::exchange(mIsStoppingByConditions, true))
         return ZIRK_OK;
-    const DeferHostCallsScope deferHostCalls(*this); // as in reevaluateParameters
+    const HostCalls::DeferScope deferHostCalls(mHostCalls); // as in reevaluateParameters
     ZIRK_TRY(mTriggers.reevaluateAll(clock));
     ZIRK_TRY(mModulators.triggerRelease(clock));
     setState(mState);

@@ -16,7 +16,7 @@
 // then waits until this update is done; see applyDeferredTimelineCalls.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if ((mHostCallDeferrals > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
+    if ((mHostCalls.areDeferred() && isTimelineActive()) || mSystem.isStartDeferred(*this))
     {
         ++mDeferredKeyOffs;
         return ZIRK_OK;
@@ -24,7 +24,7 @@ ZIRK_RESULT EventInstance::keyOff()
     mKeyOffPass = mSystem.mUpdateCounter; // a start in the same pass keeps this key-off
     if (isTimelineActive() && !isScheduling())
         return ZIRK_OK;
-    const DeferHostCallsScope deferHostCalls(*this);
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
     return mTimeline.keyOff(horizon());
 }
 
@@ -33,7 +33,7 @@ ZIRK_RESULT EventInstance::keyOff()
 ZIRK_RESULT EventInstance::seekTo(Ticks position)
 {
     mLastSeek = {mSystem.mUpdateCounter, position};
-    if (mHostCallDeferrals > 0 && isTimelineActive())
+    if (mHostCalls.areDeferred() && isTimelineActive())
     {
         mDeferredSeek = position;
         publishValues();
@@ -44,7 +44,7 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
         mLastSeek->isForNextStart = true;
         return ZIRK_OK;
     }
-    const DeferHostCallsScope deferHostCalls(*this);
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
     publishValues();
     return result;
@@ -52,7 +52,7 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
 
 bool EventInstance::tryDeferTimelineCalls()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls || mHostCallDeferrals > 0 || !isTimelineActive() ||
+    if (mSystem.mPhase != PlaybackCore::HostCalls || mHostCalls.areDeferred() || !isTimelineActive() ||
         mSystem.isStartDeferred(*this))
         return false;
     mSystem.deferTimelineCalls(*this);

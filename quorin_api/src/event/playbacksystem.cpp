@@ -143,7 +143,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     // may use this clock.
     mModulators->advance(mMasterClock);
     result.note(finishStopsAfterFade());
-    result.note(returnProgrammerSounds());
+    mProgrammerSounds.each([&](ProgrammerSounds *sounds) { result.note(sounds->returnUnused()); });
     mActiveContainers.each(
         [&](EventContainer *container)
         {
@@ -226,13 +226,6 @@ ZIRK_RESULT PlaybackSystem::finishStopsAfterFade()
 }
 
 // Gives programmer sounds back to the host. This includes the sounds of events that have already stopped.
-ZIRK_RESULT PlaybackSystem::returnProgrammerSounds()
-{
-    FirstFailure result;
-    mBorrowingEvents.each([&](EventInstance *event) { result.note(event->returnProgrammerSounds()); });
-    return result;
-}
-
 ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 {
     FirstFailure result;

@@ -49,8 +49,8 @@ public:
     void releaseAllEvents();      // also stops all events
     void destroyReleasedEvents(); // except for those that still play
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
-    IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped immediately; their last block still fades out
-    IntrusiveList<EventInstance, InBorrowing> mBorrowingEvents; // have programmer sounds to give back to the host
+    IntrusiveList<EventInstance, InFading> mFadingEvents; // stopped immediately; their last block still fades out
+    IntrusiveList<ProgrammerSounds> mProgrammerSounds;    // of events that have to give sounds back to the host
     // Calls `callback` with each event that plays through the bus or through its inputs. `callback` must not start or
     // stop events.
     template <class Callback> static void eachEventThrough(const BusInstance &bus, const Callback &callback)
@@ -145,8 +145,7 @@ private:
     ZIRK_RESULT startDeferredEvents();
     ZIRK_RESULT reportUpdatePhaseEnd(); // tells the observer that a phase is over
     void adaptLookahead(Ticks ticksSinceLastPass);
-    void reportLostLoops(); // warns if endless loops have lost their channels to other sounds
-    ZIRK_RESULT returnProgrammerSounds();
+    void reportLostLoops();             // warns if endless loops have lost their channels to other sounds
     ZIRK_RESULT finishStopsAfterFade(); // for events in mFadingEvents whose last block has faded out
     template <class Callback> void eachRootEvent(Callback callback); // events that are not nested in another one
     // Lists the events that are not nested. Loops that call the host need a list, because the host may create and end
