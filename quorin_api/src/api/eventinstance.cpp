@@ -209,7 +209,7 @@ struct Set3DAttributes : Command<"EventInstance::set3DAttributes">
     }
     ZIRK_RESULT onUpdate(EventInstance &event)
     {
-        event.set3DAttributes(attributes);
+        event.position().setAttributes(attributes);
         return ZIRK_OK;
     }
 };
@@ -226,7 +226,7 @@ struct SetListenerMask : Command<"EventInstance::setListenerMask">
     }
     ZIRK_RESULT onUpdate(EventInstance &event)
     {
-        event.setListenerMask(mask);
+        event.position().setListenerMask(mask);
         return ZIRK_OK;
     }
 };

@@ -78,8 +78,8 @@ ZIRK_RESULT ShadowEventDescription::addShadowOfStartedInstance(EventInstance &in
     Owned<ShadowEventInstance> shadow;
     ZIRK_TRY(createInstanceShadow(&shadow));
     *handle = shadow->mHandle;
-    shadow->m3DAttributes = instance.state3D().attributes;
-    shadow->mListenerMask = instance.state3D().listenerMask;
+    shadow->m3DAttributes = instance.position().state().attributes;
+    shadow->mListenerMask = instance.position().state().listenerMask;
     shadow.release()->linkPlayingInstance(instance);
     return instance.fireCreatedCallback();
 }

@@ -104,8 +104,8 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     EventInstance *newEvent;
     ZIRK_TRY(mSystem.createEventInstance(commandModel().mTarget, &newEvent));
     newEvent->release(); // the event plays to its end without an owner
-    newEvent->set3DAttributes(mEventInstance.state3D().attributes);
-    newEvent->setListenerMask(mEventInstance.state3D().listenerMask);
+    newEvent->position().setAttributes(mEventInstance.position().state().attributes);
+    newEvent->position().setListenerMask(mEventInstance.position().state().listenerMask);
     // Before the event starts, callbacks tell the host about the event. If the host stops the event in such a callback,
     // the deferred start is removed. In this case, removeDeferredStart returns false below, and the event doesn't
     // start.

@@ -351,9 +351,8 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     FirstFailure result; // if an instrument can't start, the event plays without that instrument
     result.note(mTriggers.start());
     result.note(mTimeline.scheduleImmediate(horizon())); // schedules the instruments that have clips
-    for (EffectInstance *effect : mPositionDependentEffects)
-        ZIRK_TRY(effect->notifyPanStart()); // a panner jumps to its new position
-    ZIRK_TRY(mMasterTrack->resetDSPs());    // removes the effect tails of the event's last play
+    ZIRK_TRY(mPosition.startPanners());
+    ZIRK_TRY(mMasterTrack->resetDSPs()); // removes the effect tails of the event's last play
     if (mParent && mSystem.mPhase != PlaybackCore::Starting)
         ZIRK_TRY(mMasterTrack->pauseNow(mIsPaused));
     else
@@ -378,7 +377,7 @@ ZIRK_RESULT EventInstance::update()
     {
         const HostCalls::DeferScope deferHostCalls(mHostCalls);
         // Positions change even while the event waits for its sample data.
-        if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
+        if (mPosition.hasChanged())
             result.note(update3DAttributes());
         if (mState < State::Playing)
             result.note(updateForStart(/*isRestart*/ false));
@@ -401,8 +400,8 @@ void EventInstance::publishValues()
     values.finalVolume = mMasterTrack->getFinalVolume();
     values.finalPitch = mMasterTrack->getFinalPitch();
     values.isVirtual = mIsVirtual;
-    values.minimumDistance = mMinimumDistance;
-    values.maximumDistance = mMaximumDistance;
+    values.minimumDistance = mPosition.mAuthoredRange.minimum;
+    values.maximumDistance = mPosition.mAuthoredRange.maximum;
 }
 
 // Updates the timeline and the instruments, and then checks whether the event ends.

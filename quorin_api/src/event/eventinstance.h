@@ -154,8 +154,6 @@ public:
     ZIRK_RESULT setProperty(int index, float value);
     // `instance`: the number of the engine's reverb, from 0 to kReverbInstances - 1.
     ZIRK_RESULT setReverbLevel(int instance, float level);
-    void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
-    void setListenerMask(uint32_t mask); // bit i: listener i hears the event
     // Sets the start and the end of a nested event, on the clock of its parent group. If `cutsAtEnd` is true, the event
     // is cut off at `end`. If not, it plays to its own end. An event whose model says that it never ends may still end
     // by itself from `end` on. `successorOverlap`: by how many clocks the end lies after the start of the event's
@@ -233,21 +231,16 @@ public:
     bool isStopping() const override { return mIsStoppingByConditions; }
     bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
 
-    const Event3DState &state3D() const override { return mState3D; }
-    float getMinimumDistance() const override;
-    float getMaximumDistance() const override;
+    EventPosition &position() override { return mPosition; }
     uint32_t startCounter() const override { return mStartCounter; }
     // The level that the last update has estimated. Comparisons of events use this value and don't update it, because a
     // comparison must have no side effects.
     float audibility() const { return mAudibility; }
     bool isAudibilityCurrent();     // whether audibility() is up to date
     ZIRK_RESULT updateAudibility(); // may call the host
-    float listenerDistance();
     void markAudibilityDirty() override { mIsAudibilityKnown = false; }
 
     DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
-    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override;
-    void removePositionDependentEffect(EffectInstance &effect) override { mPositionDependentEffects.remove(&effect); }
 
     // --- For the timeline and instruments.
     ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
@@ -358,11 +351,6 @@ private:
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
     ZIRK_RESULT recalculate3DProperties();
-    bool hasMoved(); // since the last update pass, relative to the listeners
-    ZIRK_RESULT sendPositionToEffects(std::span<EffectInstance *const> effects) const;
-    bool hasParentDoppler() const;
-    ZIRK_RESULT updateDoppler();
-    ZIRK_RESULT setDistance(float &distance, float value); // `distance`: a minimum or maximum distance, or its override
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
@@ -373,6 +361,7 @@ private:
     const uint32_t mSerial; // identifies this instance in the runtime
     HostCalls mHostCalls;
     ProgrammerSounds mProgrammerSounds;
+    EventPosition mPosition;
     EventShadow *mShadow = nullptr; // null for nested events, and if the host has no handle for the event
     bool mIsHostEvent = false;      // see countAsHostEvent
 
@@ -388,8 +377,7 @@ private:
     // unloaded.
     BusInstance *mInputBus = nullptr;
     Owned<SnapshotInstance> mSnapshot;
-    // Effects of the event's tracks; see sideChainEffects and addPositionDependentEffect in PlayingEvent.
-    DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
+    DynamicArray<EffectInstance *> mSideChainEffects; // of the event's tracks; see PlayingEvent
     // Which entry of a playlist comes next, for the playlists whose order belongs to this event alone.
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     ZIRK::DSPConnection *mOutputConnection = nullptr; // connection to the input bus, while the event plays
@@ -437,17 +425,10 @@ private:
     uint32_t mCPUTimePass = 0;        // the pass in which mTimeUsage.update was measured
     MemoryUsage mMemoryUsage;
 
-    Event3DState mState3D;
-    float mListenerDistance = -1; // below 0: not known
-    float mAudibility = 1;        // estimated level, as a factor
+    float mAudibility = 1; // estimated level, as a factor
     bool mIsAudibilityKnown = false;
-    float mLastListenerDistance = -1; // listener distance at the last update3DAttributes
-    // The pitch that the host has set, the change of pitch by the Doppler effect, and the authored strength of this
-    // effect (0: off).
-    float mAPIPitch = 1, mDopplerFactor = 1, mDopplerStrength = 0;
-    float mMinimumDistance, mMaximumDistance; // distances that the bank contains
-    // Set by the host; below 0: not set.
-    float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;
+    float mAPIPitch = 1;          // the pitch that the host has set
+    float mCooldownOverride = -1; // set by the host; below 0: not set
     int32_t mChannelPriorityOverride = -1;
     float mReverbLevels[kReverbInstances] = {}; // how much of the event goes to each reverb of the engine
 };

@@ -20,12 +20,11 @@ EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const Ti
       mSerial(++system.mInstanceSerial),
       mHostCalls(system, parent ? &parent->mHostCalls : nullptr),
       mProgrammerSounds(system, mHostCalls),
+      mPosition(system, model, parent ? &parent->mPosition : nullptr),
       mFactory(system, this),
       mModulators(system.mRate.hz, system.mModulators.get()),
       mTriggers(system, *this, parent ? &parent->mTriggers : nullptr),
-      mTimeline(system, *this, mTriggers, timeline),
-      mMinimumDistance(model.mMinimumDistance),
-      mMaximumDistance(model.mMaximumDistance)
+      mTimeline(system, *this, mTriggers, timeline)
 {
 }
 

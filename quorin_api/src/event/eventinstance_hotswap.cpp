@@ -39,7 +39,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         removeOldTracks();
         result.note(recalculate3DProperties());
     }
-    mState3D.hasChanged = true; // so the next update tells new effects where the event is
+    mPosition.markChanged(); // so the next update tells new effects where the event is
     markAudibilityDirty();
     return result;
 }

@@ -24,7 +24,8 @@ ZIRK_RESULT EventInstance::setVolume(float volume)
 // Passes the product of the host's pitch and the Doppler effect to the master track.
 ZIRK_RESULT EventInstance::applyPitch()
 {
-    return mMasterTrack ? mMasterTrack->setPitch(std::clamp(mAPIPitch * mDopplerFactor, 0.0f, 100.0f)) : ZIRK_OK;
+    return mMasterTrack ? mMasterTrack->setPitch(std::clamp(mAPIPitch * mPosition.dopplerFactor(), 0.0f, 100.0f))
+                        : ZIRK_OK;
 }
 
 // Sets the pitch that the host wants. "API" means that this is not the pitch which curves and modulators control.
@@ -74,16 +75,11 @@ void EventInstance::refreshEstimatedAudibility()
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
-bool EventInstance::hasMoved()
-{
-    return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
-}
-
 // Limits on the number of events compare the estimated levels. The level that was estimated before the start stays
 // valid for the rest of this update pass: a new estimate would be too low if the event fades in.
 bool EventInstance::isAudibilityCurrent()
 {
-    return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
+    return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !mPosition.hasMoved());
 }
 
 // Estimates the event's level again, if the last estimate is out of date.
@@ -92,7 +88,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
     if (isAudibilityCurrent())
         return ZIRK_OK;
     const HostCalls::DeferScope deferHostCalls(mHostCalls);
-    if (hasMoved())
+    if (mPosition.hasMoved())
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
         refreshEstimatedAudibility();
@@ -110,8 +106,7 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     if (isStarting || isFadingAfterStop())
         return ZIRK_OK;
     if (mMasterTrack->isPausedItself() && !paused)
-        for (EffectInstance *effect : mPositionDependentEffects)
-            ZIRK_TRY(effect->notifyPanStart()); // a panner jumps to its new position
+        ZIRK_TRY(mPosition.startPanners());
     mMasterTrack->pauseAtEndOfPass(paused);
     return ZIRK_OK;
 }
@@ -222,12 +217,12 @@ ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, flo
     switch (index)
     {
     case PropertyIndex::DopplerScale:
-        mDopplerStrength = value * 0.01f;
-        return updateDoppler();
+        ZIRK_TRY(mPosition.setDopplerStrength(value * 0.01f));
+        return applyPitch();
     case PropertyIndex::MinimumDistance:
-        return setDistance(mMinimumDistance, value);
+        return mPosition.setDistance(mPosition.mAuthoredRange.minimum, value);
     case PropertyIndex::MaximumDistance:
-        return setDistance(mMaximumDistance, value);
+        return mPosition.setDistance(mPosition.mAuthoredRange.maximum, value);
     }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
 }
@@ -245,9 +240,9 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
         mTimeline.mLookaheadOverride = toInt32(value);
         return ZIRK_OK;
     case ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE:
-        return setDistance(mMinimumDistanceOverride, value);
+        return mPosition.setDistance(mPosition.mHostRange.minimum, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE:
-        return setDistance(mMaximumDistanceOverride, value);
+        return mPosition.setDistance(mPosition.mHostRange.maximum, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN:
         mCooldownOverride = value;
         return ZIRK_OK;
@@ -291,98 +286,7 @@ ZIRK_RESULT EventInstance::setChannelPriority(int32_t priority)
     return setPriorityOfChannels(mMasterTrack->channelGroup(), int(channelPriority()));
 }
 
-// --- Distance.
-
-float EventInstance::getMaximumDistance() const
-{
-    return mMaximumDistanceOverride >= 0 ? mMaximumDistanceOverride : mMaximumDistance;
-}
-
-float EventInstance::getMinimumDistance() const
-{
-    return std::min(mMinimumDistanceOverride >= 0 ? mMinimumDistanceOverride : mMinimumDistance, getMaximumDistance());
-}
-
-ZIRK_RESULT EventInstance::setDistance(float &distance, float value)
-{
-    // The next update recalculates the event's distance parameters, which depend on this range.
-    mState3D.hasChanged |= std::exchange(distance, value) != value;
-    for (EffectInstance *effect : mPositionDependentEffects)
-        ZIRK_TRY(effect->setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
-    return ZIRK_OK;
-}
-
-// Returns the distance to the listeners. With several listeners, this is a mean in which the closest ones count most.
-float EventInstance::listenerDistance()
-{
-    if (mListenerDistance < 0 || mState3D.hasChanged || mSystem.mListeners.haveChanged())
-        mListenerDistance = mSystem.mListeners.calculateListenerDistance(mState3D);
-    return mListenerDistance;
-}
-
 // --- Position.
-
-void EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
-{
-    mState3D.attributes = sanitizeAttributes(attributes, mState3D.attributes.up);
-    mState3D.hasChanged = true;
-}
-
-void EventInstance::setListenerMask(uint32_t mask)
-{
-    mState3D.listenerMask = mask;
-    mState3D.hasChanged = true;
-}
-
-ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
-{
-    ZIRK_TRY(mPositionDependentEffects.pushBack(&effect));
-    if (mState == State::Stopped)
-        return ZIRK_OK; // the next start tells the effect where the event is
-    ZIRK_TRY(effect.setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
-    EffectInstance *const added = &effect;
-    return sendPositionToEffects({&added, 1});
-}
-
-// Tells the effects where the event is, as seen from each listener that hears the event.
-ZIRK_RESULT EventInstance::sendPositionToEffects(std::span<EffectInstance *const> effects) const
-{
-    const Listeners &listeners = mSystem.mListeners;
-    const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
-    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI forAllListeners = {};
-    forAllListeners.absolute = attributes;
-    float closestDistanceSquared = FLT_MAX;
-    bool isHeard = false;
-    for (int i = 0; i < listeners.count(); ++i)
-        if (mState3D.listenerMask >> i & 1)
-        {
-            ZIRK_3D_ATTRIBUTES &relative = forAllListeners.relative[forAllListeners.numlisteners];
-            relative = calculateListenerRelativeAttributes(listeners[i], attributes, mSystem.mRightHanded);
-            forAllListeners.weight[forAllListeners.numlisteners++] = listeners[i].weight;
-            // A listener with the weight 0 hears nothing. If there is only one listener, its weight doesn't matter.
-            if (listeners[i].weight <= 0 && listeners.count() > 1)
-                continue;
-            closestDistanceSquared = std::min(closestDistanceSquared, dot(relative.position, relative.position));
-            isHeard = true;
-        }
-    if (!isHeard)
-        forAllListeners.numlisteners = 0;
-    if (forAllListeners.numlisteners == 0)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "update3DAttributes",
-                 "Event has a listener mask with no active listeners.\n");
-    // If there are several listeners, a unit that supports only one gets a position straight ahead, at the distance of
-    // the closest listener.
-    ZIRK_DSP_PARAMETER_3DATTRIBUTES forOneListener = {forAllListeners.relative[0], attributes};
-    if (forAllListeners.numlisteners != 1)
-    {
-        const float ahead = mSystem.mRightHanded ? -1.0f : 1.0f;
-        forOneListener.relative = {
-            {0, 0, ahead * std::sqrt(closestDistanceSquared)}, {0, 0, 0}, {0, 0, ahead}, {0, 1, 0}};
-    }
-    for (EffectInstance *effect : effects)
-        ZIRK_TRY(effect->handleEventPositionChange(forOneListener, forAllListeners));
-    return ZIRK_OK;
-}
 
 // Calculates three properties again, from their values in the bank, their curves and their modulators.
 ZIRK_RESULT EventInstance::recalculate3DProperties()
@@ -394,58 +298,14 @@ ZIRK_RESULT EventInstance::recalculate3DProperties()
 // Passes the event's position on to everything that depends on it: effects, pitch, parameters and instruments.
 ZIRK_RESULT EventInstance::update3DAttributes()
 {
-    const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
-    if (!mPositionDependentEffects.isEmpty())
-        ZIRK_TRY(sendPositionToEffects({mPositionDependentEffects.begin(), mPositionDependentEffects.end()}));
-    ZIRK_TRY(updateDoppler());
-    mListenerDistance = -1;
+    const float oldDopplerFactor = mPosition.dopplerFactor();
+    ZIRK_TRY(mPosition.update());
+    if (mPosition.dopplerFactor() != oldDopplerFactor)
+        ZIRK_TRY(applyPitch());
     for (ParameterInstance *parameter : mParameters)
-        ZIRK_TRY(parameter->updateBuiltInValue(mState3D, getMinimumDistance(), getMaximumDistance()));
+        ZIRK_TRY(
+            parameter->updateBuiltInValue(mPosition.state(), mPosition.minimumDistance(), mPosition.maximumDistance()));
     for (InstrumentInstanceManager &instruments : mTriggers.managers())
-        ZIRK_TRY(instruments.set3DAttributes(attributes));
-    mState3D.hasChanged = false;
-    mLastListenerDistance = listenerDistance();
+        ZIRK_TRY(instruments.set3DAttributes(mPosition.state().attributes));
     return ZIRK_OK;
-}
-
-// Whether a parent event has a Doppler shift. Nested events share this shift, so they must not add their own.
-bool EventInstance::hasParentDoppler() const
-{
-    return mParent && (mParent->mDopplerStrength != 0 || mParent->hasParentDoppler());
-}
-
-// Sets the pitch that the Doppler effect gives the event. An object that jumps to another place seems to move at
-// enormous speed. Near the speed of sound, its pitch would become extremely high, and above that speed it would be
-// silent. So the shift is limited to two octaves.
-ZIRK_RESULT EventInstance::updateDoppler()
-{
-    float factor = 1;
-    if (mDopplerStrength != 0 && !hasParentDoppler())
-    {
-        constexpr float kMaxShift = 4; // factor of the pitch: two octaves
-        constexpr float kMinRelativeSpeedOfSound = kSpeedOfSound / kMaxShift;
-        float dopplerScale, distanceFactor;
-        ZIRK_TRY(mSystem.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));
-        const float velocityScale = dopplerScale / distanceFactor * mDopplerStrength;
-        const Listeners &listeners = mSystem.mListeners;
-        // The closest listener has the greatest influence. Listeners that are far away can have the weight 0.
-        const ListenerWeights listenerWeights = listeners.getClosestListenerInfo(mState3D);
-        float sumOfWeightedShifts = 0, totalWeight = 0;
-        for (int i = 0; i < listeners.count(); ++i)
-        {
-            const ZIRK_VECTOR fromListener = mState3D.attributes.position - listeners[i].distancePosition();
-            const float distance = length(fromListener);
-            const ZIRK_VECTOR directionFromListener = distance > 0 ? fromListener * (1 / distance) : ZIRK_VECTOR{};
-            const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity) {
-                return std::max(kSpeedOfSound + dot(directionFromListener, velocity) * velocityScale,
-                                kMinRelativeSpeedOfSound);
-            };
-            const float shift = relativeSpeedOfSound(listeners[i].attributes.velocity) /
-                                relativeSpeedOfSound(mState3D.attributes.velocity);
-            sumOfWeightedShifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);
-            totalWeight += listenerWeights.weights[i];
-        }
-        factor = totalWeight > 0 ? sumOfWeightedShifts / totalWeight : 1;
-    }
-    return std::exchange(mDopplerFactor, factor) == factor ? ZIRK_OK : applyPitch();
 }

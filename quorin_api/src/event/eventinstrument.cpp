@@ -320,8 +320,8 @@ ZIRK_RESULT EventInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &a
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    mInnerEvent->set3DAttributes(attributes);
-    mInnerEvent->setListenerMask(mOuterEvent.state3D().listenerMask);
+    mInnerEvent->position().setAttributes(attributes);
+    mInnerEvent->position().setListenerMask(mOuterEvent.position().state().listenerMask);
     return ZIRK_OK;
 }
 

@@ -5,8 +5,8 @@
 
 bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
 {
-    if (stealingMode == StealingMode_Furthest && a.listenerDistance() != b.listenerDistance())
-        return a.listenerDistance() < b.listenerDistance();
+    if (stealingMode == StealingMode_Furthest && a.position().listenerDistance() != b.position().listenerDistance())
+        return a.position().listenerDistance() < b.position().listenerDistance();
     if (stealingMode != StealingMode_Oldest && stealingMode != StealingMode_Furthest &&
         a.audibility() != b.audibility())
         return a.audibility() > b.audibility();
@@ -22,7 +22,8 @@ bool EventLimit::admits(EventInstance &event) const
         return false;
     if (mStealingMode == StealingMode_Quietest)
         return mLeastImportant->audibility() <= event.audibility();
-    return mStealingMode != StealingMode_Furthest || mLeastImportant->listenerDistance() >= event.listenerDistance();
+    return mStealingMode != StealingMode_Furthest ||
+           mLeastImportant->position().listenerDistance() >= event.position().listenerDistance();
 }
 
 // --- Buses. An event counts from its start until it is asked to stop, or ends.

@@ -122,7 +122,7 @@ void Builder::addInstance(EventInstance &instance)
 {
     const BusInstance &track = *instance.masterTrack();
     const uint32_t playbackState = instance.getPlaybackState();
-    const ZIRK_3D_ATTRIBUTES &attributes = instance.state3D().attributes;
+    const ZIRK_3D_ATTRIBUTES &attributes = instance.position().state().attributes;
     const auto *const parent = static_cast<EventInstance *>(instance.parentEvent());
     const bool isStarting = instance.state() == EventInstance::State::PreparingToStart ||
                             instance.state() == EventInstance::State::DelayedForSampleData;

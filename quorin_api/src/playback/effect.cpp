@@ -47,7 +47,7 @@ ZIRK_RESULT EffectInstance::init()
     ZIRK_TRY(createDSP());
     ZIRK_TRY(findDataParameters());
     if (mContext.event && isPositionDependent())
-        ZIRK_TRY(mContext.event->addPositionDependentEffect(*this));
+        ZIRK_TRY(mContext.event->position().addEffect(*this, /*tellsNow*/ !mContext.event->isStopped()));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(setSpeakerMode(mContext.speakerMode));
     ZIRK_TRY(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
@@ -67,7 +67,7 @@ ZIRK_RESULT EffectInstance::setSpeakerMode(uint32_t speakerMode)
 EffectInstance::~EffectInstance()
 {
     if (mContext.event && isPositionDependent())
-        mContext.event->removePositionDependentEffect(*this);
+        mContext.event->position().removeEffect(*this);
     releaseProperties();
     if (mDSP)
         mDSP->release();

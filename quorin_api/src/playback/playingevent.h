@@ -4,7 +4,7 @@
 #include "container/intrusivelist.h"
 #include "model/evaluatorprogram.h"
 #include "playback/clock.h"
-#include "playback/listeners.h"
+#include "playback/eventposition.h"
 #include "zirk_common.h"
 
 // Tags of lists.
@@ -12,8 +12,6 @@ struct InEvent;    // the tracks of one event
 struct InInputBus; // the events that play into one input bus
 
 class BusInstance;
-class EffectInstance;
-class EventModel;
 class InstanceFactory;
 class ModulatorManager;
 class ParameterInstance;
@@ -75,10 +73,7 @@ public:
     // changed on which these conditions depend.
     virtual ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) = 0;
 
-    // --- 3D position.
-    virtual const Event3DState &state3D() const = 0;
-    virtual float getMinimumDistance() const = 0;
-    virtual float getMaximumDistance() const = 0;
+    virtual EventPosition &position() = 0;
 
     // Called when something has changed that affects the loudness of the event. The runtime then calculates the
     // loudness again, because the quietest events become virtual if too many play.
@@ -94,9 +89,6 @@ public:
 
     // Sidechains of the event, and the effects that can receive the signal of a sidechain.
     virtual DynamicArray<EffectInstance *> &sideChainEffects() = 0;
-    // Effects that get the event's 3D position, such as panners.
-    virtual ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) = 0;
-    virtual void removePositionDependentEffect(EffectInstance &effect) = 0;
     // Tell the host, in a callback, that the unit of a plugin effect was created, or that it will be destroyed.
     virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
     virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
