@@ -5,6 +5,7 @@
 #include "dsp/dspi.h"
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
+#include "model/eventapidata.h"
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
@@ -112,6 +113,25 @@ bool EventInstance::isPausedAfterPass() const
 {
     return mIsPaused || (mInputBus && mInputBus->isPaused());
 }
+
+// Measures the CPU time of starts and updates, if SystemCore::isProfiled() is true.
+class EventInstance::CPUTimer
+{
+public:
+    explicit CPUTimer(EventInstance &event)
+        : mEvent(event), mBegin(event.mSystem.mEngine->isProfiled() ? TimeStamp::clock() : 0)
+    {
+    }
+    ~CPUTimer()
+    {
+        if (mBegin)
+            mEvent.addCPUTime(TimeStamp::clock() - mBegin);
+    }
+
+private:
+    EventInstance &mEvent;
+    const uint32_t mBegin; // microseconds; 0: the time isn't measured
+};
 
 // --- Starting. A start has three steps. prepareToStart sets the event's parameters and levels. Then startNow checks
 // the limits. Finally, updateForStart starts the timeline and the instruments. While sample data are loading, each
@@ -303,8 +323,8 @@ bool EventInstance::isWaitingForSampleData()
     if (mParent || !mHostCalls.mOwner) // only root events with a handle for the host wait
         return false;
     if (mState == State::PreparingToStart)
-        mSystem.retryFailedSamples(mModel);
-    if (mSystem.getSampleLoadingState(mModel) == LoadingState::Loading)
+        mModel.mAPIData->retryFailedSamples();
+    if (mModel.mAPIData->getSampleLoadingState() == LoadingState::Loading)
     {
         if (mState == State::PreparingToStart)
         {
@@ -556,7 +576,7 @@ ZIRK_RESULT EventInstance::connectMissingParts()
         if (mSystem.reconnectParameter(*layout) && mState != State::Stopped)
         {
             result.note(layout->refreshControllers());
-            result.note(layout->start(isStarted()));
+            result.note(layout->start(isActive()));
         }
     result.note(reconnectInputBus());
     for (EventInstance *nested : mNestedEvents)
@@ -585,12 +605,6 @@ ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
         result.note(nested->returnProgrammerSoundsFrom(memory));
     result.note(mProgrammerSounds.returnAll());
     return result;
-}
-
-void EventInstance::detachSnapshot(const SnapshotModel &model)
-{
-    if (mSnapshot && &mSnapshot->snapshotModel() == &model)
-        mSnapshot.reset();
 }
 
 // Connects the output of the event's group to the input of its parent group, in the same way as ChannelGroup::addGroup:

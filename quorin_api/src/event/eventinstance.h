@@ -1,19 +1,22 @@
-// One playing event: its tracks, its timeline with the instruments, its parameters and modulators, and the states that
-// it passes through from its start to its end.
+// One playing event. The event itself only knows its life: the states from its start to its end. Its parts do the rest:
+//
+//     TimelineInstance    where the playhead is, and where it jumps and halts
+//     Triggers            which instruments play
+//     EventPosition       where the event is in the world
+//     ProgrammerSounds    sounds that the host lends to the event
+//     HostCalls           callbacks to the host
 //
 //     eventinstance.cpp             start, update, output to the mixer
 //     eventinstance_stop.cpp        the states between a stop and its end
 //     eventinstance_time.cpp        seeks and key-offs; when the event begins and ends
-//     eventinstance_settings.cpp    what the host sets, and the 3D position
-//     eventinstance_host.cpp        callbacks to the host
+//     eventinstance_settings.cpp    what the host sets
 //     eventinstance_create.cpp      creation of the event and its instruments
 //     eventinstance_usage.cpp       CPU time and memory
 //     eventinstance_hotswap.cpp     a sound designer changes the event while it plays
 //
 // A nested event is played by an instrument of another event, its parent. A root event isn't nested. The successor of a
 // nested event is what its parent event plays next: it begins where the nested event ends. A snapshot is an event that
-// makes no sound, but changes properties of the mixer while it plays. A programmer sound is a sound that the host lends
-// to an instrument.
+// makes no sound, but changes properties of the mixer while it plays.
 //
 // An event is destroyed in an update pass, never during one of its callbacks. So the event still exists when a callback
 // returns, whatever the host has called in it.
@@ -42,7 +45,6 @@ struct InDeferredStarts;        // PlaybackSystem::mDeferredStarts: a call of st
 
 class EventInstance final : public EventContext,
                             public PlaybackPropertyOwner,
-                            public EventOwner, // owner of its nested events
                             public SparseItem,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
@@ -165,8 +167,6 @@ public:
     ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it
     ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
     bool isVirtual() const { return mIsVirtual; }
-    const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot
-    ZIRK_RESULT setSnapshotIntensity(float percent) { return mSnapshot ? mSnapshot->setIntensity(percent) : ZIRK_OK; }
     // Called when the instrument that plays this event has been stopped. Release envelopes or conditions then end the
     // event.
     ZIRK_RESULT instrumentStopped(ClockTime clock);
@@ -177,8 +177,6 @@ public:
     const EventModel &eventModel() const override { return mModel; }
     EventModel &mutableModel() const { return mModel; } // for an EventDescription, which can load the sample data
     uint32_t serial() const override { return mSerial; }
-    InstanceFactory &eventInstanceFactory() override { return mFactory; }
-    ModulatorManager &eventModulators() override { return mModulators; }
     IntrusiveList<BusInstance, InEvent> &ownBuses() override { return mOwnBuses; }
     EventContext *parentEvent() override { return mParent; }
     int nestingDepth() const override;
@@ -200,8 +198,6 @@ public:
                !mReplacementClock && !hasPlayedOut();
     }
     void detachInputBus(); // called when the bus is unloaded with its bank; the event continues to play
-    // Called when the snapshot's model is unloaded. The event continues without the snapshot.
-    void detachSnapshot(const SnapshotModel &model);
     // Called when a bank has been loaded: connects the event with its input bus and global parameters, if they were
     // missing until now.
     ZIRK_RESULT connectMissingParts();
@@ -213,7 +209,6 @@ public:
     // Converts a clock of the parent group to the event's own clock. Correct as long as the pitch stays the same.
     double toOwnClock(ClockTime parentClock);
     ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
-    bool isStarted() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
@@ -224,7 +219,6 @@ public:
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
     uint32_t callbackMask() const override { return mHostCalls.mOwner ? mHostCalls.mOwner->callbackMask() : 0; }
-    uint32_t bankTag() const override;
 
     ParameterInstance *findOwnParameter(const ZIRK_GUID &model) override;
     ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
@@ -279,26 +273,16 @@ public:
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     ZIRK_RESULT collectSampleData(SampleDataSet &samples); // adds the sample data that the event's instruments use
-    const TimeUsage &timeUsage() const { return mTimeUsage; }
-    uint32_t mixerTimeInclusive() const { return mMixerTimeInclusive; } // see mMixerTimeInclusive
-    MemoryUsage &memoryUsage() { return mMemoryUsage; }
+    TimeUsage mTimeUsage;
+    uint32_t mMixerTimeInclusive = 0; // microseconds for the last mixer block, including nested events
+    MemoryUsage mMemoryUsage;
 
+    Owned<SnapshotInstance> mSnapshot; // null unless the event is a snapshot
     IntrusiveList<EventInstance, InParent> mNestedEvents;
     EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null for other events
 
 private:
-    // Measures the CPU time of starts and updates, if SystemCore::isProfiled() is true.
-    class CPUTimer
-    {
-    public:
-        explicit CPUTimer(EventInstance &event);
-        ~CPUTimer();
-
-    private:
-        EventInstance &mEvent;
-        const bool mIsOn;    // whether the time is measured
-        uint32_t mBegin = 0; // a TimeStamp::clock(), in microseconds
-    };
+    class CPUTimer;
     void addCPUTime(uint32_t microseconds);
 
     // --- Creation.
@@ -376,7 +360,6 @@ private:
     // The bus of the mixer that the event plays into. Null for snapshots, for nested events, and after its bank was
     // unloaded.
     BusInstance *mInputBus = nullptr;
-    Owned<SnapshotInstance> mSnapshot;
     DynamicArray<EffectInstance *> mSideChainEffects; // of the event's tracks; see PlayingEvent
     // Which entry of a playlist comes next, for the playlists whose order belongs to this event alone.
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
@@ -420,10 +403,7 @@ private:
     ClockTime mReplacementClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
     ClockTime mSuccessorOverlap = 0; // by how many clocks mCutOnParentClock lies after the start of the successor
 
-    TimeUsage mTimeUsage;
-    uint32_t mMixerTimeInclusive = 0; // microseconds for the last mixer block, including nested events
-    uint32_t mCPUTimePass = 0;        // the pass in which mTimeUsage.update was measured
-    MemoryUsage mMemoryUsage;
+    uint32_t mCPUTimePass = 0; // the pass in which mTimeUsage.update was measured
 
     float mAudibility = 1; // estimated level, as a factor
     bool mIsAudibilityKnown = false;

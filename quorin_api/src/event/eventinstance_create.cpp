@@ -210,19 +210,12 @@ EventInstance::~EventInstance()
     if (mInputBus)
         mSystem.relinquishBusInstance(mInputBus);
     if (mRetainsSampleData)
-        mSystem.releaseSampleData(mModel);
+        ZIRK_CHECK(mModel.mAPIData->decrementInstanceCount() == ZIRK_OK);
 }
 
 ZIRK_RESULT EventInstance::preloadSoundData()
 {
-    if (std::exchange(mRetainsSampleData, true))
-        return ZIRK_OK;
-    return mSystem.retainSampleData(mModel);
-}
-
-uint32_t EventInstance::bankTag() const
-{
-    return mSystem.bankTagOf(mModel);
+    return std::exchange(mRetainsSampleData, true) ? ZIRK_OK : mModel.mAPIData->incrementInstanceCount();
 }
 
 // --- The event's instruments.

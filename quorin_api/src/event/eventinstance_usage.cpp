@@ -4,18 +4,6 @@
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 
-EventInstance::CPUTimer::CPUTimer(EventInstance &event) : mEvent(event), mIsOn(event.mSystem.mEngine->isProfiled())
-{
-    if (mIsOn)
-        mBegin = TimeStamp::clock();
-}
-
-EventInstance::CPUTimer::~CPUTimer()
-{
-    if (mIsOn)
-        mEvent.addCPUTime(TimeStamp::clock() - mBegin);
-}
-
 // Adds up the times of all starts and updates of the event in the same pass.
 void EventInstance::addCPUTime(uint32_t microseconds)
 {

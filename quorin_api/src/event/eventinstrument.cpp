@@ -232,7 +232,7 @@ EndTime EventInstrumentInstance::getEndTime()
 
 bool EventInstrumentInstance::hasNestedEventRelease() const
 {
-    return mInnerEvent && mInnerEvent->eventModulators().anyModulatorHasRelease();
+    return mInnerEvent && mInnerEvent->modulatorManager().anyModulatorHasRelease();
 }
 
 bool EventInstrumentInstance::stopsByConditions() const
@@ -252,13 +252,13 @@ ZIRK_RESULT EventInstrumentInstance::releaseNestedEvent(ClockTime clock)
 // A stop by conditions can't be cancelled.
 bool EventInstrumentInstance::cancelNestedEventRelease(ClockTime clock)
 {
-    return !mInnerEvent || (!stopsByConditions() && mInnerEvent->eventModulators().cancelStop(
+    return !mInnerEvent || (!stopsByConditions() && mInnerEvent->modulatorManager().cancelStop(
                                                         saturate<ClockTime>(mInnerEvent->toOwnClock(clock))));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const
 {
-    return !mInnerEvent || (mInnerEvent->eventModulators().allModulatorsFinished() && !isInnerReleasing());
+    return !mInnerEvent || (mInnerEvent->modulatorManager().allModulatorsFinished() && !isInnerReleasing());
 }
 
 // --- The outer event ends.
@@ -337,7 +337,7 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
     if (!mInnerEvent)
         return ZIRK_OK;
     if (index == PropertyIndex::Intensity)
-        return mInnerEvent->setSnapshotIntensity(value);
+        return mInnerEvent->mSnapshot ? mInnerEvent->mSnapshot->setIntensity(value) : ZIRK_OK;
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
         if (parameterValue.index == index)
         {

@@ -1,7 +1,7 @@
 // The callbacks that an event makes to its host. The host may call anything in them, also start, stop or release
 // events. So these calls can't always be carried out immediately: they could destroy objects that are in use.
 #pragma once
-#include "event/eventowner.h"
+#include "event/eventshadow.h"
 #include "playback/playbackcore.h"
 
 class HostCalls
@@ -15,13 +15,17 @@ public:
     class DeferScope
     {
     public:
-        explicit DeferScope(HostCalls &calls);
-        ~DeferScope() { changeCounts(-1); }
+        explicit DeferScope(HostCalls &calls) : mCalls(calls)
+        {
+            // The number of instruments that one call can start is limited. The outermost scope resets the count.
+            if (!calls.mCore.mStartBudget.hostCallDeferrals)
+                calls.mCore.mStartBudget.instrumentStarts = 0;
+            calls.changeScopeCounts(1);
+        }
+        ~DeferScope() { mCalls.changeScopeCounts(-1); }
         DeferScope(const DeferScope &) = delete;
 
     private:
-        void changeCounts(int change);
-
         HostCalls &mCalls;
     };
     bool areDeferred() const { return mScopes > 0; }
@@ -42,23 +46,14 @@ public:
     EventOwner *mOwner = nullptr; // gets the callbacks
 
 private:
+    void changeScopeCounts(int change)
+    {
+        mCore.mStartBudget.hostCallDeferrals += change;
+        for (HostCalls *calls = this; calls; calls = calls->mOuter) // the host could also stop a parent
+            calls->mScopes += change;
+    }
+
     PlaybackCore &mCore;
     HostCalls *const mOuter;
     int mScopes = 0; // number of DeferScopes that exist for this event and the events nested in it
 };
-
-inline HostCalls::DeferScope::DeferScope(HostCalls &calls) : mCalls(calls)
-{
-    // The number of instruments that one call can start is limited. The outermost scope resets the count.
-    if (!calls.mCore.mStartBudget.hostCallDeferrals)
-        calls.mCore.mStartBudget.instrumentStarts = 0;
-    changeCounts(1);
-}
-
-// Counts the scopes of this event and of all its parents, because the host could also stop a parent.
-inline void HostCalls::DeferScope::changeCounts(int change)
-{
-    mCalls.mCore.mStartBudget.hostCallDeferrals += change;
-    for (HostCalls *calls = &mCalls; calls; calls = calls->mOuter)
-        calls->mScopes += change;
-}

@@ -225,7 +225,6 @@ ZIRK_RESULT PlaybackSystem::finishStopsAfterFade()
     return result;
 }
 
-// Gives programmer sounds back to the host. This includes the sounds of events that have already stopped.
 ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 {
     FirstFailure result;
@@ -320,31 +319,6 @@ void PlaybackSystem::destroyAllEvents()
             // Other events in the list may have been destroyed together with the event.
             event = isNested ? next : container->value->mInstances.first();
         }
-}
-
-ZIRK_RESULT PlaybackSystem::retainSampleData(EventModel &model)
-{
-    return model.mAPIData->incrementInstanceCount();
-}
-
-void PlaybackSystem::releaseSampleData(EventModel &model)
-{
-    ZIRK_CHECK(model.mAPIData->decrementInstanceCount() == ZIRK_OK);
-}
-
-LoadingState PlaybackSystem::getSampleLoadingState(const EventModel &model)
-{
-    return model.mAPIData->getSampleLoadingState();
-}
-
-void PlaybackSystem::retryFailedSamples(const EventModel &model)
-{
-    model.mAPIData->retryFailedSamples();
-}
-
-BankTag PlaybackSystem::bankTagOf(const EventModel &model)
-{
-    return model.mAPIData->ownerBank();
 }
 
 void PlaybackSystem::listRootEvents(DynamicArray<EventInstance *> &events)
@@ -537,7 +511,8 @@ void PlaybackSystem::onModelUnload(ModelBase &model)
     {
         for (auto container = mContainers.begin(); container.isValid(); container.advance())
             for (EventInstance *event : container->value->mInstances)
-                event->detachSnapshot(*snapshot);
+                if (event->mSnapshot && &event->mSnapshot->snapshotModel() == snapshot)
+                    event->mSnapshot.reset(); // the event continues without the snapshot
     }
     else if (modelAs<PlaylistInstrumentModel>(&model))
     {

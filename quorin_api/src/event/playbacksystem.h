@@ -66,14 +66,6 @@ public:
     // Lists the events that play through the bus, and the events that are about to start and will play through it.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
-    // --- Sample data. retainSampleData keeps the data of the event loaded until releaseSampleData is called. Each call
-    // of retainSampleData needs its own call of releaseSampleData.
-    static ZIRK_RESULT retainSampleData(EventModel &model);
-    static void releaseSampleData(EventModel &model);
-    static LoadingState getSampleLoadingState(const EventModel &model);
-    static void retryFailedSamples(const EventModel &model); // tries again to load the samples that could not be loaded
-    static BankTag bankTagOf(const EventModel &model);       // the bank from which the samples are loaded
-
     // Lets a start wait until all host calls are carried out or, during an update, until all events have been updated.
     // The events then start in the order in which deferStart was called. If it was called several times for an event,
     // the last call counts.

@@ -63,7 +63,6 @@ public:
     virtual BusInstance *masterTrack() = 0;
     // Finds the event's track by the ID of its model. Fails if the event has no such track.
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
-    virtual uint32_t bankTag() const = 0; // identifies the bank that the event came from
     virtual bool isPaused() const = 0;
     // Whether the event's clock is stopped, so that nothing is heard: the event, or something that it plays into, is
     // paused or has a pitch of 0.
@@ -74,7 +73,6 @@ public:
     virtual bool isScheduling() const = 0;        // whether instruments may still begin
     virtual bool isWaitingToStart() const = 0;    // a nested event that is scheduled, but has not begun yet
     virtual uint32_t channelPriority() const = 0; // priority of the event's channels; 0 is the most important
-    virtual uint32_t callbackMask() const = 0;    // callback types that the host has asked for
 
     // --- Instruments.
     // Creates an instance of the kind that the model needs, or an EmptyInstrumentInstance if the instrument can't play.
@@ -84,8 +82,7 @@ public:
     // object belongs to the event, or all events share it.
     virtual ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
                                                            SequentialPlaylistOrder **order) = 0;
-
-    // --- The host. `parameter` is the record that belongs to the callback type.
+    // Calls the host. `parameter` is the record that belongs to the callback type.
     virtual ZIRK_RESULT fireCallback(uint32_t type, void *parameter) = 0;
 
 protected:

@@ -3,6 +3,7 @@
 #include "instrument/playlist.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"
+#include "model/eventapidata.h"
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
@@ -133,7 +134,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::replaceSound(const WaveformInstrument
         mStart = std::max(mStart, mParentClock);
     }
     mSourceState = SourceState::Loading;
-    ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().bankTag()));
+    ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().eventModel().mAPIData->ownerBank()));
     return startChannelIfReady();
 }
 

@@ -196,7 +196,7 @@ public:
     {
         return mHasBegun || mParentClock > mStart ? nullptr : &mStartPoint;
     }
-    InstanceFactory &instanceFactory() override { return mEvent.eventInstanceFactory(); }
+    InstanceFactory &instanceFactory() override { return mEvent.instanceFactory(); }
     ModulatorManager &modulatorManager() override { return mModulators; }
 
     bool mIsOnTransitionTimeline = false; // the clip is on the timeline of a transition

@@ -68,8 +68,8 @@ ZIRK_RESULT Scheduler::applyTriggerProbability(const InstrumentModel &model, boo
     // Curves are evaluated where the clip begins, because the timeline is scheduled ahead of its cursor.
     const TimelinePoint start = timeline.getContextAtTime(mAnchor.clockAt(mStartPosition, timeline.core().mRate));
     float probability;
-    ZIRK_TRY(mEvent.eventInstanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability,
-                                                                          start, &probability));
+    ZIRK_TRY(mEvent.instanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability, start,
+                                                                     &probability));
     *plays = !(probability < 100 && timeline.core().random(0, 100) > probability);
     return ZIRK_OK;
 }

@@ -14,6 +14,7 @@
 #include "instrument/timeline.h"
 #include "instrument/triggers.h"
 #include "model/event.h"
+#include "model/eventapidata.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
 #include "runtime/formatarg.h"
@@ -72,7 +73,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
 {
     // If several banks contain the sound, it is loaded from the bank of the event that the host has started.
-    ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().bankTag()));
+    ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().eventModel().mAPIData->ownerBank()));
     waitIfOffline();
     return ZIRK_OK;
 }

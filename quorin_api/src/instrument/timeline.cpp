@@ -28,7 +28,7 @@ void TimelineInstance::refreshLength()
 ZIRK_RESULT TimelineInstance::addController(const Ref<ControllerModel> &id)
 {
     Owned<ControllerInstance> controller;
-    ZIRK_TRY(mEvent.eventInstanceFactory().createControllerInstance(id, &controller));
+    ZIRK_TRY(mEvent.instanceFactory().createControllerInstance(id, &controller));
     if (controller)
         ZIRK_TRY(mControllers.pushBack(controller.release()));
     return ZIRK_OK;

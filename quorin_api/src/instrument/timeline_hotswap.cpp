@@ -198,7 +198,7 @@ ZIRK_RESULT TimelineInstance::hotswapControllers(const HotSwapLookup &lookup)
     {
         ControllerInstance *next = mControllers.next(controller);
         if (mModel.mControllers.contains(controller->controllerModel().mID))
-            result.note(controller->hotswapModels(lookup, mEvent.eventInstanceFactory(), &mModel));
+            result.note(controller->hotswapModels(lookup, mEvent.instanceFactory(), &mModel));
         else
             PoolDelete()(controller);
         controller = next;

@@ -137,7 +137,7 @@ void Builder::addInstance(EventInstance &instance)
     setFlag(Audible, !isIdle);
     setFlag(HasPosition, hasPosition(attributes));
     setFlag(Virtual, instance.isVirtual());
-    setFlag(IsSnapshot, instance.snapshot());
+    setFlag(IsSnapshot, instance.mSnapshot.get());
     setFlag(Nested, parent);
     setFlag(HasMeterEffect, track.busModel().mMeteringEffect != -1);
     setFlag(JustStarted, int32_t(instance.startCounter() - mReportedStarts) > 0);
@@ -178,7 +178,7 @@ void Builder::addInstance(EventInstance &instance)
 
     PropertyRange properties = addProperties(instance);
     // Tools always get the intensity of a snapshot, even if nothing changes it.
-    const SnapshotInstance *const snapshot = instance.snapshot();
+    const SnapshotInstance *const snapshot = instance.mSnapshot.get();
     if (snapshot && !instance.findProperty(kIntensityProperty))
     {
         mProperties.records.put(kIntensityProperty, snapshot->effectiveIntensity());

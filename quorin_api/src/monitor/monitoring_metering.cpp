@@ -247,14 +247,14 @@ void MeteringBuilder::addEvent(EventContainer &container)
 // play together add up.
 void MeteringBuilder::addInstanceToSum(EventInstance &instance, MeterRecord &sum)
 {
-    sum.mixerInclusive += instance.mixerTimeInclusive();
-    sum.mixerExclusive += instance.timeUsage().mixer;
-    sum.updateInclusive += instance.timeUsage().updateInclusive;
-    sum.updateExclusive += instance.timeUsage().update;
-    sum.memory.exclusive += int(instance.memoryUsage().exclusive);
-    sum.memory.inclusive += int(instance.memoryUsage().inclusive);
+    sum.mixerInclusive += instance.mMixerTimeInclusive;
+    sum.mixerExclusive += instance.mTimeUsage.mixer;
+    sum.updateInclusive += instance.mTimeUsage.updateInclusive;
+    sum.updateExclusive += instance.mTimeUsage.update;
+    sum.memory.exclusive += int(instance.mMemoryUsage.exclusive);
+    sum.memory.inclusive += int(instance.mMemoryUsage.inclusive);
     if (!sum.memory.sampledata) // all instances use the same data
-        sum.memory.sampledata = int(instance.memoryUsage().samples.bytes());
+        sum.memory.sampledata = int(instance.mMemoryUsage.samples.bytes());
     if (instance.isVirtual())
         return;
 

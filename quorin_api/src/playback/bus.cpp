@@ -117,12 +117,12 @@ void BusInstance::disconnectSends()
 
 InstanceFactory &BusInstance::instanceFactory()
 {
-    return mEvent ? mEvent->eventInstanceFactory() : *mCore.mInstanceFactory;
+    return mEvent ? mEvent->instanceFactory() : *mCore.mInstanceFactory;
 }
 
 ModulatorManager &BusInstance::modulatorManager()
 {
-    return mEvent ? mEvent->eventModulators() : *mCore.mModulators;
+    return mEvent ? mEvent->modulatorManager() : *mCore.mModulators;
 }
 
 // --- The DSP chain. In the order of the signal: the return unit of a return bus, the pre-fader effects, the fader, the

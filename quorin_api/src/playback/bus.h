@@ -136,7 +136,7 @@ public:
     ZIRK_RESULT getMixerTime(uint32_t *exclusive, uint32_t *inclusive);
 
     const PropertyOwner *model() const override { return &mModel; }
-    bool isActive() const override { return !mEvent || mEvent->isStarted(); }
+    bool isActive() const override { return !mEvent || mEvent->isActive(); }
     bool isSnapshotTarget() const override { return mModel.isGlobal(); }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override;

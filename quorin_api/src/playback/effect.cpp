@@ -116,19 +116,19 @@ ZIRK_RESULT EffectInstance::findDataParameters()
 
 bool EffectInstance::isActive() const
 {
-    return mContext.instrument ? mContext.instrument->isActive() : !mContext.event || mContext.event->isStarted();
+    return mContext.instrument ? mContext.instrument->isActive() : !mContext.event || mContext.event->isActive();
 }
 
 InstanceFactory &EffectInstance::instanceFactory()
 {
-    return mContext.event ? mContext.event->eventInstanceFactory() : *mCore.mInstanceFactory;
+    return mContext.event ? mContext.event->instanceFactory() : *mCore.mInstanceFactory;
 }
 
 ModulatorManager &EffectInstance::modulatorManager()
 {
     if (mContext.instrument)
         return mContext.instrument->modulatorManager();
-    return mContext.event ? mContext.event->eventModulators() : *mCore.mModulators;
+    return mContext.event ? mContext.event->modulatorManager() : *mCore.mModulators;
 }
 
 DynamicArray<EffectInstance *> &EffectInstance::sideChainEffects() const

@@ -36,7 +36,7 @@ void ParameterInstance::addLayout(ParameterLayoutInstance &layout)
 
 ModulatorManager &ParameterInstance::modulatorManager()
 {
-    return mEvent ? mEvent->eventModulators() : *mCore.mModulators;
+    return mEvent ? mEvent->modulatorManager() : *mCore.mModulators;
 }
 
 // --- Values.

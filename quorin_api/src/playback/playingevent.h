@@ -40,14 +40,38 @@ enum class Change : uint8_t
     Cut    // ends a sound that is heard, with a short fade
 };
 
-class PlayingEvent : public EvaluatorInput, public ListNode<PlayingEvent, InInputBus>
+// Gets the callbacks of an event instance, and supplies its programmer sounds. A nested event is owned by the event
+// around it. All other events are owned by their shadow: the copy of the event's state from which the host's getters
+// read.
+class EventOwner
+{
+public:
+    // `type` is a ZIRK_QUORIN_EVENT_CALLBACK_TYPE, and `parameter` points to the record that belongs to this type.
+    virtual ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) = 0;
+    virtual uint32_t callbackMask() const = 0; // the callback types that the host has asked for
+    // Asks the host for a programmer sound. `sound` stays null if the host has none. `subsound` is the index of the
+    // subsound to play, or -1 for `sound` itself. `name` is the name of the instrument.
+    virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
+                                              int *subsound) = 0;
+    // Gives the sound back to the host, which then releases it.
+    virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
+                                               int subsound) = 0;
+    // Tell the host that the event has created or destroyed a DSP unit from one of the host's plugins.
+    virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
+    virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
+
+protected:
+    ~EventOwner() = default;
+};
+
+class PlayingEvent : public EvaluatorInput, public EventOwner, public ListNode<PlayingEvent, InInputBus>
 {
 public:
     virtual const EventModel &eventModel() const = 0;
     // A number that identifies this event instance in the runtime.
     virtual uint32_t serial() const = 0;
-    virtual InstanceFactory &eventInstanceFactory() = 0; // creates the objects that play in this event
-    virtual ModulatorManager &eventModulators() = 0;
+    virtual InstanceFactory &instanceFactory() = 0; // creates the objects that play in this event
+    virtual ModulatorManager &modulatorManager() = 0;
     virtual IntrusiveList<BusInstance, InEvent> &ownBuses() = 0; // the event's tracks, which are destroyed with it
 
     // --- Time. `clock` is the clock of the event's master track, read at the start of the update pass.
@@ -56,8 +80,8 @@ public:
     // must be heard on the exact sample has to lie after the block that the mixer processes now.
     virtual ClockTime scheduleDelay(Change change = Change::Start) const = 0;
     // Whether the event plays. Its properties and modulators are only updated while it does.
-    virtual bool isStarted() const = 0;
-    // Like isStarted, but already true while the first instruments are being started.
+    virtual bool isActive() const = 0;
+    // Like isActive, but already true while the first instruments are being started.
     virtual bool isTimelineActive() const = 0;
     // Whether the host sees the event as stopped (ZIRK_QUORIN_PLAYBACK_STOPPED).
     virtual bool isStopped() const = 0;
@@ -89,16 +113,6 @@ public:
 
     // Sidechains of the event, and the effects that can receive the signal of a sidechain.
     virtual DynamicArray<EffectInstance *> &sideChainEffects() = 0;
-    // Tell the host, in a callback, that the unit of a plugin effect was created, or that it will be destroyed.
-    virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
-    virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
-
-    // --- Programmer sounds, which the host creates and releases in callbacks. `sound` stays null if the host provides
-    // no sound.
-    virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
-                                              int *subsound) = 0;
-    virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
-                                               int subsound) = 0;
 
 protected:
     ~PlayingEvent() = default;

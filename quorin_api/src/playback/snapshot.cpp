@@ -77,7 +77,7 @@ ZIRK_RESULT SnapshotManager::createSnapshotInstance(const SnapshotModel &model, 
 {
     auto created = make<SnapshotInstance>(*this, model, event);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(event.eventInstanceFactory().createPropertyInstances(*created));
+    ZIRK_TRY(event.instanceFactory().createPropertyInstances(*created));
     *instance = std::move(created);
     return ZIRK_OK;
 }

@@ -31,8 +31,8 @@ public:
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mIsActive; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
-    InstanceFactory &instanceFactory() override { return mEvent.eventInstanceFactory(); }
-    ModulatorManager &modulatorManager() override { return mEvent.eventModulators(); }
+    InstanceFactory &instanceFactory() override { return mEvent.instanceFactory(); }
+    ModulatorManager &modulatorManager() override { return mEvent.modulatorManager(); }
 
 private:
     struct AutomatedValue // the present value of an entry that curves or modulators change

@@ -1,33 +1,9 @@
-// The owner of an event instance gets the event's callbacks, and supplies its programmer sounds. A nested event is
-// owned by the event around it. All other events are owned by their shadow: the copy of the event's state from which
-// the host's getters read.
+// What the event runtime tells the layer that the host calls.
 #pragma once
+#include "playback/playingevent.h"
 #include "playback/usage.h"
-#include "zirk.hpp"
 
 class EventInstance;
-class ParameterInstance;
-
-class EventOwner
-{
-public:
-    // `type` is a ZIRK_QUORIN_EVENT_CALLBACK_TYPE, and `parameter` points to the record that belongs to this type.
-    virtual ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) = 0;
-    virtual uint32_t callbackMask() const = 0; // the callback types that the host has asked for
-    // Asks the host for a programmer sound. `sound` stays null if the host has none. `subsound` is the index of the
-    // subsound to play, or -1 for `sound` itself. `name` is the name of the instrument.
-    virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
-                                              int *subsound) = 0;
-    // Gives the sound back to the host, which then releases it.
-    virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
-                                               int subsound) = 0;
-    // Tell the host that the event has created or destroyed a DSP unit from one of the host's plugins.
-    virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
-    virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
-
-protected:
-    ~EventOwner() = default;
-};
 
 // The interface through which an event instance uses its shadow. The class ShadowEventInstance implements this
 // interface. The host's threads may read mPublishedValues at any time.
