@@ -107,12 +107,11 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     newEvent->position().setAttributes(mEventInstance.position().state().attributes);
     newEvent->position().setListenerMask(mEventInstance.position().state().listenerMask);
     // Before the event starts, callbacks tell the host about the event. If the host stops the event in such a callback,
-    // the deferred start is removed. In this case, removeDeferredStart returns false below, and the event doesn't
-    // start.
-    mSystem.deferStart(*newEvent);
+    // the event is removed from this list, and doesn't start.
+    mSystem.mDeferredStarts.pushBack(newEvent);
     if (mSystem.mObserver)
         ZIRK_TRY(mSystem.mObserver->onEventStarted(*newEvent, mEventInstance));
     if (!(model->mFlags & EventModel::NoPreload))
         ZIRK_TRY(newEvent->preloadSoundData());
-    return mSystem.removeDeferredStart(*newEvent) ? newEvent->start() : ZIRK_OK;
+    return DeferredStarts::unlink(newEvent) ? newEvent->start() : ZIRK_OK;
 }

@@ -50,7 +50,7 @@ void EventInstance::setState(State state)
         updateInputBusList();
     if (!mShadow)
         return;
-    const bool isStartDeferred = state == State::Stopped && mSystem.isStartDeferred(*this);
+    const bool isStartDeferred = state == State::Stopped && DeferredStarts::isLinked(this);
     mShadow->setPlaybackState(isStartDeferred ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
 }
 
@@ -147,10 +147,11 @@ ZIRK_RESULT EventInstance::startForHost()
         return start();
     // Seeks and key-offs that still wait are carried out now: the host made them before this start, so they must not
     // affect the restarted event.
-    if (mSystem.removeDeferredTimelineCalls(*this))
+    if (DeferredTimelineCalls::unlink(this))
         ZIRK_TRY(applyDeferredTimelineCalls());
     mIsHostStartPending = true;
-    mSystem.deferStart(*this);
+    DeferredStarts::unlink(this); // if the host calls start several times, the last call counts
+    mSystem.mDeferredStarts.pushBack(this);
     setState(mState); // tells the shadow that the event is starting
     return ZIRK_OK;
 }
@@ -173,7 +174,7 @@ ZIRK_RESULT EventInstance::startNow()
 {
     const CPUTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
-    mSystem.removeDeferredStart(*this);
+    DeferredStarts::unlink(this);
     // The start must know which seeks and key-offs were made for it. So they are stored with the number of their update
     // pass (mUpdateCounter).
     const std::optional<SeekInPass> lastSeek = std::exchange(mLastSeek, std::nullopt);
@@ -471,9 +472,9 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(/*isRestarting*/ false));
         return result;
     }
-    if (mCutOnParentClock)
+    if (mPlannedEnd.cut)
     {
-        bool isStillHeard = mParentClock < mCutOnParentClock;
+        bool isStillHeard = mParentClock < mPlannedEnd.cut;
         // The parent's clock may stop a little before the cut. So the event's group is asked whether it still plays.
         if (isStillHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isStillHeard);
@@ -507,7 +508,7 @@ bool EventInstance::isScheduling() const
 bool EventInstance::hasEnded() const
 {
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStoppingByConditions ||
-                        (mEarliestEndOnParentClock && mParentClock >= mEarliestEndOnParentClock);
+                        (mPlannedEnd.earliest && mParentClock >= mPlannedEnd.earliest);
     return mayEnd && mTriggers.triggered().instances().isEmpty() && !mTriggers.timeLocked().isReleasing() &&
            !mTriggers.timeLocked().hasStoppingInstrument() && mTimeline.isStopPending();
 }
@@ -516,6 +517,38 @@ void EventInstance::release()
 {
     if (!std::exchange(mIsReleased, true) && !mParent) // nested events are destroyed by their instrument
         mSystem.mReleasedEvents.pushBack(this);
+}
+
+// --- Callbacks to the host.
+
+ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
+{
+    publishValues(); // the host may read the values in the callback
+    return mHostCalls.callOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
+}
+
+// Receives the callbacks of nested events, and passes some types on to the host: those that tell the host something
+// that no getter returns.
+ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
+{
+    constexpr uint32_t kForwardedTypes = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
+                                         ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED |
+                                         ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
+                                         ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    constexpr uint32_t kTimelineTypes = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    if (type & kTimelineTypes && isFadingAfterStop()) // the host has been told already that the event is over
+        return ZIRK_OK;
+    return type & kForwardedTypes ? fireCallback(type, parameter) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
+{
+    return mHostCalls.callOwner([&](EventOwner &owner) { return owner.pluginDSPCreated(name, dsp); });
+}
+
+ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
+{
+    return mHostCalls.callOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
 }
 
 // --- Buses and output.

@@ -6,13 +6,14 @@
 //     ProgrammerSounds    sounds that the host lends to the event
 //     HostCalls           callbacks to the host
 //
-//     eventinstance.cpp             start, update, output to the mixer
-//     eventinstance_stop.cpp        the states between a stop and its end
-//     eventinstance_time.cpp        seeks and key-offs; when the event begins and ends
-//     eventinstance_settings.cpp    what the host sets
-//     eventinstance_create.cpp      creation of the event and its instruments
-//     eventinstance_usage.cpp       CPU time and memory
-//     eventinstance_hotswap.cpp     a sound designer changes the event while it plays
+//     eventinstance.cpp                start, update, output to the mixer
+//     eventinstance_stop.cpp           the states between a stop and its end
+//     eventinstance_time.cpp           seeks and key-offs; when the event begins and ends
+//     eventinstance_settings.cpp       what the host sets
+//     eventinstance_create.cpp         creation and destruction
+//     eventinstance_instruments.cpp    creation of the event's instruments
+//     eventinstance_usage.cpp          CPU time and memory
+//     eventinstance_hotswap.cpp        a sound designer changes the event while it plays
 //
 // A nested event is played by an instrument of another event, its parent. A root event isn't nested. The successor of a
 // nested event is what its parent event plays next: it begins where the nested event ends. A snapshot is an event that
@@ -23,6 +24,7 @@
 #pragma once
 #include "container/sparsearray.h"
 #include "event/programmersounds.h"
+#include "instrument/playlistorder.h"
 #include "instrument/timeline.h"
 #include "instrument/triggers.h"
 #include "model/event.h"
@@ -30,9 +32,9 @@
 #include "playback/snapshot.h"
 
 #include <optional>
-#include <span>
 
 class EventContainer;
+class EventInstance;
 class EventInstrumentInstance;
 class PlaybackSystem;
 struct FullBus;
@@ -42,6 +44,8 @@ struct InDeferredTimelineCalls; // PlaybackSystem::mDeferredTimelineCalls: seeks
 struct InParent;                // EventInstance::mNestedEvents of the parent event
 struct InReleased;              // PlaybackSystem::mReleasedEvents: will be destroyed when the event has stopped
 struct InDeferredStarts;        // PlaybackSystem::mDeferredStarts: a call of start waits
+using DeferredStarts = IntrusiveList<EventInstance, InDeferredStarts>;
+using DeferredTimelineCalls = IntrusiveList<EventInstance, InDeferredTimelineCalls>;
 
 class EventInstance final : public EventContext,
                             public PlaybackPropertyOwner,
@@ -54,22 +58,6 @@ class EventInstance final : public EventContext,
                             public ListNode<EventInstance, InFading>
 {
 public:
-    // `parent` is the event that this one is nested in; null for events that the host or a command instrument creates.
-    static ZIRK_RESULT create(PlaybackSystem &system, EventModel &model, EventInstance *parent,
-                              Owned<EventInstance> *instance);
-    EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
-    ~EventInstance() override;
-
-    // Called once for an event that the host creates. Each such event raises the limit on the number of instruments
-    // that play at the same time.
-    void countAsHostEvent();
-    void assignOwner(EventOwner *owner) { mHostCalls.mOwner = owner; }
-    // The shadow is the event's owner. It also contains a copy of the event's state, which the host's getters return.
-    void assignShadow(EventShadow *shadow);
-    EventShadow *shadow() const { return mShadow; }
-    ZIRK_RESULT fireCreatedCallback(); // also reports the event's plugin effects to the host
-
-    // --- Start, update and stop.
     // The order matters: in all states after Playing, the event is ending.
     enum class State : uint8_t
     {
@@ -83,72 +71,41 @@ public:
         Finishing,      // waits until the host has got all its programmer sounds back
         StopPending     // stops in the next update
     };
+    State state() const { return mState; }
+    uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
+
+    // `parent` is the event that this one is nested in; null for events that the host or a command instrument creates.
+    static ZIRK_RESULT create(PlaybackSystem &system, EventModel &model, EventInstance *parent,
+                              Owned<EventInstance> *instance);
+    EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
+    ~EventInstance() override;
+
     ZIRK_RESULT start();
-    // Called when the host calls start. The event starts only after all host calls of this frame.
-    ZIRK_RESULT startForHost();
-    ZIRK_RESULT stop(StopMode mode);
-    // Stops this event because a limit prefers another event, which will be heard in `samplesUntilHeard` mixer samples.
-    // If the host has also called start for this event in this frame, the event still restarts, and the limit then
-    // decides again.
-    ZIRK_RESULT stopForOtherEvent(double samplesUntilHeard);
-    ZIRK_RESULT keyOff();
-    ZIRK_RESULT seekTo(Ticks position);
-    // Called when the host makes a key-off or a seek. The call is carried out only after all host calls of this frame,
-    // because parameters that are set in the same frame may decide where the timeline continues.
-    ZIRK_RESULT keyOffForHost();
-    ZIRK_RESULT seekForHost(Ticks position);
-    ZIRK_RESULT applyDeferredTimelineCalls(); // carries out the seek and key-offs that have waited
     ZIRK_RESULT update();
+    ZIRK_RESULT stop(StopMode mode);
+    ZIRK_RESULT seekTo(Ticks position);
+    ZIRK_RESULT keyOff();
     // Called when the event is no longer needed. The event continues to play, and is destroyed at the end of the update
     // pass in which it has stopped. This function starts no release envelopes: for those, see State::Releasing.
     void release();
     bool isReleased() const { return mIsReleased; }
-    bool isFadingAfterStop() const; // counts as stopped, but its last sound still fades out
-    bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
-    ZIRK_RESULT finishStop(); // disconnects a stopped event from the mixer, and resets its effects
-    // Gives all programmer sounds back, and tells the host that the event is destroyed. The event makes no callbacks
-    // afterwards.
-    void detachFromHost();
-    State state() const { return mState; }
-    uint32_t getPlaybackState() const;  // a ZIRK_QUORIN_PLAYBACK_STATE
-    ZIRK_RESULT cacheClocks();          // reads the clocks of the event and its instruments from the mixer
-    ZIRK_RESULT refreshOutputRouting(); // connects the event to the mixer if it plays, else disconnects it
-    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group); // from now on, the event plays into that group
-    // Loads the sample data. They stay loaded as long as the event exists, so that a start doesn't have to wait for
-    // them.
-    ZIRK_RESULT preloadSoundData();
-    // Called after a live update: applies the changed models. Nested events are updated by the instruments that play
-    // them.
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // Returns the time at which all content of the event will have ended, on the event's own clock. Used by the
-    // instrument that plays the event.
-    EndTime getEndTime();
-    // Schedules a nested event up to this clock of its parent group, so that getEndTime knows whether the event ends
-    // before this clock.
-    ZIRK_RESULT scheduleUpTo(ClockTime parentClock);
-    // Whether all content has been heard. One of the next passes then ends the event.
-    bool hasPlayedOut();
-    // Whether the event, or a parent of it, is fading out before a planned cut, or must soon stop because a limit
-    // prefers another event.
-    bool isAboutToEnd() const;
-    // Whether the event, or a parent of it, has been cut off, so that its successor plays now.
-    bool hasBeenCut() const;
-    // For a nested event: whether the next event of the same instrument is already playing.
-    bool hasSuccessorBegun() const;
-    // The clock of the parent group from which on this event may end by itself, even if its model says that it never
-    // ends. 0 if not set.
-    ClockTime earliestEndOnParentClock() const { return mEarliestEndOnParentClock; }
-    // Whether the event, or a parent of it, will be cut off at a clock that is known already.
-    bool hasPlannedCut() const { return mCutOnParentClock || (mParent && mParent->hasPlannedCut()); }
-    // Start and end of the event, in mixer samples from now. Nested events are scheduled ahead, so their start may lie
-    // in the future. An unknown end counts as infinitely far away.
-    double samplesUntilStart() const;
-    double samplesUntilEnd();
-    // Schedules a nested event far enough ahead to know whether it ends within `samples` mixer samples. May call the
-    // host.
-    ZIRK_RESULT scheduleAheadBySamples(double samples);
 
-    // --- Settings.
+    // --- The parts of the event, see above.
+    TimelineInstance &timeline() override { return mTimeline; }
+    Triggers &triggers() override { return mTriggers; }
+    EventPosition &position() override { return mPosition; }
+    ModulatorManager &modulatorManager() override { return mModulators; }
+    InstanceFactory &instanceFactory() override { return mFactory; } // creates properties, parameters and curves
+    PlaylistOrders mPlaylistOrders;       // for playlists whose order belongs to this event alone
+    Owned<SnapshotInstance> mSnapshot;    // null unless the event is a snapshot
+    EventContainer *mContainer = nullptr; // contains all instances of the same event
+
+    // --- Calls of the host. They are carried out only after all host calls of the frame, because later calls may
+    // decide how the event starts, or where its timeline continues.
+    ZIRK_RESULT startForHost();
+    ZIRK_RESULT keyOffForHost();
+    ZIRK_RESULT seekForHost(Ticks position);
+    ZIRK_RESULT applyDeferredTimelineCalls(); // carries out the seek and key-offs that have waited
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT setAPIPitch(float pitch);
     ZIRK_RESULT setVolume(float volume);
@@ -156,105 +113,151 @@ public:
     ZIRK_RESULT setProperty(int index, float value);
     // `instance`: the number of the engine's reverb, from 0 to kReverbInstances - 1.
     ZIRK_RESULT setReverbLevel(int instance, float level);
-    // Sets the start and the end of a nested event, on the clock of its parent group. If `cutsAtEnd` is true, the event
-    // is cut off at `end`. If not, it plays to its own end. An event whose model says that it never ends may still end
-    // by itself from `end` on. `successorOverlap`: by how many clocks the end lies after the start of the event's
-    // successor.
-    ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap = 0);
-    // Sets the fade-out that ends at the planned cut. Call this again when the volume has changed.
-    ZIRK_RESULT scheduleFadeBeforeCut();
-    bool cancelStop(ClockTime clock);     // cancels an end that is planned after `clock`; false if this isn't possible
-    ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it
-    ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
-    bool isVirtual() const { return mIsVirtual; }
-    // Called when the instrument that plays this event has been stopped. Release envelopes or conditions then end the
-    // event.
+    // Loads the sample data. They stay loaded as long as the event exists, so that a start doesn't have to wait for
+    // them.
+    ZIRK_RESULT preloadSoundData();
+
+    // --- The host's handle.
+    void assignOwner(EventOwner *owner) { mHostCalls.mOwner = owner; }
+    // Called once for an event that the host creates. Each such event raises the limit on the number of instruments
+    // that play at the same time.
+    void countAsHostEvent();
+    // The shadow is the event's owner. It also contains a copy of the event's state, which the host's getters return.
+    void assignShadow(EventShadow *shadow);
+    EventShadow *shadow() const { return mShadow; }
+    ZIRK_RESULT fireCreatedCallback(); // also reports the event's plugin effects to the host
+    // Gives all programmer sounds back, and tells the host that the event is destroyed. The event makes no callbacks
+    // afterwards.
+    void detachFromHost();
+
+    // --- Nested events.
+    IntrusiveList<EventInstance, InParent> mNestedEvents;
+    EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null for other events
+    // When the instrument ends this event, on the clock of its parent group. 0: not planned.
+    struct PlannedEnd
+    {
+        ClockTime cut = 0;              // the event is cut off here
+        ClockTime earliest = 0;         // from here on, the event may end even if its model says that it never ends
+        ClockTime successorOverlap = 0; // by how many clocks `cut` lies after the start of the event's successor
+    };
+    PlannedEnd mPlannedEnd;
+    // Called when the instrument has been stopped. Release envelopes or conditions then end the event.
     ZIRK_RESULT instrumentStopped(ClockTime clock);
-
-    EventContainer *mContainer = nullptr; // contains all instances of the same event
-
-    // --- For the timeline, instruments and buses; see EventContext and PlayingEvent.
-    const EventModel &eventModel() const override { return mModel; }
-    EventModel &mutableModel() const { return mModel; } // for an EventDescription, which can load the sample data
-    uint32_t serial() const override { return mSerial; }
-    IntrusiveList<BusInstance, InEvent> &ownBuses() override { return mOwnBuses; }
-    EventContext *parentEvent() override { return mParent; }
-    int nestingDepth() const override;
-    TimelineInstance &timeline() override { return mTimeline; }
-    Triggers &triggers() override { return mTriggers; }
-    BusInstance *masterTrack() override { return mMasterTrack; }
-    ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
-    BusInstance *inputBus() const { return mInputBus; } // the bus that the event plays into; may be null
-    bool isOutputMuted() const override;
-    ZIRK_RESULT updateMuteOfSends() override;
-    bool isClockStopped() const override;
     bool hasRelease() const;    // whether a release envelope of the event or of its instruments plays after a stop
     bool isReleaseOver() const; // in State::Releasing: whether the event no longer has to wait for release envelopes
-    bool isRoutedThrough(const BusInstance &bus) const;
+    // Returns the time at which all content of the event will have ended, on the event's own clock.
+    EndTime getEndTime();
+    // Schedules the event up to this clock, so that getEndTime knows whether the event ends before it.
+    ZIRK_RESULT scheduleUpTo(ClockTime clock);
+
+    // --- Limits on the number of events.
+    // Stops this event because a limit prefers another event, which will be heard in `samplesUntilHeard` mixer samples.
+    // If the host has also called start for this event in this frame, the event still restarts, and the limit then
+    // decides again.
+    ZIRK_RESULT stopForOtherEvent(double samplesUntilHeard);
+    // Start and end of the event, in mixer samples from now. Nested events are scheduled ahead, so their start may lie
+    // in the future. An unknown end counts as infinitely far away.
+    double samplesUntilStart() const;
+    double samplesUntilEnd();
+    // Schedules a nested event far enough ahead to know whether it ends within `samples` mixer samples. May call the
+    // host.
+    ZIRK_RESULT scheduleAheadBySamples(double samples);
+    bool hasPlayedOut(); // whether all content has been heard. One of the next passes then ends the event
+    // Whether the event, or a parent of it, is fading out before a planned cut, or must soon stop because a limit
+    // prefers another event.
+    bool isAboutToEnd() const;
     // Whether the event counts for the limits of buses.
     bool countsOnBuses()
     {
         return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStoppingByConditions &&
                !mReplacementClock && !hasPlayedOut();
     }
-    void detachInputBus(); // called when the bus is unloaded with its bank; the event continues to play
-    // Called when a bank has been loaded: connects the event with its input bus and global parameters, if they were
-    // missing until now.
-    ZIRK_RESULT connectMissingParts();
-    // Called when a bank that was loaded from `memory` is unloaded. Ends the instruments whose programmer sounds read
-    // from this memory, and gives these sounds back to the host.
-    ZIRK_RESULT returnProgrammerSoundsFrom(const void *memory);
-
-    ClockTime clock() const override;
-    // Converts a clock of the parent group to the event's own clock. Correct as long as the pitch stays the same.
-    double toOwnClock(ClockTime parentClock);
-    ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
-    bool isTimelineActive() const override { return mState >= State::Playing; }
-    bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
-    bool isPaused() const override { return mIsPaused; }
-    bool isClockStoppedInPass() const override;
-    bool isScheduling() const override;
-    bool isWaitingToStart() const override { return mParent && !hasClockMoved(); }
-    Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
-    float tempo() const override { return mTimeline.currentTempo(); }
-    uint32_t channelPriority() const override;
-    uint32_t callbackMask() const override { return mHostCalls.mOwner ? mHostCalls.mOwner->callbackMask() : 0; }
-
-    ParameterInstance *findOwnParameter(const ZIRK_GUID &model) override;
-    ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
-    bool isStopping() const override { return mIsStoppingByConditions; }
-    bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
-
-    EventPosition &position() override { return mPosition; }
-    uint32_t startCounter() const override { return mStartCounter; }
+    ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
+    bool isVirtual() const { return mIsVirtual; }
     // The level that the last update has estimated. Comparisons of events use this value and don't update it, because a
     // comparison must have no side effects.
     float audibility() const { return mAudibility; }
     bool isAudibilityCurrent();     // whether audibility() is up to date
     ZIRK_RESULT updateAudibility(); // may call the host
+
+    // --- The mixer.
+    ZIRK_RESULT cacheClocks();                          // reads the clocks of the event and its instruments
+    BusInstance *inputBus() const { return mInputBus; } // the bus that the event plays into; may be null
+    bool isRoutedThrough(const BusInstance &bus) const;
+    ZIRK_RESULT refreshOutputRouting(); // connects the event to the mixer if it plays, else disconnects it
+    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group); // from now on, the event plays into that group
+    bool isFadingAfterStop() const;                     // counts as stopped, but its last sound still fades out
+    bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
+    ZIRK_RESULT finishStop(); // disconnects a stopped event from the mixer, and resets its effects
+
+    // --- Banks are loaded, unloaded or changed.
+    EventModel &mutableModel() const { return mModel; } // for an EventDescription, which can load the sample data
+    // Connects the event with its input bus and global parameters, if they were missing until now.
+    ZIRK_RESULT connectMissingParts();
+    void detachInputBus(); // called when the bus is unloaded; the event continues to play
+    // Called when a bank that was loaded from `memory` is unloaded. Ends the instruments whose programmer sounds read
+    // from this memory, and gives these sounds back to the host.
+    ZIRK_RESULT returnProgrammerSoundsFrom(const void *memory);
+    // Called after a live update: applies the changed models. Nested events are updated by the instruments that play
+    // them.
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+
+    // --- CPU time and memory, including nested events.
+    void sumTimeUsage();
+    ZIRK_RESULT sumMemoryUsage();
+    ZIRK_RESULT collectSampleData(SampleDataSet &samples); // adds the sample data that the event's instruments use
+    TimeUsage mTimeUsage;
+    uint32_t mMixerTimeInclusive = 0; // microseconds for the last mixer block, including nested events
+    MemoryUsage mMemoryUsage;
+
+    // --- EventContext and PlayingEvent: for the timeline, instruments, buses, effects and parameters.
+    const EventModel &eventModel() const override { return mModel; }
+    uint32_t serial() const override { return mSerial; }
+    uint32_t startCounter() const override { return mStartCounter; }
+    EventContext *parentEvent() override { return mParent; }
+    int nestingDepth() const override;
+    Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
+    float tempo() const override { return mTimeline.currentTempo(); }
+    ClockTime clock() const override;
+    ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
+
+    bool isActive() const override { return mIsStarted; }
+    bool isTimelineActive() const override { return mState >= State::Playing; }
+    bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
+    bool isStopping() const override { return mIsStoppingByConditions; }
+    bool isPaused() const override { return mIsPaused; }
+    bool isClockStopped() const override;
+    bool isClockStoppedInPass() const override;
+    bool isScheduling() const override;
+    bool isWaitingToStart() const override { return mParent && !hasClockMoved(); }
+
+    IntrusiveList<BusInstance, InEvent> &ownBuses() override { return mOwnBuses; }
+    BusInstance *masterTrack() override { return mMasterTrack; }
+    ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
+    DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
+    bool isOutputMuted() const override;
+    ZIRK_RESULT updateMuteOfSends() override;
     void markAudibilityDirty() override { mIsAudibilityKnown = false; }
 
-    DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
-
-    // --- For the timeline and instruments.
     ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                  Owned<InstrumentInstance> *instance) override;
-    ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
-                                                   SequentialPlaylistOrder **order) override;
+    uint32_t channelPriority() const override;
+    ParameterInstance *findOwnParameter(const ZIRK_GUID &model) override;
+    ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
+    bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
     ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override
     {
         // An instrument that begins may end events through a limit, maybe even this event.
         const HostCalls::DeferScope deferHostCalls(mHostCalls);
         return mTriggers.reevaluate(instrument, clock);
     }
+    const PropertyOwner *model() const override { return &mModel; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
+
     ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
 
-    // --- As an owner of properties and of nested events.
-    const PropertyOwner *model() const override { return &mModel; }
-    bool isActive() const override { return mIsStarted; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
-    InstanceFactory &instanceFactory() override { return mFactory; }
-    ModulatorManager &modulatorManager() override { return mModulators; }
+    // --- EventOwner: for nested events and plugin effects.
+    uint32_t callbackMask() const override { return mHostCalls.mOwner ? mHostCalls.mOwner->callbackMask() : 0; }
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
     ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                       int *subsound) override
@@ -268,18 +271,6 @@ public:
     }
     ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) override;
     ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
-
-    // --- CPU time and memory, including nested events.
-    void sumTimeUsage();
-    ZIRK_RESULT sumMemoryUsage();
-    ZIRK_RESULT collectSampleData(SampleDataSet &samples); // adds the sample data that the event's instruments use
-    TimeUsage mTimeUsage;
-    uint32_t mMixerTimeInclusive = 0; // microseconds for the last mixer block, including nested events
-    MemoryUsage mMemoryUsage;
-
-    Owned<SnapshotInstance> mSnapshot; // null unless the event is a snapshot
-    IntrusiveList<EventInstance, InParent> mNestedEvents;
-    EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null for other events
 
 private:
     class CPUTimer;
@@ -308,7 +299,10 @@ private:
     ZIRK_RESULT updateStopping();
     bool tryDeferTimelineCalls(); // lets seeks and key-offs wait; false if they need not wait
     bool hasEnded() const;        // whether the timeline is over and no instrument plays, so that the event stops now
-    bool isNestedEventPlaying() const;      // also true if only effect tails are heard
+    bool isNestedEventPlaying() const; // also true if only effect tails are heard
+    bool hasPlannedCut() const { return mPlannedEnd.cut || (mParent && mParent->hasPlannedCut()); }
+    bool hasBeenCut() const; // whether the event, or a parent of it, has been cut off, so that its successor plays now
+    bool hasSuccessorBegun() const;         // whether the next event of the same instrument is already playing
     ZIRK_RESULT stopPlaying(StopMode mode); // for an event that has started; `stop` also cancels a start that waits
     ZIRK_RESULT stopWithRelease();          // begins State::Releasing
     ZIRK_RESULT endRelease();               // called when the release envelopes of the event are over
@@ -320,7 +314,6 @@ private:
     void setState(State state);                    // also tells the shadow
     void updateInputBusList();                     // adds the event to the list of its input bus, or removes it
     void publishValues();                          // copies the values that the host can read into the shadow
-    bool willEndBefore(ClockTime parentClock);     // whether the event ends by itself before that clock
     bool mayStartOnBuses(FullBus &fullBus);
     // Stops other events where a bus has reached its limit. `fullBus` is the result of mayStartOnBuses.
     ZIRK_RESULT makeRoomOnBuses(const FullBus &fullBus);
@@ -346,13 +339,14 @@ private:
     HostCalls mHostCalls;
     ProgrammerSounds mProgrammerSounds;
     EventPosition mPosition;
-    EventShadow *mShadow = nullptr; // null for nested events, and if the host has no handle for the event
-    bool mIsHostEvent = false;      // see countAsHostEvent
-
-    InstanceFactory mFactory; // creates the event's properties, parameters and curves
+    InstanceFactory mFactory;
     ModulatorManager mModulators;
     Triggers mTriggers;
     TimelineInstance mTimeline;
+
+    EventShadow *mShadow = nullptr; // null for nested events, and if the host has no handle for the event
+    bool mIsHostEvent = false;      // see countAsHostEvent
+
     IntrusiveList<ParameterInstance> mParameters;    // owned; without global parameters
     IntrusiveList<ParameterLayoutInstance> mLayouts; // owned; in the order of the model
     IntrusiveList<BusInstance, InEvent> mOwnBuses;   // owned
@@ -361,8 +355,6 @@ private:
     // unloaded.
     BusInstance *mInputBus = nullptr;
     DynamicArray<EffectInstance *> mSideChainEffects; // of the event's tracks; see PlayingEvent
-    // Which entry of a playlist comes next, for the playlists whose order belongs to this event alone.
-    DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     ZIRK::DSPConnection *mOutputConnection = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
@@ -398,10 +390,7 @@ private:
     ClockTime mParentClock = 0;        // clock of the parent group, as cacheClocks has read it
     ClockTime mStartClock = 0;         // the event's own clock at its last start
     ClockTime mFadedOutClock = 0;      // mixer clock at which the fade-out is over
-    // The end of a nested event on the clock of its parent group; see setDelay. 0: not set.
-    ClockTime mCutOnParentClock = 0, mEarliestEndOnParentClock = 0;
-    ClockTime mReplacementClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
-    ClockTime mSuccessorOverlap = 0; // by how many clocks mCutOnParentClock lies after the start of the successor
+    ClockTime mReplacementClock = 0;   // mixer clock at which the event that replaces this one is heard; 0: none
 
     uint32_t mCPUTimePass = 0; // the pass in which mTimeUsage.update was measured
 

@@ -162,6 +162,39 @@ void EventInstance::assignShadow(EventShadow *shadow)
     publishValues();
 }
 
+// Tells the host that the plugin effects of a track, and of all tracks that play into it, were created or will be
+// destroyed.
+static void reportPlugins(BusInstance &bus, bool isCreated)
+{
+    bus.eachEffect([&](EffectInstance &effect) { effect.reportPluginToHost(isCreated); });
+    for (BusInstance *input : bus.inputs())
+        reportPlugins(*input, isCreated);
+}
+
+ZIRK_RESULT EventInstance::fireCreatedCallback()
+{
+    ZIRK_TRY(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_CREATED, nullptr));
+    reportPlugins(*mMasterTrack, /*isCreated*/ true);
+    return ZIRK_OK;
+}
+
+void EventInstance::detachFromHost()
+{
+    if (mShadow)
+        mShadow->unlink();
+    if (mProgrammerSounds.areWaiting())
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "flushReleaseQueue",
+                 "Event instance has programmer sounds pending release, update thread will be blocked until programmer "
+                 "sounds are released.\n");
+    mProgrammerSounds.returnAll();
+    if (mMasterTrack)
+        reportPlugins(*mMasterTrack, /*isCreated*/ false);
+    fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
+    if (mShadow)
+        mShadow->onDestroyed();
+    mHostCalls.mOwner = mShadow = nullptr;
+}
+
 EventInstance::~EventInstance()
 {
     // The destructor makes callbacks, in which the host may call anything. Calls that would destroy this event or its
@@ -170,7 +203,7 @@ EventInstance::~EventInstance()
     mSystem.mHostEventCount -= mIsHostEvent;
     if (mShadow)
         mShadow->unlink();
-    mSystem.removeDeferredStart(*this);
+    DeferredStarts::unlink(this);
     if (mContainer)
     {
         mContainer->onStopped(*this);
@@ -216,188 +249,4 @@ EventInstance::~EventInstance()
 ZIRK_RESULT EventInstance::preloadSoundData()
 {
     return std::exchange(mRetainsSampleData, true) ? ZIRK_OK : mModel.mAPIData->incrementInstanceCount();
-}
-
-// --- The event's instruments.
-
-ZIRK_RESULT EventInstance::getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
-                                                              SequentialPlaylistOrder **order)
-{
-    if (SequentialPlaylistOrder::isShared(model))
-        return mSystem.getOrCreateSharedPlaylistOrder(model, order);
-    for (const Owned<SequentialPlaylistOrder> &existing : mPlaylistOrders)
-        if (&existing->playlist() == &model)
-        {
-            *order = existing.get();
-            return ZIRK_OK;
-        }
-    Owned<SequentialPlaylistOrder> created = make<SequentialPlaylistOrder>(mSystem, model);
-    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(created->init());
-    ZIRK_TRY(mPlaylistOrders.pushBack());
-    *order = created.get();
-    mPlaylistOrders.last() = std::move(created);
-    return ZIRK_OK;
-}
-
-namespace
-{
-// Creates an instance of the kind that an instrument's model needs. The instance stays null if the instrument can't
-// play.
-class InstrumentMaker
-{
-public:
-    InstrumentMaker(PlaybackSystem &system, EventInstance &event, const InstrumentParent &parent)
-        : mSystem(system), mEvent(event), mParent(parent)
-    {
-    }
-
-    ZIRK_RESULT create(const InstrumentModel &model, Owned<InstrumentInstance> *instance)
-    {
-        switch (model.mType)
-        {
-        case ModelType::WaveformInstrument:
-            return createWaveform(static_cast<const WaveformInstrumentModel &>(model), instance);
-        case ModelType::ProgrammerInstrument: // plays a sound that the host supplies
-        {
-            Owned<PlayedResource> resource;
-            ZIRK_TRY(
-                createProgrammerResource(static_cast<const ProgrammerInstrumentModel &>(model), mEvent, &resource));
-            return resource ? createSoundSource(model, std::move(resource), instance) : ZIRK_OK;
-        }
-        case ModelType::EffectInstrument: // plays an effect that makes its own sound
-            return createEffect(static_cast<const EffectInstrumentModel &>(model), instance);
-        case ModelType::MultiInstrument: // plays its entries one after the other
-            return createPlaylist<MultiInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
-                                                           instance);
-        case ModelType::ScattererInstrument: // starts its entries at random times
-            return createPlaylist<ScattererInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
-                                                               instance);
-        case ModelType::EventInstrument: // plays a nested event
-            return EventInstrumentInstance::create(mSystem, mEvent, static_cast<const EventInstrumentModel &>(model),
-                                                   mParent, instance);
-        case ModelType::CommandInstrument:
-            if (static_cast<const CommandInstrumentModel &>(model).mCommand > CommandInstrumentModel::StartEvent)
-                return ZIRK_OK; // unknown commands do nothing
-            return finishCreation(
-                make<CommandInstrumentInstance>(mSystem, mEvent, static_cast<const CommandInstrumentModel &>(model)),
-                instance);
-        default:
-            return finishCreation(make<SilenceInstrumentInstance>(mSystem, mEvent, model, mParent), instance);
-        }
-    }
-
-private:
-    template <class Instance> ZIRK_RESULT finishCreation(Owned<Instance> created, Owned<InstrumentInstance> *instance)
-    {
-        ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
-        if constexpr (std::is_base_of_v<SoundInstrumentInstance, Instance>)
-            ZIRK_TRY(created->attachAutoPitchParameter());
-        *instance = std::move(created);
-        return ZIRK_OK;
-    }
-
-    ZIRK_RESULT createSoundSource(const InstrumentModel &model, Owned<PlayedResource> resource,
-                                  Owned<InstrumentInstance> *instance)
-    {
-        return finishCreation(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, std::move(resource)),
-                              instance);
-    }
-
-    ZIRK_RESULT createWaveform(const WaveformInstrumentModel &model, Owned<InstrumentInstance> *instance)
-    {
-        if (!model.mWaveform)
-            return ZIRK_OK;
-        Owned<PlayedResource> resource;
-        const ZIRK_RESULT result = createWaveformResource(mSystem, model.mWaveform, &resource);
-        if (result == ZIRK_ERR_NOT_FOUND)
-        {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
-                     "Instrument %s has missing waveform resource!\n", IDText(model.mID).text);
-            return ZIRK_OK;
-        }
-        ZIRK_TRY(result);
-        const EventModel &event = mEvent.eventModel();
-        // The samples of an event with the flag NoPreload are only loaded when the host asks for them. Without its
-        // samples, the instrument can't play.
-        if (event.mFlags & EventModel::NoPreload && event.mAPIData->sampleLoadReferenceCount() == 0 &&
-            resource->mType != PlayedResource::Type::Stream)
-        {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
-                     "No samples loaded for event %s; instrument %s will not play\n", IDText(event.mID).text,
-                     IDText(model.mID).text);
-            return ZIRK_OK;
-        }
-        return createSoundSource(model, std::move(resource), instance);
-    }
-
-    ZIRK_RESULT createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance);
-
-    template <class Instance>
-    ZIRK_RESULT createPlaylist(const PlaylistInstrumentModel &model, Owned<InstrumentInstance> *instance)
-    {
-        if (model.mEntries.isEmpty())
-            return ZIRK_OK;
-        SequentialPlaylistOrder *order;
-        ZIRK_TRY(mEvent.getOrCreateSequentialPlaylistOrder(model, &order));
-        ZIRK::ChannelGroup *group;
-        ZIRK_TRY(mSystem.mSystem->createChannelGroup("PlaylistInstrument", &group));
-        Owned<Instance> created = make<Instance>(mSystem, mEvent, model, mParent, group, *order);
-        if (!created)
-            group->release();
-        ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(addGroupWithSubsampleStart(*mParent.group, *group));
-        ZIRK_TRY(group->setPaused(true));
-        ZIRK_TRY(created->init());
-        return finishCreation(std::move(created), instance);
-    }
-
-    PlaybackSystem &mSystem;
-    EventInstance &mEvent;
-    const InstrumentParent &mParent;
-};
-
-// Creates the instrument first, and then its effect, because the effect uses the instrument's modulators.
-ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
-{
-    auto created = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, nullptr);
-    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
-    Owned<EffectInstance> effect;
-    if (const ZIRK_RESULT result = EffectInstance::create(
-            mSystem, model.mEffect, {&mEvent, created.get(), /*isGlobal*/ false, /*speakerMode*/ 0}, &effect))
-    {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstrumentInstanceCreationVisitor", "visitEffectInstrumentModel",
-                 "Received error code %d when attempting to instantiate effect instrument, substituting an empty "
-                 "instrument instance.\n",
-                 int(result));
-        return ZIRK_OK;
-    }
-    effect->reportPluginToHost(/*isCreated*/ true);
-    Owned<PlayedResource> resource = createEffectResource(std::move(effect));
-    ZIRK_ASSERT_TEXT(resource, "_memory", ZIRK_ERR_NO_MEMORY);
-    created->setResource(std::move(resource));
-    return finishCreation(std::move(created), instance);
-}
-} // namespace
-
-int EventInstance::nestingDepth() const
-{
-    return mInstrument ? mInstrument->nestingDepth() + 1 : 0;
-}
-
-ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
-                                            Owned<InstrumentInstance> *instance)
-{
-    constexpr int kMaxNestingDepth = 32; // a limit, because events and playlists may contain themselves
-    const bool hasRoom = parent.depth < kMaxNestingDepth && mSystem.hasRoomForInstrument();
-    ++mSystem.mStartBudget.instrumentStarts;
-    if (hasRoom)
-        ZIRK_TRY(InstrumentMaker(mSystem, *this, parent).create(model, instance));
-    else
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createInstrument",
-                 "Instrument %s is not played: it contains itself, or there are too many.\n", IDText(model.mID).text);
-    if (!*instance)
-        *instance = make<EmptyInstrumentInstance>(mSystem, *this, model);
-    ZIRK_ASSERT_TEXT(*instance, "_memory", ZIRK_ERR_NO_MEMORY);
-    return hasRoom ? mFactory.createPropertyInstances(**instance) : ZIRK_OK;
 }

@@ -2,7 +2,6 @@
 // accordingly.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
-#include "instrument/playlistorder.h"
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/firstfailure.h"
@@ -26,8 +25,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         }
         result.note(changeInputBus());
     }
-    for (const Owned<SequentialPlaylistOrder> &order : mPlaylistOrders)
-        result.note(order->hotswapModels(lookup));
+    result.note(mPlaylistOrders.hotswapModels(lookup));
     result.note(hotswapLayouts(lookup));
     if (mSnapshot)
         result.note(mSnapshot->hotswapModels(lookup));

@@ -1,5 +1,4 @@
-// What a host sets on an event while it plays, and the event's position in the world. Also the start and the end that a
-// parent event plans for a nested event.
+// What a host sets on an event while it plays, and the event's position in the world.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
@@ -109,105 +108,6 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
         ZIRK_TRY(mPosition.startPanners());
     mMasterTrack->pauseAtEndOfPass(paused);
     return ZIRK_OK;
-}
-
-// --- Start and end of a nested event. Both are planned on the clock of the event's parent group. Either the event is
-// cut off at a certain clock, or it plays to its own end. An event whose model says that it never ends may still end by
-// itself from mEarliestEndOnParentClock on.
-
-ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime successorOverlap)
-{
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    mSuccessorOverlap = successorOverlap;
-    if (end && cutsAtEnd)
-    {
-        constexpr double kRoundingMargin = 2; // samples; the event's clock and its parent's are rounded differently
-        mTimeline.mEventCutClock = saturate<ClockTime>(toOwnClock(end) - kRoundingMargin);
-        mCutOnParentClock = end;
-        ZIRK_TRY(scheduleFadeBeforeCut());
-    }
-    else if (end)
-    {
-        mEarliestEndOnParentClock = end; // no cut: the event plays to its own end
-        end = 0;
-    }
-    return group->setDelay(start, end, /*stopchannels*/ true);
-}
-
-// An event that ends by itself before the cut needs no fade-out.
-ZIRK_RESULT EventInstance::scheduleFadeBeforeCut()
-{
-    return mCutOnParentClock && !willEndBefore(mCutOnParentClock)
-               ? mMasterTrack->channelGroup()->setFadePointRamp(mCutOnParentClock, /*volume*/ 0)
-               : ZIRK_OK;
-}
-
-bool EventInstance::cancelStop(ClockTime clock)
-{
-    const ClockTime cutOnParentClock = mCutOnParentClock;
-    if (mIsStoppingByConditions || std::max(cutOnParentClock, mEarliestEndOnParentClock) <= clock)
-        return false;
-    mCutOnParentClock = mEarliestEndOnParentClock = 0;
-    mTimeline.mEventCutClock = TimelineInstance::kNeverCut;
-    if (!cutOnParentClock)
-        return true;
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    ClockTime start = 0;
-    return group->getDelay(&start, nullptr) == ZIRK_OK && group->setDelay(start, 0, true) == ZIRK_OK &&
-           group->removeFadePoints(cutOnParentClock - std::min(cutOnParentClock, kFadeClocks), cutOnParentClock) ==
-               ZIRK_OK;
-}
-
-// Called when the successor continues the same sound. Moves the fade-out, which would end at the cut, so that it begins
-// there. The event then fades out while the successor fades in.
-ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
-{
-    const ClockTime cutOnParentClock = mCutOnParentClock;
-    if (!cutOnParentClock)
-        return ZIRK_OK;
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    ClockTime start = 0;
-    ZIRK_TRY(group->getDelay(&start, nullptr));
-    ZIRK_TRY(group->removeFadePoints(cutOnParentClock - std::min(cutOnParentClock, kFadeClocks), cutOnParentClock));
-    const ClockTime cutOnOwnClock = mTimeline.mEventCutClock;
-    ZIRK_TRY(setDelay(start, cutOnParentClock + kFadeClocks, /*cutsAtEnd*/ true, kFadeClocks));
-    mTimeline.mEventCutClock = cutOnOwnClock;
-    // Instruments that begin after the cut are played by the successor.
-    for (InstrumentInstanceManager &instruments : mTriggers.managers())
-        instruments.cancelStartsFrom(saturate<ClockTime>(toOwnClock(cutOnParentClock)));
-    return ZIRK_OK;
-}
-
-double EventInstance::toOwnClock(ClockTime parentClock)
-{
-    ClockTime start = 0;
-    mMasterTrack->channelGroup()->getDelay(&start, nullptr);
-    const double clocksFromNow = double(parentClock) - double(std::max(start, mParentClock));
-    return double(clock()) + clocksFromNow * mMasterTrack->getFinalPitch();
-}
-
-ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
-{
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
-    constexpr ClockTime kRoundingMargin = 2; // a little later, so that an end at exactly that clock is found
-    const ClockTime ownClock = saturate<ClockTime>(toOwnClock(parentClock)) + kRoundingMargin;
-    if (!isTimelineActive())
-        return ZIRK_OK;
-    ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), ownClock)));
-    // The event ends only after its triggered instruments, so their ends must be known, too.
-    const InstrumentInstanceManager &triggered = mTriggers.triggered();
-    for (InstrumentInstance *instrument : triggered.instances())
-        ZIRK_TRY(instrument->scheduleUpTo(triggered.toInstrumentClock(*instrument, ownClock)));
-    return ZIRK_OK;
-}
-
-// Whether the event ends by itself at `parentClock` or earlier. False if a release may follow.
-bool EventInstance::willEndBefore(ClockTime parentClock)
-{
-    if (!isTimelineActive() || scheduleUpTo(parentClock) != ZIRK_OK || mTriggers.timeLocked().hasRelease())
-        return false;
-    const EndTime end = getEndTime();
-    return end.state == EndTime::Known && double(end.clock) <= toOwnClock(parentClock);
 }
 
 // --- Properties.

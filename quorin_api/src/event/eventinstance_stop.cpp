@@ -4,7 +4,6 @@
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
-#include "instrument/playlist.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
@@ -47,9 +46,9 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    if (mSystem.removeDeferredTimelineCalls(*this))
+    if (DeferredTimelineCalls::unlink(this))
         ZIRK_TRY(applyDeferredTimelineCalls());
-    mSystem.removeDeferredStart(*this);
+    DeferredStarts::unlink(this);
     // If the host has called start and the event has not started yet, the start is refused.
     const bool wasHostStartPending = std::exchange(mIsHostStartPending, false);
     return wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
@@ -215,14 +214,14 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     for (ParameterInstance *parameter : mParameters)
         result.note(parameter->setState(ParameterInstance::State::Inactive));
     mTimeline.reset();
-    for (const Owned<SequentialPlaylistOrder> &order : mPlaylistOrders)
-        order->onEventStopped();
+    mPlaylistOrders.onEventStopped();
     if (mSnapshot)
         result.note(mSnapshot->setActive(false));
     mIsStoppingByConditions = mWasFadedOut = false;
     mDeferredSeek.reset();
     mDeferredKeyOffs = 0;
-    mCutOnParentClock = mEarliestEndOnParentClock = mReplacementClock = 0;
+    mPlannedEnd = {};
+    mReplacementClock = 0;
     if (!isRestarting)
         mIsVirtual = false; // the next start tells the host again if the event is virtual
     setState(State::Stopped);

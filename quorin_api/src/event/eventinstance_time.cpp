@@ -16,7 +16,7 @@
 // then waits until this update is done; see applyDeferredTimelineCalls.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if ((mHostCalls.areDeferred() && isTimelineActive()) || mSystem.isStartDeferred(*this))
+    if ((mHostCalls.areDeferred() && isTimelineActive()) || DeferredStarts::isLinked(this))
     {
         ++mDeferredKeyOffs;
         return ZIRK_OK;
@@ -53,10 +53,9 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
 bool EventInstance::tryDeferTimelineCalls()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls || mHostCalls.areDeferred() || !isTimelineActive() ||
-        mSystem.isStartDeferred(*this))
+        DeferredStarts::isLinked(this))
         return false;
-    mSystem.deferTimelineCalls(*this);
-    return true;
+    return DeferredTimelineCalls::isLinked(this) || mSystem.mDeferredTimelineCalls.pushBack(this) == ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::keyOffForHost()
@@ -70,7 +69,7 @@ ZIRK_RESULT EventInstance::keyOffForHost()
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
     // Key-offs that the host made before the seek apply to the old position, so they are carried out first.
-    if (mDeferredKeyOffs > 0 && mSystem.removeDeferredTimelineCalls(*this))
+    if (mDeferredKeyOffs > 0 && DeferredTimelineCalls::unlink(this))
         ZIRK_TRY(applyDeferredTimelineCalls());
     if (!tryDeferTimelineCalls())
         return seekTo(position);
@@ -108,6 +107,19 @@ EndTime EventInstance::getEndTime()
     return end.clock < scheduledUpTo ? end : EndTime{EndTime::Unknown, 0};
 }
 
+ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime clock)
+{
+    if (!isTimelineActive())
+        return ZIRK_OK;
+    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), clock)));
+    // The event ends only after its triggered instruments, so their ends must be known, too.
+    const InstrumentInstanceManager &triggered = mTriggers.triggered();
+    for (InstrumentInstance *instrument : triggered.instances())
+        ZIRK_TRY(instrument->scheduleUpTo(triggered.toInstrumentClock(*instrument, clock)));
+    return ZIRK_OK;
+}
+
 bool EventInstance::hasPlayedOut()
 {
     if (mState != State::Playing || mModel.mFlags & EventModel::DoesNotEnd)
@@ -118,14 +130,14 @@ bool EventInstance::hasPlayedOut()
 
 bool EventInstance::isAboutToEnd() const
 {
-    return mReplacementClock || (mCutOnParentClock && mParentClock + kFadeClocks >= mCutOnParentClock) ||
+    return mReplacementClock || (mPlannedEnd.cut && mParentClock + kFadeClocks >= mPlannedEnd.cut) ||
            (mParent && mParent->isAboutToEnd());
 }
 
 bool EventInstance::hasBeenCut() const
 {
-    const ClockTime successorOverlap = isClockStopped() ? 0 : mSuccessorOverlap; // no successor begins in a pause
-    return (mCutOnParentClock && mParentClock + successorOverlap >= mCutOnParentClock) ||
+    const ClockTime successorOverlap = isClockStopped() ? 0 : mPlannedEnd.successorOverlap; // none begins in a pause
+    return (mPlannedEnd.cut && mParentClock + successorOverlap >= mPlannedEnd.cut) ||
            (successorOverlap && hasSuccessorBegun()) || (mParent && mParent->hasBeenCut());
 }
 
@@ -214,7 +226,9 @@ double EventInstance::samplesUntilEnd()
 
 ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
 {
-    return mInstrument ? scheduleUpTo(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples)) : ZIRK_OK;
+    return mInstrument
+               ? mInstrument->scheduleUpTo(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples))
+               : ZIRK_OK;
 }
 
 // This event continues to play until the other event is heard.

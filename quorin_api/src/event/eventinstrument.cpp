@@ -99,7 +99,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     const InstrumentStart start = adjustLateStart(requested); // may start later, and further into the event
     ZIRK_TRY(updateClocks());
     ZIRK_TRY(applyVolume());
-    ZIRK_TRY(mInnerEvent->setDelay(start.startClock, start.stopClock, /*cutsAtEnd*/ false));
+    ZIRK_TRY(planEnd(start.startClock, start.stopClock, /*isCut*/ false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
         ZIRK_TRY(resetProperty(parameterValue.index));
@@ -173,6 +173,21 @@ ClockTime EventInstrumentInstance::getStopTime() const
     return end;
 }
 
+double EventInstrumentInstance::toInnerClock(ClockTime clock) const
+{
+    ClockTime start = 0;
+    innerEventGroup()->getDelay(&start, nullptr);
+    const double clocksFromNow = double(clock) - double(std::max(start, mParentClock));
+    return double(mInnerEvent->clock()) + clocksFromNow * playbackSpeed();
+}
+
+ZIRK_RESULT EventInstrumentInstance::scheduleUpTo(ClockTime clock)
+{
+    constexpr ClockTime kRoundingMargin = 2; // a little later, so that an end at exactly that clock is found
+    return mInnerEvent ? mInnerEvent->scheduleUpTo(saturate<ClockTime>(toInnerClock(clock)) + kRoundingMargin)
+                       : ZIRK_OK;
+}
+
 // Plans the end of the inner event. If `cutsOff` or the instrument's model says so, the event is cut off there.
 // Otherwise the event plays to its own end.
 ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
@@ -182,20 +197,84 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
     ClockTime start, end;
     ZIRK_TRY(innerEventGroup()->getDelay(&start, &end));
     const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::CutAtStop;
-    const ClockTime earliestEnd = mInnerEvent->earliestEndOnParentClock();
+    const ClockTime earliestEnd = mInnerEvent->mPlannedEnd.earliest;
     if ((end && end <= clock) || (!isCut && earliestEnd && earliestEnd <= clock))
         return ZIRK_OK; // the event already ends earlier
     // If the cut is late, the event fades out while the next instrument already plays.
     const ClockTime stopClock = isCut ? earliestPossibleCut(clock) : clock;
-    return mInnerEvent->setDelay(start, std::max(stopClock, start + 1), isCut, stopClock > clock ? kFadeClocks : 0);
+    return planEnd(start, std::max(stopClock, start + 1), isCut, stopClock > clock ? kFadeClocks : 0);
+}
+
+// An event that isn't cut off plays to its own end. From `end` on, it may end by itself even if its model says that it
+// never ends.
+ZIRK_RESULT EventInstrumentInstance::planEnd(ClockTime start, ClockTime end, bool isCut, ClockTime successorOverlap)
+{
+    mInnerEvent->mPlannedEnd.successorOverlap = successorOverlap;
+    if (end && isCut)
+    {
+        constexpr double kRoundingMargin = 2; // samples; the two clocks are rounded differently
+        mInnerEvent->timeline().mEventCutClock = saturate<ClockTime>(toInnerClock(end) - kRoundingMargin);
+        mInnerEvent->mPlannedEnd.cut = end;
+        ZIRK_TRY(scheduleFadeBeforeCut());
+    }
+    else if (end)
+        mInnerEvent->mPlannedEnd.earliest = end;
+    return innerEventGroup()->setDelay(start, isCut ? end : 0, /*stopchannels*/ true);
+}
+
+// An event that ends by itself before the cut needs no fade-out. A release may follow its end.
+ZIRK_RESULT EventInstrumentInstance::scheduleFadeBeforeCut()
+{
+    const ClockTime cut = mInnerEvent->mPlannedEnd.cut;
+    if (!cut)
+        return ZIRK_OK;
+    if (mInnerEvent->isTimelineActive() && scheduleUpTo(cut) == ZIRK_OK &&
+        !mInnerEvent->triggers().timeLocked().hasRelease())
+        if (const EndTime end = mInnerEvent->getEndTime();
+            end.state == EndTime::Known && double(end.clock) <= toInnerClock(cut))
+            return ZIRK_OK;
+    return innerEventGroup()->setFadePointRamp(cut, /*volume*/ 0);
+}
+
+ZIRK_RESULT EventInstrumentInstance::removeFadeBeforeCut(ClockTime cut)
+{
+    return innerEventGroup()->removeFadePoints(cut - std::min(cut, kFadeClocks), cut);
 }
 
 bool EventInstrumentInstance::cancelStop(ClockTime clock)
 {
-    if (!mInnerEvent || !mInnerEvent->cancelStop(clock))
+    if (!mInnerEvent || mInnerEvent->isStopping())
+        return false;
+    const auto [cut, earliestEnd, successorOverlap] = mInnerEvent->mPlannedEnd;
+    if (std::max(cut, earliestEnd) <= clock)
+        return false;
+    mInnerEvent->mPlannedEnd = {};
+    mInnerEvent->timeline().mEventCutClock = TimelineInstance::kNeverCut;
+    ClockTime start = 0;
+    if (cut && (innerEventGroup()->getDelay(&start, nullptr) != ZIRK_OK ||
+                innerEventGroup()->setDelay(start, 0, true) != ZIRK_OK || removeFadeBeforeCut(cut) != ZIRK_OK))
         return false;
     mState = State::Playing;
     return applyVolume() == ZIRK_OK;
+}
+
+// The successor continues the same sound, unless it starts the inner event from its beginning (at offset 0). Moves the
+// fade-out, which would end at the cut, so that it begins there. The event then fades out while the successor fades in.
+ZIRK_RESULT EventInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks successorOffset)
+{
+    const ClockTime cut = mInnerEvent && successorOffset ? mInnerEvent->mPlannedEnd.cut : 0;
+    if (!cut)
+        return ZIRK_OK;
+    ClockTime start = 0;
+    ZIRK_TRY(innerEventGroup()->getDelay(&start, nullptr));
+    ZIRK_TRY(removeFadeBeforeCut(cut));
+    const ClockTime cutOnInnerClock = mInnerEvent->timeline().mEventCutClock;
+    ZIRK_TRY(planEnd(start, cut + kFadeClocks, /*isCut*/ true, kFadeClocks));
+    mInnerEvent->timeline().mEventCutClock = cutOnInnerClock;
+    // Instruments that begin after the cut are played by the successor.
+    for (InstrumentInstanceManager &instruments : mInnerEvent->triggers().managers())
+        instruments.cancelStartsFrom(saturate<ClockTime>(toInnerClock(cut)));
+    return ZIRK_OK;
 }
 
 // Returns when the inner event ends, whether it is cut off or ends by itself.
@@ -246,14 +325,14 @@ ZIRK_RESULT EventInstrumentInstance::releaseNestedEvent(ClockTime clock)
     if (!mInnerEvent)
         return ZIRK_OK;
     return mInnerEvent->instrumentStopped(
-        std::max(mInnerEvent->clock(), saturate<ClockTime>(mInnerEvent->toOwnClock(clock) + 0.5)));
+        std::max(mInnerEvent->clock(), saturate<ClockTime>(toInnerClock(clock) + 0.5)));
 }
 
 // A stop by conditions can't be cancelled.
 bool EventInstrumentInstance::cancelNestedEventRelease(ClockTime clock)
 {
-    return !mInnerEvent || (!stopsByConditions() && mInnerEvent->modulatorManager().cancelStop(
-                                                        saturate<ClockTime>(mInnerEvent->toOwnClock(clock))));
+    return !mInnerEvent || (!stopsByConditions() &&
+                            mInnerEvent->modulatorManager().cancelStop(saturate<ClockTime>(toInnerClock(clock))));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const
@@ -313,7 +392,7 @@ ZIRK_RESULT EventInstrumentInstance::applyVolume()
         return ZIRK_OK;
     ZIRK_TRY(mInnerEvent->masterTrack()->setAutomationVolumeFromEvent(volume()));
     ZIRK_TRY(applyVolumeTo(*innerEventGroup()));
-    return mInnerEvent->scheduleFadeBeforeCut();
+    return scheduleFadeBeforeCut();
 }
 
 ZIRK_RESULT EventInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
@@ -381,7 +460,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 // The new event begins where the old one is cut off, and ends where the old one was to end.
 ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
 {
-    const ClockTime cutClock = getStopTime(), earliestEnd = mInnerEvent ? mInnerEvent->earliestEndOnParentClock() : 0;
+    const ClockTime cutClock = getStopTime(), earliestEnd = mInnerEvent ? mInnerEvent->mPlannedEnd.earliest : 0;
     if (mInnerEvent)
     {
         mInnerEvent->mInstrument = nullptr;

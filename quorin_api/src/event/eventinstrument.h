@@ -25,16 +25,9 @@ public:
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
-    // At offset 0, the successor starts the inner event from its beginning, so there is no crossfade.
-    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset) override
-    {
-        return mInnerEvent && offset ? mInnerEvent->crossfadeIntoSuccessor() : ZIRK_OK;
-    }
+    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks successorOffset) override;
     EndTime getEndTime() override;
-    ZIRK_RESULT scheduleUpTo(ClockTime clock) override
-    {
-        return mInnerEvent ? mInnerEvent->scheduleUpTo(clock) : ZIRK_OK;
-    }
+    ZIRK_RESULT scheduleUpTo(ClockTime clock) override;
     // These four functions are called when the outer event ends. With `exceptReleasing`, fadeOut does nothing if a
     // release already plays.
     bool hasReleaseAtEnd() const override;
@@ -56,6 +49,12 @@ private:
     ZIRK_RESULT linkParameters();    // lets the inner event's parameters follow those of the outer event
     ZIRK_RESULT replaceInnerEvent(); // after a live update in which the instrument got another event
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
+    // Plans when the inner event begins and ends; see EventInstance::PlannedEnd.
+    ZIRK_RESULT planEnd(ClockTime start, ClockTime end, bool isCut, ClockTime successorOverlap = 0);
+    ZIRK_RESULT scheduleFadeBeforeCut(); // must be called again when the volume has changed
+    ZIRK_RESULT removeFadeBeforeCut(ClockTime cut);
+    // Converts a clock of the parent group to the inner event's own clock. Correct as long as the pitch stays the same.
+    double toInnerClock(ClockTime clock) const;
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return scheduleTimelineFade(); }
     bool isPlaying() override;
     void stopNow() override;

@@ -62,9 +62,6 @@ PlaybackSystem::~PlaybackSystem()
             destroyBusInstance(bus);
     while (ParameterInstance *parameter = mGlobalParameters.first())
         destroyGlobalParameter(parameter);
-    for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
-        deleteWhenUnused(order->value);
-    mPlaylistOrders.removeAll();
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         PoolDelete()(container->value);
     mContainers.removeAll();
@@ -99,7 +96,7 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
     mPhase = Starting;
     while (EventInstance *event = mDeferredTimelineCalls.first())
     {
-        removeDeferredTimelineCalls(*event);
+        DeferredTimelineCalls::unlink(event);
         result.note(event->applyDeferredTimelineCalls());
     }
     result.note(applyPauses()); // pauses that the host has set or ended
@@ -207,7 +204,7 @@ ZIRK_RESULT PlaybackSystem::startDeferredEvents()
     for (int startsLeft = mDeferredStarts.count(); startsLeft > 0 && !mDeferredStarts.isEmpty(); --startsLeft)
     {
         EventInstance *event = mDeferredStarts.first();
-        removeDeferredStart(*event);
+        DeferredStarts::unlink(event);
         result.note(event->start());
     }
     return result;
@@ -298,7 +295,7 @@ void PlaybackSystem::destroyReleasedEvents()
     mReleasedEvents.each(
         [this](EventInstance *event)
         {
-            if (isStartDeferred(*event)) // the event is about to play once more
+            if (DeferredStarts::isLinked(event)) // the event is about to play once more
                 return;
             if (event->isFadingAfterStop()) // a later pass destroys the event, when the fade is over
                 event->detachFromHost();
@@ -353,20 +350,6 @@ void PlaybackSystem::onInputBusDestroy(BusInstance &bus)
         for (EventInstance *event : container->value->mInstances)
             if (event->inputBus() == &bus)
                 event->detachInputBus();
-}
-
-ZIRK_RESULT PlaybackSystem::getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model,
-                                                           SequentialPlaylistOrder **order)
-{
-    *order = mPlaylistOrders.get(model.mID);
-    if (*order)
-        return ZIRK_OK;
-    Owned<SequentialPlaylistOrder> created = make<SequentialPlaylistOrder>(*this, model);
-    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(created->init());
-    ZIRK_TRY(mPlaylistOrders.insert(model.mID, created.get()));
-    *order = created.release();
-    return ZIRK_OK;
 }
 
 // --- The master bus.
@@ -515,13 +498,7 @@ void PlaybackSystem::onModelUnload(ModelBase &model)
                     event->mSnapshot.reset(); // the event continues without the snapshot
     }
     else if (modelAs<PlaylistInstrumentModel>(&model))
-    {
-        if (auto order = mPlaylistOrders.find(model.mID); order.isValid())
-        {
-            deleteWhenUnused(order->value);
-            order.removeAndAdvance();
-        }
-    }
+        mPlaylistOrders.remove(model.mID);
     else if (modelAs<ParameterModel>(&model))
     {
         ParameterInstance *parameter = findGlobalParameter(model.mID);

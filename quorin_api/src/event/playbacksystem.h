@@ -2,6 +2,7 @@
 // except for members that are Relaxed.
 #pragma once
 #include "event/eventcontainer.h"
+#include "instrument/playlistorder.h"
 #include "playback/bus.h"
 #include "playback/parameterindex.h"
 #include "playback/playbackcore.h"
@@ -66,26 +67,10 @@ public:
     // Lists the events that play through the bus, and the events that are about to start and will play through it.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
-    // Lets a start wait until all host calls are carried out or, during an update, until all events have been updated.
-    // The events then start in the order in which deferStart was called. If it was called several times for an event,
-    // the last call counts.
-    void deferStart(EventInstance &event)
-    {
-        removeDeferredStart(event);
-        mDeferredStarts.pushBack(&event);
-    }
-    static bool isStartDeferred(const EventInstance &event) { return DeferredStarts::isLinked(&event); }
-    // Returns false if no start was waiting.
-    static bool removeDeferredStart(EventInstance &event) { return DeferredStarts::unlink(&event); }
-
-    // Lets seeks and key-offs of a playing event wait until all host calls are carried out.
-    void deferTimelineCalls(EventInstance &event)
-    {
-        if (!DeferredTimelineCalls::isLinked(&event))
-            mDeferredTimelineCalls.pushBack(&event);
-    }
-    // Returns false if no seek or key-off was waiting.
-    static bool removeDeferredTimelineCalls(EventInstance &event) { return DeferredTimelineCalls::unlink(&event); }
+    // Events whose start, or whose seeks and key-offs, wait until all host calls are carried out or, during an update,
+    // until all events have been updated. The events then start in the order of the list.
+    DeferredStarts mDeferredStarts;
+    DeferredTimelineCalls mDeferredTimelineCalls;
 
     // Called after a live update: applies the changed models to everything that plays.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
@@ -117,9 +102,6 @@ public:
     // contains the missing object, this function connects them to it.
     ZIRK_RESULT onBankLoaded();
 
-    // For a playlist whose order all events share; see SequentialPlaylistOrder.
-    ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
-
     Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // written in each pass, if memory tracking is on
 
     Owned<PlaybackObserver> mObserver;             // gives handles to events that command instruments start
@@ -129,6 +111,7 @@ public:
     ClockTime mNextLostLoopReport = 0;             // master clock from which on reportLostLoops may warn again
     SparseArray<EventContainer> mActiveContainers; // containers of events that play
     DynamicArray<EventSpan> mEventSpans;           // used only within EventContainer::refreshVirtualEvents
+    PlaylistOrders mPlaylistOrders;                // those that all events share
     IntrusiveList<ParameterInstance> mGlobalParameters;
 
 private:
@@ -151,11 +134,6 @@ private:
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);
 
     Map<ZIRK_GUID, EventContainer *> mContainers;
-    using DeferredStarts = IntrusiveList<EventInstance, InDeferredStarts>;
-    DeferredStarts mDeferredStarts;
-    using DeferredTimelineCalls = IntrusiveList<EventInstance, InDeferredTimelineCalls>;
-    DeferredTimelineCalls mDeferredTimelineCalls;
-    ParameterIndex mParameterIndex;                            // finds the parameters in mGlobalParameters
-    IntrusiveList<ParameterLayoutInstance> mGlobalLayouts;     // owned
-    Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders; // orders that all events share, by the playlist's ID
+    ParameterIndex mParameterIndex;                        // finds the parameters in mGlobalParameters
+    IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
 };

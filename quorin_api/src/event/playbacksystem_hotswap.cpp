@@ -10,8 +10,7 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
     FirstFailure result;
     result.note(hotswapBuses(lookup));
     result.note(hotswapGlobalParameters(lookup));
-    for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
-        result.note(order->value->hotswapModels(lookup));
+    result.note(mPlaylistOrders.hotswapModels(lookup));
 
     // Nested events are updated by their instruments. Events that are created from now on already use the new models,
     // so the lists of events and containers are made before the first update.

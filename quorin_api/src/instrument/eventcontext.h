@@ -7,8 +7,6 @@
 
 class InstrumentInstance;
 class InstrumentModel;
-class PlaylistInstrumentModel;
-class SequentialPlaylistOrder;
 class SoundInstrumentInstance;
 class TimelineInstance;
 class Triggers;
@@ -78,10 +76,6 @@ public:
     // Creates an instance of the kind that the model needs, or an EmptyInstrumentInstance if the instrument can't play.
     virtual ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                          Owned<InstrumentInstance> *instance) = 0;
-    // Returns the object that chooses the next entry of a playlist, in every play mode. Depending on the mode, this
-    // object belongs to the event, or all events share it.
-    virtual ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
-                                                           SequentialPlaylistOrder **order) = 0;
     // Calls the host. `parameter` is the record that belongs to the callback type.
     virtual ZIRK_RESULT fireCallback(uint32_t type, void *parameter) = 0;
 

@@ -152,6 +152,14 @@ ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
     return init();
 }
 
+ZIRK_RESULT PlaylistOrders::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    for (auto order = mOrders.begin(); order.isValid(); order.advance())
+        result.note(order->value->hotswapModels(lookup));
+    return result;
+}
+
 ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;

@@ -134,3 +134,40 @@ int SequentialPlaylistOrder::drawCard()
         mCards[chosen].weight -= mSmallestWeight;
     return chosen;
 }
+
+// --- PlaylistOrders. Playlists that still play keep their order alive.
+
+PlaylistOrders::~PlaylistOrders()
+{
+    for (auto order = mOrders.begin(); order.isValid(); order.advance())
+        deleteWhenUnused(order->value);
+}
+
+ZIRK_RESULT PlaylistOrders::getOrCreate(PlaybackCore &core, const PlaylistInstrumentModel &playlist,
+                                        SequentialPlaylistOrder **order)
+{
+    *order = mOrders.get(playlist.mID);
+    if (*order)
+        return ZIRK_OK;
+    Owned<SequentialPlaylistOrder> created = make<SequentialPlaylistOrder>(core, playlist);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(created->init());
+    ZIRK_TRY(mOrders.insert(playlist.mID, created.get()));
+    *order = created.release();
+    return ZIRK_OK;
+}
+
+void PlaylistOrders::remove(const ZIRK_GUID &playlist)
+{
+    if (auto order = mOrders.find(playlist); order.isValid())
+    {
+        deleteWhenUnused(order->value);
+        order.removeAndAdvance();
+    }
+}
+
+void PlaylistOrders::onEventStopped()
+{
+    for (auto order = mOrders.begin(); order.isValid(); order.advance())
+        order->value->onEventStopped();
+}

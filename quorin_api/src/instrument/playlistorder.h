@@ -1,6 +1,7 @@
 // Chooses which entry of a playlist plays next: in order, at random, or shuffled. The playlist's play mode decides how.
 // The mode also decides whether all events share one SequentialPlaylistOrder, or each event instance has its own.
 #pragma once
+#include "container/map.h"
 #include "model/instrument.h"
 
 class HotSwapLookup;
@@ -66,4 +67,19 @@ private:
     // Index of the entry that was chosen last, and in shuffled playlists, of the last one that isn't silence; -1: none.
     int mLastChosenEntry = -1;
     int mLastChosenAudibleEntry = -1;
+};
+
+// The orders of an event's own playlists, or of the playlists whose order all events share.
+class PlaylistOrders
+{
+public:
+    ~PlaylistOrders();
+    ZIRK_RESULT getOrCreate(PlaybackCore &core, const PlaylistInstrumentModel &playlist,
+                            SequentialPlaylistOrder **order);
+    void remove(const ZIRK_GUID &playlist); // called when the playlist is unloaded
+    void onEventStopped();
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+
+private:
+    Map<ZIRK_GUID, SequentialPlaylistOrder *> mOrders;
 };
