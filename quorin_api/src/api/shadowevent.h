@@ -118,12 +118,6 @@ public:
     // Calls the host's callback, or defers the call until the host's next System::update. executeCallback() always
     // calls the host immediately.
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
-    ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
-                                      int *subsound) override;
-    ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
-                                       int subsound) override;
-    ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) override;
-    ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
     ZIRK_RESULT executeCallback(uint32_t type, void *parameters) override;
 
     // --- Called by the host.

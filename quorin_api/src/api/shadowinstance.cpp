@@ -120,43 +120,6 @@ ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
     return manager.mAsyncManager->deferCallback(std::move(callback));
 }
 
-// Asks the host for the sound of a programmer instrument: an instrument that plays what the host provides.
-ZIRK_RESULT ShadowEventInstance::createProgrammerSound(const ZIRK_GUID &, const char *name, ZIRK::Sound **sound,
-                                                       int *subsound)
-{
-    if (!(mCallbackMask & ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND))
-    {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "createProgrammerSound",
-                 "Programmer sound callback is not set for instrument '%s'.\n", name);
-        return ZIRK_OK;
-    }
-    ZIRK_QUORIN_HOST_SOUND answer = {name, nullptr, -1};
-    ZIRK_TRY(onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, &answer));
-    *sound = answer.sound;
-    *subsound = answer.subsound;
-    return ZIRK_OK;
-}
-
-// Gives the sound back to the host, because the instrument no longer needs it.
-ZIRK_RESULT ShadowEventInstance::destroyProgrammerSound(const ZIRK_GUID &, const char *name, ZIRK::Sound *sound,
-                                                        int subsound)
-{
-    ZIRK_QUORIN_HOST_SOUND record = {name, sound, subsound};
-    return onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND, &record);
-}
-
-ZIRK_RESULT ShadowEventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
-{
-    ZIRK_QUORIN_PLUGIN_INSTANCE record = {name, dsp};
-    return onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED, &record);
-}
-
-ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
-{
-    ZIRK_QUORIN_PLUGIN_INSTANCE record = {name, dsp};
-    return onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED, &record);
-}
-
 // --- Called by the host
 
 // After a start or stop, the host gets the new state immediately, before an update pass has executed the command. In a

@@ -531,24 +531,15 @@ ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 // that no getter returns.
 ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 {
-    constexpr uint32_t kForwardedTypes = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
-                                         ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED |
-                                         ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
-                                         ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    constexpr uint32_t kForwardedTypes =
+        ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
+        ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
+        ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED | ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED |
+        ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
     constexpr uint32_t kTimelineTypes = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
     if (type & kTimelineTypes && isFadingAfterStop()) // the host has been told already that the event is over
         return ZIRK_OK;
     return type & kForwardedTypes ? fireCallback(type, parameter) : ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
-{
-    return mHostCalls.callOwner([&](EventOwner &owner) { return owner.pluginDSPCreated(name, dsp); });
-}
-
-ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
-{
-    return mHostCalls.callOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
 }
 
 // --- Buses and output.

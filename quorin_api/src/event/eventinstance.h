@@ -23,12 +23,13 @@
 // returns, whatever the host has called in it.
 #pragma once
 #include "container/sparsearray.h"
-#include "event/programmersounds.h"
+#include "event/eventshadow.h"
 #include "instrument/playlistorder.h"
 #include "instrument/timeline.h"
 #include "instrument/triggers.h"
 #include "model/event.h"
 #include "playback/instancefactory.h"
+#include "playback/programmersounds.h"
 #include "playback/snapshot.h"
 
 #include <optional>
@@ -96,6 +97,7 @@ public:
     EventPosition &position() override { return mPosition; }
     ModulatorManager &modulatorManager() override { return mModulators; }
     InstanceFactory &instanceFactory() override { return mFactory; } // creates properties, parameters and curves
+    ProgrammerSounds &programmerSounds() { return mParent ? mParent->programmerSounds() : mProgrammerSounds; }
     PlaylistOrders mPlaylistOrders;       // for playlists whose order belongs to this event alone
     Owned<SnapshotInstance> mSnapshot;    // null unless the event is a snapshot
     EventContainer *mContainer = nullptr; // contains all instances of the same event
@@ -256,21 +258,9 @@ public:
 
     ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
 
-    // --- EventOwner: for nested events and plugin effects.
+    // --- EventOwner: for nested events.
     uint32_t callbackMask() const override { return mHostCalls.mOwner ? mHostCalls.mOwner->callbackMask() : 0; }
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
-    ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
-                                      int *subsound) override
-    {
-        return mProgrammerSounds.borrow(instrument, name, sound, subsound);
-    }
-    ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
-                                       int subsound) override
-    {
-        return mProgrammerSounds.giveBack(instrument, name, sound, subsound);
-    }
-    ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) override;
-    ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
 
 private:
     class CPUTimer;

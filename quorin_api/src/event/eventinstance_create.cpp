@@ -214,12 +214,6 @@ EventInstance::~EventInstance()
     if (mMasterTrack)
         connectOutput(/*connected*/ false);
     mTriggers.clear();
-    // Normally, this list is empty by now, because instruments destroy the events that they play.
-    while (EventInstance *nested = mNestedEvents.first())
-    {
-        IntrusiveList<EventInstance, InParent>::unlink(nested);
-        nested->assignOwner(nullptr);
-    }
     detachFromHost();
     if (mInstrument)
         mInstrument->onEventDestroyed();

@@ -30,8 +30,8 @@ public:
         case ModelType::ProgrammerInstrument: // plays a sound that the host supplies
         {
             Owned<PlayedResource> resource;
-            ZIRK_TRY(
-                createProgrammerResource(static_cast<const ProgrammerInstrumentModel &>(model), mEvent, &resource));
+            ZIRK_TRY(createProgrammerResource(static_cast<const ProgrammerInstrumentModel &>(model),
+                                              mEvent.programmerSounds(), &resource));
             return resource ? createSoundSource(model, std::move(resource), instance) : ZIRK_OK;
         }
         case ModelType::EffectInstrument: // plays an effect that makes its own sound

@@ -51,7 +51,6 @@ public:
     void destroyReleasedEvents(); // except for those that still play
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     IntrusiveList<EventInstance, InFading> mFadingEvents; // stopped immediately; their last block still fades out
-    IntrusiveList<ProgrammerSounds> mProgrammerSounds;    // of events that have to give sounds back to the host
     // Calls `callback` with each event that plays through the bus or through its inputs. `callback` must not start or
     // stop events.
     template <class Callback> static void eachEventThrough(const BusInstance &bus, const Callback &callback)

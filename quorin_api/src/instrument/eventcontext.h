@@ -76,8 +76,6 @@ public:
     // Creates an instance of the kind that the model needs, or an EmptyInstrumentInstance if the instrument can't play.
     virtual ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                          Owned<InstrumentInstance> *instance) = 0;
-    // Calls the host. `parameter` is the record that belongs to the callback type.
-    virtual ZIRK_RESULT fireCallback(uint32_t type, void *parameter) = 0;
 
 protected:
     ~EventContext() = default;

@@ -2,6 +2,7 @@
 #include "dsp/dspi.h"
 #include "playback/effect_sidechain.h"
 #include "playback/playbackcore.h"
+#include "zirk_quorin_common.h"
 #include "zirk_units.h"
 
 PluginEffectModel *UnitEffectInstance::plugin() const
@@ -146,8 +147,9 @@ void UnitEffectInstance::reportPluginToHost(bool created)
 {
     if (!mContext.event || !plugin())
         return;
-    const char *name = plugin()->mPluginName.text();
-    created ? mContext.event->pluginDSPCreated(name, mDSP) : mContext.event->pluginDSPDestroyed(name, mDSP);
+    ZIRK_QUORIN_PLUGIN_INSTANCE record = {plugin()->mPluginName.text(), mDSP};
+    mContext.event->fireCallback(
+        created ? ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED : ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED, &record);
 }
 
 // --- Levels. An object panner plays its sound as a 3D object of the device, and its own output is silent. So the level

@@ -23,6 +23,7 @@ class InstanceFactory;
 class ModulatorManager;
 class PlaybackProperty;
 class PlayingEvent;
+class ProgrammerSounds;
 class SnapshotManager;
 class SystemCore;
 class VCAInstance;
@@ -170,6 +171,8 @@ public:
     // Sidechains on buses of the mixer, and the effects on these buses that can receive the signal of a sidechain;
     // see PlayingEvent::sideChainEffects.
     DynamicArray<EffectInstance *> mSideChainEffects;
+
+    IntrusiveList<ProgrammerSounds> mProgrammerSounds; // of events that have to give sounds back to the host
 
     // Called after a live update: adapts all buses, tracks and VCAs to their changed models.
     ZIRK_RESULT hotswapBuses(const HotSwapLookup &lookup);

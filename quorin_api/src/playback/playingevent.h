@@ -40,7 +40,7 @@ enum class Change : uint8_t
     Cut    // ends a sound that is heard, with a short fade
 };
 
-// Gets the callbacks of an event instance, and supplies its programmer sounds. A nested event is owned by the event
+// Gets the callbacks of an event instance. A nested event is owned by the event
 // around it. All other events are owned by their shadow: the copy of the event's state from which the host's getters
 // read.
 class EventOwner
@@ -49,16 +49,6 @@ public:
     // `type` is a ZIRK_QUORIN_EVENT_CALLBACK_TYPE, and `parameter` points to the record that belongs to this type.
     virtual ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) = 0;
     virtual uint32_t callbackMask() const = 0; // the callback types that the host has asked for
-    // Asks the host for a programmer sound. `sound` stays null if the host has none. `subsound` is the index of the
-    // subsound to play, or -1 for `sound` itself. `name` is the name of the instrument.
-    virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
-                                              int *subsound) = 0;
-    // Gives the sound back to the host, which then releases it.
-    virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
-                                               int subsound) = 0;
-    // Tell the host that the event has created or destroyed a DSP unit from one of the host's plugins.
-    virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
-    virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
 
 protected:
     ~EventOwner() = default;
@@ -98,6 +88,8 @@ public:
     virtual ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) = 0;
 
     virtual EventPosition &position() = 0;
+    // Calls the host. `parameter` is the record that belongs to the callback type.
+    virtual ZIRK_RESULT fireCallback(uint32_t type, void *parameter) = 0;
 
     // Called when something has changed that affects the loudness of the event. The runtime then calculates the
     // loudness again, because the quietest events become virtual if too many play.

@@ -5,6 +5,7 @@
 #include "model/registry.h"
 #include "playback/effect.h"
 #include "playback/playbackcore.h"
+#include "playback/programmersounds.h"
 #include "runtime/debug.h"
 #include "runtime/disk.h"
 #include "runtime/formatarg.h"
@@ -280,22 +281,21 @@ ZIRK_RESULT WaveformStreams::waveformSourceDestroyed()
 class ProgrammerResource final : public SoundResource
 {
 public:
-    ProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event, ZIRK::Sound *sound,
-                       int subsoundIndex)
+    ProgrammerResource(const ProgrammerInstrumentModel &instrument, ProgrammerSounds &sounds,
+                       const ZIRK_QUORIN_HOST_SOUND &sound)
         : SoundResource(Type::Programmer),
           mInstrument(instrument),
-          mEvent(event),
-          mParentSound(sound),
-          mSubsoundIndex(subsoundIndex),
-          mSubsound(subsoundIndex < 0 ? sound : nullptr)
+          mSounds(sounds),
+          mParentSound(sound.sound),
+          mSubsoundIndex(sound.subsound),
+          mSubsound(sound.subsound < 0 ? sound.sound : nullptr)
     {
     }
     ~ProgrammerResource() override
     {
         if (mHostModeOfStream)
             mSubsound->setMode(mHostModeOfStream);
-        ZIRK_CHECK_TEXT(mEvent.destroyProgrammerSound(mInstrument.mID, mInstrument.mInstrumentName.text(), mParentSound,
-                                                      mSubsoundIndex) == ZIRK_OK,
+        ZIRK_CHECK_TEXT(mSounds.giveBack({mInstrument.mInstrumentName.text(), mParentSound, mSubsoundIndex}) == ZIRK_OK,
                         "mParentEvent->destroyProgrammerSoundImpl( mInstrument->id().value(), "
                         "mInstrument->instrumentName(), mParentSound, mSubsoundIndex) == ZIRK_OK");
     }
@@ -346,7 +346,7 @@ private:
     ZIRK::Sound *soundToPlay() const override { return mSubsound; }
 
     const ProgrammerInstrumentModel &mInstrument;
-    PlayingEvent &mEvent;
+    ProgrammerSounds &mSounds;
     ZIRK::Sound *const mParentSound; // the sound that the host has provided
     const int mSubsoundIndex;        // which subsound of mParentSound plays; -1: mParentSound itself
     ZIRK::Sound *mSubsound;          // the sound that plays; null until mParentSound is open
@@ -404,18 +404,16 @@ ZIRK_RESULT createWaveformResource(PlaybackCore &core, const Ref<WaveformResourc
     return ZIRK_OK;
 }
 
-ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event,
+ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument, ProgrammerSounds &sounds,
                                      Owned<PlayedResource> *resource)
 {
-    ZIRK::Sound *sound = nullptr;
-    int subsound = -1;
-    const char *name = instrument.mInstrumentName.text();
-    ZIRK_TRY(event.createProgrammerSound(instrument.mID, name, &sound, &subsound));
-    if (!sound)
+    ZIRK_QUORIN_HOST_SOUND sound = {instrument.mInstrumentName.text(), nullptr, -1};
+    ZIRK_TRY(sounds.borrow(sound));
+    if (!sound.sound)
         return ZIRK_OK;
-    *resource = make<ProgrammerResource>(instrument, event, sound, subsound);
+    *resource = make<ProgrammerResource>(instrument, sounds, sound);
     if (!*resource)
-        event.destroyProgrammerSound(instrument.mID, name, sound, subsound);
+        sounds.giveBack(sound);
     ZIRK_ASSERT_TEXT(*resource, "_memory", ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
 }

@@ -10,7 +10,7 @@
 class EffectInstance;
 class HotSwapLookup;
 class PlaybackCore;
-class PlayingEvent;
+class ProgrammerSounds;
 class ProgrammerInstrumentModel;
 
 // What an instrument needs to know about the sound that it will play. Lengths and positions are in samples of one
@@ -79,7 +79,7 @@ public:
 ZIRK_RESULT createWaveformResource(PlaybackCore &core, const Ref<WaveformResourceModel> &waveform,
                                    Owned<PlayedResource> *resource);
 // Asks the host for the sound. `resource` stays null, without an error, if the host provides none.
-ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event,
+ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument, ProgrammerSounds &sounds,
                                      Owned<PlayedResource> *resource);
 Owned<PlayedResource> createEffectResource(Owned<EffectInstance> effect);
 

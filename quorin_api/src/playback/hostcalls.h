@@ -1,8 +1,8 @@
 // The callbacks that an event makes to its host. The host may call anything in them, also start, stop or release
 // events. So these calls can't always be carried out immediately: they could destroy objects that are in use.
 #pragma once
-#include "event/eventshadow.h"
 #include "playback/playbackcore.h"
+#include "playback/playingevent.h"
 
 class HostCalls
 {

@@ -1,32 +1,41 @@
-#include "event/programmersounds.h"
-#include "event/playbacksystem.h"
+#include "playback/programmersounds.h"
 #include "runtime/firstfailure.h"
+#include "zirk.hpp"
 
-ZIRK_RESULT ProgrammerSounds::borrow(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound, int *subsound)
+ZIRK_RESULT ProgrammerSounds::callHost(uint32_t callbackType, ZIRK_QUORIN_HOST_SOUND &sound)
 {
-    ZIRK_TRY(mHostCalls.callOwner([&](EventOwner &owner)
-                                  { return owner.createProgrammerSound(instrument, name, sound, subsound); }));
-    if (!*sound && mHostCalls.mOwner)
+    return mHostCalls.callOwner([&](EventOwner &owner) { return owner.onEventCallback(callbackType, &sound); });
+}
+
+ZIRK_RESULT ProgrammerSounds::borrow(ZIRK_QUORIN_HOST_SOUND &sound)
+{
+    if (mHostCalls.mOwner && !(mHostCalls.mOwner->callbackMask() & ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND))
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "createProgrammerSound",
+                 "Programmer sound callback is not set for instrument '%s'.\n", sound.name);
+    ZIRK_TRY(callHost(ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, sound));
+    if (!sound.sound && mHostCalls.mOwner)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
-                 "Programmer sound callback for instrument '%s' returned no sound.\n", name);
-    mSoundsInUse += *sound != nullptr;
+                 "Programmer sound callback for instrument '%s' returned no sound.\n", sound.name);
+    mSoundsInUse += sound.sound != nullptr;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ProgrammerSounds::giveBack(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound, int subsound)
+ZIRK_RESULT ProgrammerSounds::giveBack(const ZIRK_QUORIN_HOST_SOUND &sound)
 {
     --mSoundsInUse;
-    Owned<SoundToReturn> soundToReturn = make<SoundToReturn>(instrument, sound, subsound);
-    const bool canWait = soundToReturn && soundToReturn->name.set(name) == ZIRK_OK &&
+    Owned<SoundToReturn> soundToReturn = make<SoundToReturn>(String(), sound.sound, sound.subsound);
+    const bool canWait = soundToReturn && soundToReturn->name.set(sound.name) == ZIRK_OK &&
                          mSoundsToReturn.reserve(mSoundsToReturn.count() + 1) == ZIRK_OK;
     if (!canWait || isUnused(*soundToReturn))
-        return mHostCalls.callOwner([&](EventOwner &owner)
-                                    { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
+    {
+        ZIRK_QUORIN_HOST_SOUND returned = sound;
+        return callHost(ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND, returned);
+    }
     // The mixer may read the sound until the end of the next block.
-    soundToReturn->unusedFromClock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
+    soundToReturn->unusedFromClock = mCore.mMasterClock + 2 * ClockTime(mCore.mDSPBufferLength);
     mSoundsToReturn.pushBack();
     mSoundsToReturn.last() = std::move(soundToReturn);
-    return IntrusiveList<ProgrammerSounds>::isLinked(this) ? ZIRK_OK : mSystem.mProgrammerSounds.pushBack(this);
+    return IntrusiveList<ProgrammerSounds>::isLinked(this) ? ZIRK_OK : mCore.mProgrammerSounds.pushBack(this);
 }
 
 // A stream must have stopped. For a sample, the mixer must have finished all blocks that may read from it.
@@ -42,7 +51,7 @@ bool ProgrammerSounds::isUnused(const SoundToReturn &soundToReturn) const
     soundToReturn.sound->getMode(&mode);
     return mode & ZIRK_CREATESTREAM
                ? state == ZIRK_OPENSTATE_READY
-               : soundToReturn.unusedFromClock && mSystem.mMasterClock >= soundToReturn.unusedFromClock;
+               : soundToReturn.unusedFromClock && mCore.mMasterClock >= soundToReturn.unusedFromClock;
 }
 
 // Gives back the waiting sounds for which `condition` is true.
@@ -56,14 +65,10 @@ template <class Condition> ZIRK_RESULT ProgrammerSounds::returnSounds(Condition 
             ++i;
             continue;
         }
-        const Owned<SoundToReturn> returned = std::move(mSoundsToReturn[i]);
+        const Owned<SoundToReturn> unused = std::move(mSoundsToReturn[i]);
         mSoundsToReturn.removeAt(i);
-        result.note(mHostCalls.callOwner(
-            [&](EventOwner &owner)
-            {
-                return owner.destroyProgrammerSound(returned->instrument, returned->name.text(), returned->sound,
-                                                    returned->subsound);
-            }));
+        ZIRK_QUORIN_HOST_SOUND returned = {unused->name.text(), unused->sound, unused->subsound};
+        result.note(callHost(ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND, returned));
     }
     return result;
 }
