@@ -60,9 +60,9 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
     case CommandInstrumentModel::StopEventImmediately:
         return stopEvents(StopMode_AtNextUpdate);
     case CommandInstrumentModel::SetParameter:
-        return parameter ? parameter->setValue(/*resetSeek*/ false, mValue) : ZIRK_OK;
+        return parameter ? parameter->setValue(/*ignoreSeekSpeed*/ false, mValue) : ZIRK_OK;
     case CommandInstrumentModel::IncrementParameter:
-        return parameter ? parameter->setValue(/*resetSeek*/ false, parameter->value() + mValue) : ZIRK_OK;
+        return parameter ? parameter->setValue(/*ignoreSeekSpeed*/ false, parameter->value() + mValue) : ZIRK_OK;
     default:
         return startEvent();
     }

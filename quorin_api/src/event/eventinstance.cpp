@@ -133,17 +133,17 @@ private:
     const uint32_t mBegin; // microseconds; 0: the time isn't measured
 };
 
-// --- Starting. A start has three steps. prepareToStart sets the event's parameters and levels. Then startNow checks
-// the limits. Finally, updateForStart starts the timeline and the instruments. While sample data are loading, each
-// update calls updateForStart again.
+// --- Starting. startOrRefuse has three steps: prepareToStart sets the event's parameters and levels, mayStart checks
+// the limits, and startPlaying starts the timeline and the instruments. While sample data are loading, each update
+// calls startPlaying again.
 
 // In one frame, the game may call start before or after functions that change the event or other events. The start
 // waits until all calls of the frame are known. So the order of the calls doesn't matter, neither for the settings with
 // which the event begins, nor for the limits on how many events play. If the host calls start in a callback, the start
-// only has to wait while a HostCalls::DeferScope exists.
+// only has to wait while a EventCallbacks::DeferScope exists.
 ZIRK_RESULT EventInstance::startForHost()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls && !mHostCalls.areDeferred())
+    if (mSystem.mPhase != PlaybackCore::HostCalls && !mCallbacks.mustHostCallsWait())
         return start();
     // Seeks and key-offs that still wait are carried out now: the host made them before this start, so they must not
     // affect the restarted event.
@@ -162,15 +162,15 @@ ZIRK_RESULT EventInstance::start()
     mIsHostStartPending = false;
     FirstFailure result;
     {
-        const HostCalls::DeferScope deferHostCalls(mHostCalls);
-        result.note(startNow());
+        const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
+        result.note(startOrRefuse());
     }
     result.note(applyDeferredTimelineCalls());
     return result;
 }
 
 // Starts or restarts the event, or refuses the start because of a cooldown or a limit.
-ZIRK_RESULT EventInstance::startNow()
+ZIRK_RESULT EventInstance::startOrRefuse()
 {
     const CPUTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
@@ -234,7 +234,7 @@ ZIRK_RESULT EventInstance::startNow()
         return isStartReported ? ZIRK_OK : refuseStart();
     }
     if (result == ZIRK_OK)
-        result = updateForStart(isRestart);
+        result = startPlaying(isRestart);
     if (result != ZIRK_OK) // an event that has started only in part would never end
     {
         resetToStopped(/*isRestarting*/ true); // the host gets STARTREFUSED instead of STOPPED
@@ -255,9 +255,9 @@ ZIRK_RESULT EventInstance::prepareToStart()
     ZIRK_TRY(update3DAttributes());
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
-    ZIRK_TRY(mMasterTrack->pauseNow(true)); // until updateForStart has started the instruments
+    ZIRK_TRY(mMasterTrack->pauseNow(true)); // until startPlaying has started the instruments
     for (ParameterLayoutInstance *layout : mLayouts)
-        ZIRK_TRY(layout->refreshControllers());
+        ZIRK_TRY(layout->startControllers());
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
         ZIRK_TRY(volume->deliverUnmodulated()); // modulators may have faded the event out when it last played
     refreshEstimatedAudibility();               // after the parameters have set the levels, but before a fade-in begins
@@ -271,7 +271,7 @@ ZIRK_RESULT EventInstance::startModulators()
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
     for (ParameterLayoutInstance *layout : mLayouts)
-        ZIRK_TRY(layout->updateControllers());
+        ZIRK_TRY(layout->refreshControllers());
     return ZIRK_OK;
 }
 
@@ -321,7 +321,7 @@ ZIRK_RESULT EventInstance::refuseStart()
 
 bool EventInstance::isWaitingForSampleData()
 {
-    if (mParent || !mHostCalls.mOwner) // only root events with a handle for the host wait
+    if (mParent || !mCallbacks.mReceiver) // only root events with a handle for the host wait
         return false;
     if (mState == State::PreparingToStart)
         mModel.mAPIData->retryFailedSamples();
@@ -344,14 +344,14 @@ bool EventInstance::isWaitingForSampleData()
 
 // The last step of a start: starts the timeline and the instruments, unless the event must wait for its sample data.
 // `isRestart`: the event was already playing, so the host gets the callback RESTARTED instead of STARTED.
-ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
+ZIRK_RESULT EventInstance::startPlaying(bool isRestart)
 {
     if (isWaitingForSampleData())
         return ZIRK_OK;
     if (mState == State::DelayedForSampleData) // the host may have changed parameters or the position meanwhile
     {
         for (ParameterLayoutInstance *layout : mLayouts)
-            ZIRK_TRY(layout->updateControllers());
+            ZIRK_TRY(layout->refreshControllers());
         ZIRK_TRY(startModulators());
     }
     // The timeline starts only now, because the host may have changed the position or the pitch since it called start.
@@ -363,7 +363,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Active));
     ZIRK_TRY(refreshOutputRouting());
     for (ParameterLayoutInstance *layout : mLayouts)
-        ZIRK_TRY(layout->updateControllers());
+        ZIRK_TRY(layout->refreshControllers());
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->start(/*startsInstruments*/ true));
     ZIRK_TRY(recalculate3DProperties());
@@ -371,7 +371,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     ZIRK_TRY(mTriggers.prepareStart());
     FirstFailure result; // if an instrument can't start, the event plays without that instrument
     result.note(mTriggers.start());
-    result.note(mTimeline.scheduleImmediate(horizon())); // schedules the instruments that have clips
+    result.note(mTimeline.scheduleFromStart(horizon())); // schedules the instruments that have clips
     ZIRK_TRY(mPosition.startPanners());
     ZIRK_TRY(mMasterTrack->resetDSPs()); // removes the effect tails of the event's last play
     if (mParent && mSystem.mPhase != PlaybackCore::Starting)
@@ -396,12 +396,12 @@ ZIRK_RESULT EventInstance::update()
     const MemoryTracking::ThreadOwnerScope owner(this);
     FirstFailure result;
     {
-        const HostCalls::DeferScope deferHostCalls(mHostCalls);
+        const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
         // Positions change even while the event waits for its sample data.
         if (mPosition.hasChanged())
             result.note(update3DAttributes());
         if (mState < State::Playing)
-            result.note(updateForStart(/*isRestart*/ false));
+            result.note(startPlaying(/*isRestart*/ false));
         if (mState >= State::Playing)
             result.note(updatePlaying());
     }
@@ -524,7 +524,8 @@ void EventInstance::release()
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
     publishValues(); // the host may read the values in the callback
-    return mHostCalls.callOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
+    return mCallbacks.callReceiver([&](CallbackReceiver &receiver)
+                                   { return receiver.onEventCallback(type, parameter); });
 }
 
 // Receives the callbacks of nested events, and passes some types on to the host: those that tell the host something
@@ -594,12 +595,13 @@ void EventInstance::detachInputBus()
 
 ZIRK_RESULT EventInstance::connectMissingParts()
 {
-    const HostCalls::DeferScope deferHostCalls(mHostCalls); // so that no callback destroys a nested event in this loop
+    const EventCallbacks::DeferScope deferHostCalls(
+        mCallbacks); // so that no callback destroys a nested event in this loop
     FirstFailure result;
     for (ParameterLayoutInstance *layout : mLayouts)
         if (mSystem.reconnectParameter(*layout) && mState != State::Stopped)
         {
-            result.note(layout->refreshControllers());
+            result.note(layout->startControllers());
             result.note(layout->start(isActive()));
         }
     result.note(reconnectInputBus());
@@ -621,7 +623,7 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
 
 ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
 {
-    const HostCalls::DeferScope deferHostCalls(mHostCalls); // so that no callback destroys a nested event
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks); // so that no callback destroys a nested event
     for (InstrumentInstanceManager &instruments : mTriggers.managers())
         instruments.destroyInstrumentsReadingFrom(memory);
     FirstFailure result;

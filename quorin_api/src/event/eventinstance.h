@@ -4,7 +4,7 @@
 //     Triggers            which instruments play
 //     EventPosition       where the event is in the world
 //     ProgrammerSounds    sounds that the host lends to the event
-//     HostCalls           callbacks to the host
+//     EventCallbacks      callbacks to the host
 //
 //     eventinstance.cpp                start, update, output to the mixer
 //     eventinstance_stop.cpp           the states between a stop and its end
@@ -39,7 +39,7 @@ class EventInstance;
 class EventInstrumentInstance;
 class PlaybackSystem;
 struct FullBus;
-// Tags of the lists that an event can be in.
+// Tags of the lists that an event can be in. The list without a tag is EventContainer::mInstances.
 struct InFading;                // PlaybackSystem::mFadingEvents: stopped, but its last block still fades out
 struct InDeferredTimelineCalls; // PlaybackSystem::mDeferredTimelineCalls: seeks and key-offs wait
 struct InParent;                // EventInstance::mNestedEvents of the parent event
@@ -102,7 +102,7 @@ public:
     Owned<SnapshotInstance> mSnapshot;    // null unless the event is a snapshot
     EventContainer *mContainer = nullptr; // contains all instances of the same event
 
-    // --- Calls of the host. They are carried out only after all host calls of the frame, because later calls may
+    // --- Calls of the host. The first three wait until all host calls of the frame are known, because later calls may
     // decide how the event starts, or where its timeline continues.
     ZIRK_RESULT startForHost();
     ZIRK_RESULT keyOffForHost();
@@ -120,11 +120,12 @@ public:
     ZIRK_RESULT preloadSoundData();
 
     // --- The host's handle.
-    void assignOwner(EventOwner *owner) { mHostCalls.mOwner = owner; }
+    EventCallbacks &callbacks() { return mCallbacks; }
     // Called once for an event that the host creates. Each such event raises the limit on the number of instruments
     // that play at the same time.
     void countAsHostEvent();
-    // The shadow is the event's owner. It also contains a copy of the event's state, which the host's getters return.
+    // The shadow gets the event's callbacks. It also contains a copy of the event's state, which the host's getters
+    // return.
     void assignShadow(EventShadow *shadow);
     EventShadow *shadow() const { return mShadow; }
     ZIRK_RESULT fireCreatedCallback(); // also reports the event's plugin effects to the host
@@ -244,13 +245,13 @@ public:
     ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                  Owned<InstrumentInstance> *instance) override;
     uint32_t channelPriority() const override;
-    ParameterInstance *findOwnParameter(const ZIRK_GUID &model) override;
+    ParameterInstance *findOwnParameter(const ZIRK_GUID &model); // finds no global parameters
     ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
     bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
-    ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override
+    ZIRK_RESULT reevaluateInstrument(const ZIRK_GUID &instrument, ClockTime clock) override
     {
         // An instrument that begins may end events through a limit, maybe even this event.
-        const HostCalls::DeferScope deferHostCalls(mHostCalls);
+        const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
         return mTriggers.reevaluate(instrument, clock);
     }
     const PropertyOwner *model() const override { return &mModel; }
@@ -258,8 +259,8 @@ public:
 
     ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
 
-    // --- EventOwner: for nested events.
-    uint32_t callbackMask() const override { return mHostCalls.mOwner ? mHostCalls.mOwner->callbackMask() : 0; }
+    // --- CallbackReceiver: for nested events.
+    uint32_t callbackMask() const override { return mCallbacks.mReceiver ? mCallbacks.mReceiver->callbackMask() : 0; }
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
 
 private:
@@ -273,7 +274,7 @@ private:
 
     // --- Start, update and stop.
     // The steps of a start are explained in eventinstance.cpp.
-    ZIRK_RESULT startNow();
+    ZIRK_RESULT startOrRefuse();
     ZIRK_RESULT prepareToStart();
     ZIRK_RESULT startModulators();    // with the present values of parameters and of curves on the timeline
     bool hasClockMoved() const;       // since the start
@@ -283,7 +284,7 @@ private:
     // Whether the limits let the event start. If a bus has reached its limit, `fullBus` describes this bus afterwards.
     bool mayStart(FullBus &fullBus);
     ZIRK_RESULT refuseStart(); // undoes prepareToStart, and makes the callback STARTREFUSED
-    ZIRK_RESULT updateForStart(bool isRestart);
+    ZIRK_RESULT startPlaying(bool isRestart);
     bool isWaitingForSampleData(); // if so, also sets State::DelayedForSampleData
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
@@ -326,7 +327,7 @@ private:
     EventModel &mModel;
     EventInstance *const mParent;
     const uint32_t mSerial; // identifies this instance in the runtime
-    HostCalls mHostCalls;
+    EventCallbacks mCallbacks;
     ProgrammerSounds mProgrammerSounds;
     EventPosition mPosition;
     InstanceFactory mFactory;

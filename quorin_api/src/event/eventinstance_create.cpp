@@ -1,12 +1,8 @@
-// How an event is created and destroyed with all that it owns, and how its instruments are created.
-#include "event/commandinstrument.h"
+// How an event is created and destroyed with all that it owns.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
-#include "instrument/playlist.h"
-#include "instrument/silence.h"
-#include "instrument/soundsource.h"
 #include "model/eventapidata.h"
 #include "model/registry.h"
 #include "playback/bus.h"
@@ -18,8 +14,8 @@ EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const Ti
       mModel(model),
       mParent(parent),
       mSerial(++system.mInstanceSerial),
-      mHostCalls(system, parent ? &parent->mHostCalls : nullptr),
-      mProgrammerSounds(system, mHostCalls),
+      mCallbacks(system, parent ? &parent->mCallbacks : nullptr),
+      mProgrammerSounds(system, mCallbacks),
       mPosition(system, model, parent ? &parent->mPosition : nullptr),
       mFactory(system, this),
       mModulators(system.mRate.hz, system.mModulators.get()),
@@ -156,7 +152,7 @@ void EventInstance::countAsHostEvent()
 
 void EventInstance::assignShadow(EventShadow *shadow)
 {
-    mHostCalls.mOwner = mShadow = shadow;
+    mCallbacks.mReceiver = mShadow = shadow;
     if (mShadow)
         mShadow->setPlaybackState(getPlaybackState());
     publishValues();
@@ -192,14 +188,14 @@ void EventInstance::detachFromHost()
     fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
     if (mShadow)
         mShadow->onDestroyed();
-    mHostCalls.mOwner = mShadow = nullptr;
+    mCallbacks.mReceiver = mShadow = nullptr;
 }
 
 EventInstance::~EventInstance()
 {
     // The destructor makes callbacks, in which the host may call anything. Calls that would destroy this event or its
     // parents wait until the destructor returns.
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     mSystem.mHostEventCount -= mIsHostEvent;
     if (mShadow)
         mShadow->unlink();

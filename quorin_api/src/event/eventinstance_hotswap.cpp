@@ -11,7 +11,7 @@
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     const EventModel *oldModel = lookup.oldVersion(mModel);
     FirstFailure result;
     result.note(cacheClocks());
@@ -122,7 +122,7 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
             layout = mLayouts.last();
             if (!layout->parameter()->isGlobal())
                 result.note(layout->parameter()->setState(ParameterInstance::State::Active));
-            result.note(layout->refreshControllers());
+            result.note(layout->startControllers());
             result.note(layout->start(/*startsInstruments*/ false));
         }
     }

@@ -107,8 +107,8 @@ private:
     {
         if (model.mEntries.isEmpty())
             return ZIRK_OK;
-        SequentialPlaylistOrder *order;
-        ZIRK_TRY((SequentialPlaylistOrder::isShared(model) ? mSystem.mPlaylistOrders : mEvent.mPlaylistOrders)
+        PlaylistOrder *order;
+        ZIRK_TRY((PlaylistOrder::isShared(model) ? mSystem.mPlaylistOrders : mEvent.mPlaylistOrders)
                      .getOrCreate(mSystem, model, &order));
         ZIRK::ChannelGroup *group;
         ZIRK_TRY(mSystem.mSystem->createChannelGroup("PlaylistInstrument", &group));

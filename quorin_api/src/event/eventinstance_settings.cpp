@@ -1,12 +1,10 @@
 // What a host sets on an event while it plays, and the event's position in the world.
-#include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
 #include "zirk_quorin_common.h"
 
-#include <cfloat>
 #include <cmath>
 
 // --- Levels.
@@ -48,7 +46,7 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
 {
     if (std::exchange(mIsVirtual, isVirtual) == isVirtual)
         return ZIRK_OK;
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     ZIRK_TRY(mMasterTrack->setVirtualMute(isVirtual));
     for (EventInstance *nested : mNestedEvents)
         ZIRK_TRY(nested->updateMuteOfSends());
@@ -86,7 +84,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
 {
     if (isAudibilityCurrent())
         return ZIRK_OK;
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     if (mPosition.hasMoved())
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)

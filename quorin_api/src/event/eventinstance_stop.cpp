@@ -68,9 +68,10 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
-    if (mHostCalls.areDeferred() && mode == StopMode_Immediate) // a function of the event is using its instruments now
+    if (mCallbacks.mustHostCallsWait() &&
+        mode == StopMode_Immediate) // a function of the event is using its instruments now
         mode = StopMode_AtNextUpdate;
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     switch (mode)
     {
     case StopMode_AllowFadeOut:
@@ -181,7 +182,7 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
 {
     if (std::exchange(mIsStoppingByConditions, true))
         return ZIRK_OK;
-    const HostCalls::DeferScope deferHostCalls(mHostCalls); // as in reevaluateParameters
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks); // as in reevaluateInstrument
     ZIRK_TRY(mTriggers.reevaluateAll(clock));
     ZIRK_TRY(mModulators.triggerRelease(clock));
     setState(mState);

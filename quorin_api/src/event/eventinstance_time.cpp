@@ -16,7 +16,7 @@
 // then waits until this update is done; see applyDeferredTimelineCalls.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if ((mHostCalls.areDeferred() && isTimelineActive()) || DeferredStarts::isLinked(this))
+    if ((mCallbacks.mustHostCallsWait() && isTimelineActive()) || DeferredStarts::isLinked(this))
     {
         ++mDeferredKeyOffs;
         return ZIRK_OK;
@@ -24,7 +24,7 @@ ZIRK_RESULT EventInstance::keyOff()
     mKeyOffPass = mSystem.mUpdateCounter; // a start in the same pass keeps this key-off
     if (isTimelineActive() && !isScheduling())
         return ZIRK_OK;
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     return mTimeline.keyOff(horizon());
 }
 
@@ -33,7 +33,7 @@ ZIRK_RESULT EventInstance::keyOff()
 ZIRK_RESULT EventInstance::seekTo(Ticks position)
 {
     mLastSeek = {mSystem.mUpdateCounter, position};
-    if (mHostCalls.areDeferred() && isTimelineActive())
+    if (mCallbacks.mustHostCallsWait() && isTimelineActive())
     {
         mDeferredSeek = position;
         publishValues();
@@ -44,7 +44,7 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
         mLastSeek->isForNextStart = true;
         return ZIRK_OK;
     }
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
     publishValues();
     return result;
@@ -52,7 +52,7 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
 
 bool EventInstance::tryDeferTimelineCalls()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls || mHostCalls.areDeferred() || !isTimelineActive() ||
+    if (mSystem.mPhase != PlaybackCore::HostCalls || mCallbacks.mustHostCallsWait() || !isTimelineActive() ||
         DeferredStarts::isLinked(this))
         return false;
     return DeferredTimelineCalls::isLinked(this) || mSystem.mDeferredTimelineCalls.pushBack(this) == ZIRK_OK;
@@ -111,7 +111,7 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime clock)
 {
     if (!isTimelineActive())
         return ZIRK_OK;
-    const HostCalls::DeferScope deferHostCalls(mHostCalls);
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), clock)));
     // The event ends only after its triggered instruments, so their ends must be known, too.
     const InstrumentInstanceManager &triggered = mTriggers.triggered();

@@ -8,15 +8,13 @@
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
-#include <cmath>
-
 ZIRK_RESULT EventInstrumentInstance::createInnerEvent(PlaybackSystem &system, EventInstance &event,
-                                                      const EventInstrumentModel &model, ZIRK::ChannelGroup &parent,
-                                                      Owned<EventInstance> *result)
+                                                      const EventInstrumentModel &model, ZIRK::ChannelGroup &group,
+                                                      Owned<EventInstance> *inner)
 {
     ZIRK_ASSERT_TEXT(model.mEvent, "instrument->event().isValid()", ZIRK_ERR_INTERNAL_FAULT);
-    EventModel *inner = system.mLookup->find(model.mEvent);
-    if (!model.canInstantiate(inner))
+    EventModel *innerModel = system.mLookup->find(model.mEvent);
+    if (!model.canInstantiate(innerModel))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createNested",
                  "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
@@ -24,15 +22,15 @@ ZIRK_RESULT EventInstrumentInstance::createInnerEvent(PlaybackSystem &system, Ev
         return ZIRK_OK;
     }
     Owned<EventInstance> created;
-    ZIRK_TRY(EventInstance::create(system, *inner, &event, &created));
-    ZIRK::ChannelGroup *group = created->masterTrack()->channelGroup();
-    ZIRK_TRY(group->setPaused(true));
-    ZIRK_TRY(addGroupWithSubsampleStart(parent, *group));
+    ZIRK_TRY(EventInstance::create(system, *innerModel, &event, &created));
+    ZIRK::ChannelGroup *innerGroup = created->masterTrack()->channelGroup();
+    ZIRK_TRY(innerGroup->setPaused(true));
+    ZIRK_TRY(addGroupWithSubsampleStart(group, *innerGroup));
     ZIRK_TRY(created->refreshOutputRouting());
-    created->assignOwner(&event);
+    created->callbacks().mReceiver = &event;
     ZIRK_TRY(event.mNestedEvents.pushBack(created.get()));
     ZIRK_TRY(created->fireCreatedCallback());
-    *result = std::move(created);
+    *inner = std::move(created);
     return ZIRK_OK;
 }
 
@@ -383,14 +381,14 @@ ZIRK_RESULT EventInstrumentInstance::fadeOut(bool exceptReleasing)
 
 ZIRK_RESULT EventInstrumentInstance::applyPitch()
 {
-    return mInnerEvent ? mInnerEvent->masterTrack()->setAutomationPitchFromEvent(getPitch()) : ZIRK_OK;
+    return mInnerEvent ? mInnerEvent->masterTrack()->setInstrumentPitch(getPitch()) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstrumentInstance::applyVolume()
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    ZIRK_TRY(mInnerEvent->masterTrack()->setAutomationVolumeFromEvent(volume()));
+    ZIRK_TRY(mInnerEvent->masterTrack()->setInstrumentVolume(volume()));
     ZIRK_TRY(applyVolumeTo(*innerEventGroup()));
     return scheduleFadeBeforeCut();
 }
@@ -421,7 +419,8 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
         if (parameterValue.index == index)
         {
             ParameterInstance *parameter = mInnerEvent->findOwnParameter(parameterValue.parameter);
-            return parameter && !parameter->isLinked() ? parameter->setValue(/*resetSeek*/ false, value) : ZIRK_OK;
+            return parameter && !parameter->isLinked() ? parameter->setValue(/*ignoreSeekSpeed*/ false, value)
+                                                       : ZIRK_OK;
         }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
 }

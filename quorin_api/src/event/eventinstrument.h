@@ -1,5 +1,6 @@
 // An instrument that plays another event inside its own event. The event that it plays is called the nested event, or
-// the inner event. The event that the instrument belongs to is the outer event.
+// the inner event. The event that the instrument belongs to is the outer event. The instrument only starts and stops
+// the inner event. Like all events, the inner event is updated by its EventContainer.
 #pragma once
 #include "event/eventinstance.h"
 #include "instrument/soundinstrument.h"
@@ -28,8 +29,6 @@ public:
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks successorOffset) override;
     EndTime getEndTime() override;
     ZIRK_RESULT scheduleUpTo(ClockTime clock) override;
-    // These four functions are called when the outer event ends. With `exceptReleasing`, fadeOut does nothing if a
-    // release already plays.
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;

@@ -7,7 +7,7 @@ class EventInstance;
 
 // The interface through which an event instance uses its shadow. The class ShadowEventInstance implements this
 // interface. The host's threads may read mPublishedValues at any time.
-class EventShadow : public EventOwner
+class EventShadow : public CallbackReceiver
 {
 public:
     virtual uint32_t handle() const = 0;               // the number by which the host knows the event

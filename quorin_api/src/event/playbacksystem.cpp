@@ -410,7 +410,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
     ZIRK_TRY(ensureGlobalParameter(*parameterModel, &parameter));
     Owned<ParameterLayoutInstance> layout;
     ZIRK_TRY(mInstanceFactory->createParameterLayoutInstance(model, *parameter, &layout));
-    ZIRK_TRY(layout->refreshControllers());
+    ZIRK_TRY(layout->startControllers());
     ZIRK_TRY(layout->start(/*startsInstruments*/ true));
     return mGlobalLayouts.pushBack(layout.release());
 }
@@ -457,7 +457,7 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
     for (ParameterLayoutInstance *layout : mGlobalLayouts)
         if (reconnectParameter(*layout))
         {
-            result.note(layout->refreshControllers());
+            result.note(layout->startControllers());
             result.note(layout->start(/*startsInstruments*/ true));
         }
     return result;

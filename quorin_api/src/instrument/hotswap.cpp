@@ -140,7 +140,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::replaceSound(const WaveformInstrument
 
 // --- Playlists
 
-ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
+ZIRK_RESULT PlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
 {
     const PlaylistInstrumentModel *oldModel = lookup.oldVersion(mPlaylist);
     if (!oldModel)

@@ -281,7 +281,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
         adjusted.startFraction = 0;
     adjusted.stopClock =
         start.stopClock ? std::max(toInstrumentClock(*created, start.stopClock), adjusted.startClock + 1) : 0;
-    const MixerRate rate = mEvent.timeline().core().mRate;
+    const MixerRate rate = mCore.mRate;
     const ClockTime eventOffset = rate.toClocks(start.offset),
                     trackOffset = toInstrumentClock(*created, start.startClock + eventOffset) - adjusted.startClock;
     if (trackOffset != eventOffset) // the track has a pitch

@@ -11,7 +11,7 @@
 PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, EventContext &event,
                                                        const PlaylistInstrumentModel &model,
                                                        const InstrumentParent &parent, ZIRK::ChannelGroup *group,
-                                                       SequentialPlaylistOrder &order)
+                                                       PlaylistOrder &order)
     : SoundInstrumentInstance(core, event, model, parent),
       mGroup(group),
       mOrder(order),

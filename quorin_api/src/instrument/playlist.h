@@ -11,8 +11,7 @@ class PlaylistInstrumentInstance : public SoundInstrumentInstance
 {
 public:
     PlaylistInstrumentInstance(PlaybackCore &core, EventContext &event, const PlaylistInstrumentModel &model,
-                               const InstrumentParent &parent, ZIRK::ChannelGroup *group,
-                               SequentialPlaylistOrder &order);
+                               const InstrumentParent &parent, ZIRK::ChannelGroup *group, PlaylistOrder &order);
     ~PlaylistInstrumentInstance() override;
     ZIRK_RESULT init() { return setupChannelFormat(); }
 
@@ -69,8 +68,8 @@ protected:
     double toExactParentClock(double localClock) const; // like toParentClock, but not rounded to a whole sample
 
     ZIRK::ChannelGroup *const mGroup;
-    SequentialPlaylistOrder &mOrder;                                   // chooses the next entry
-    const SharedPtr<SequentialPlaylistOrder> mOrderReference{&mOrder}; // keeps mOrder alive
+    PlaylistOrder &mOrder;                                   // chooses the next entry
+    const SharedPtr<PlaylistOrder> mOrderReference{&mOrder}; // keeps mOrder alive
     // Index of the entry that mOrder had chosen last when this playlist was created; -1: none.
     const int mEntryChosenBeforeStart = mOrder.lastChosenEntry();
     InstrumentInstanceManager mChildren;

@@ -4,7 +4,7 @@
 
 #include <cfloat>
 
-ZIRK_RESULT SequentialPlaylistOrder::init()
+ZIRK_RESULT PlaylistOrder::init()
 {
     if (mPlaylist.mPlayMode != PlaylistPlayMode::Shuffle)
         return ZIRK_OK;
@@ -20,7 +20,7 @@ ZIRK_RESULT SequentialPlaylistOrder::init()
     return ZIRK_OK;
 }
 
-int SequentialPlaylistOrder::chooseNextEntry()
+int PlaylistOrder::chooseNextEntry()
 {
     const int count = mPlaylist.mEntries.count();
     if (count == 0)
@@ -51,14 +51,14 @@ int SequentialPlaylistOrder::chooseNextEntry()
     return index;
 }
 
-void SequentialPlaylistOrder::recordSelection(int index)
+void PlaylistOrder::recordSelection(int index)
 {
     mLastChosenEntry = index;
     if (index < mCards.count() && !mCards[index].isSilence)
         mLastChosenAudibleEntry = index;
 }
 
-void SequentialPlaylistOrder::undoSelections(int continueAfter, int lastCancelled)
+void PlaylistOrder::undoSelections(int continueAfter, int lastCancelled)
 {
     const PlaylistPlayMode mode = mPlaylist.mPlayMode;
     const bool playsInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
@@ -74,7 +74,7 @@ template <class Entries> static float totalWeight(const Entries &entries)
     return total;
 }
 
-template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries &entries)
+template <class Entries> int PlaylistOrder::drawByWeight(const Entries &entries)
 {
     float weightLeft = mCore.random(0, totalWeight(entries));
     int chosen = -1;
@@ -94,7 +94,7 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
 // new round. If the weights differ, an entry with a large weight can't always play as often as it should. Such an entry
 // keeps the rest of its weight for the next round, but never more than kMaxRoundsKept times its weight, because
 // otherwise the rest could grow without limit.
-void SequentialPlaylistOrder::beginRound()
+void PlaylistOrder::beginRound()
 {
     constexpr float kMaxRoundsKept = 4;
     const auto &entries = mPlaylist.mEntries;
@@ -115,7 +115,7 @@ void SequentialPlaylistOrder::beginRound()
 
 // Returns the index of a random card. The card that was drawn last is only drawn again if no other card has any weight
 // left.
-int SequentialPlaylistOrder::drawCard()
+int PlaylistOrder::drawCard()
 {
     for (int i = 0; i < mCards.count(); ++i)
         if (i != mLastChosenEntry && i != mLastChosenAudibleEntry)
@@ -144,12 +144,12 @@ PlaylistOrders::~PlaylistOrders()
 }
 
 ZIRK_RESULT PlaylistOrders::getOrCreate(PlaybackCore &core, const PlaylistInstrumentModel &playlist,
-                                        SequentialPlaylistOrder **order)
+                                        PlaylistOrder **order)
 {
     *order = mOrders.get(playlist.mID);
     if (*order)
         return ZIRK_OK;
-    Owned<SequentialPlaylistOrder> created = make<SequentialPlaylistOrder>(core, playlist);
+    Owned<PlaylistOrder> created = make<PlaylistOrder>(core, playlist);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(created->init());
     ZIRK_TRY(mOrders.insert(playlist.mID, created.get()));

@@ -1,5 +1,5 @@
 // Chooses which entry of a playlist plays next: in order, at random, or shuffled. The playlist's play mode decides how.
-// The mode also decides whether all events share one SequentialPlaylistOrder, or each event instance has its own.
+// The mode also decides whether all events share one PlaylistOrder, or each event instance has its own.
 #pragma once
 #include "container/map.h"
 #include "model/instrument.h"
@@ -7,14 +7,10 @@
 class HotSwapLookup;
 class PlaybackCore;
 
-// In spite of its name, this class handles all play modes.
-class SequentialPlaylistOrder : public RefCounted
+class PlaylistOrder : public RefCounted
 {
 public:
-    SequentialPlaylistOrder(PlaybackCore &core, const PlaylistInstrumentModel &playlist)
-        : mCore(core), mPlaylist(playlist)
-    {
-    }
+    PlaylistOrder(PlaybackCore &core, const PlaylistInstrumentModel &playlist) : mCore(core), mPlaylist(playlist) {}
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
@@ -74,12 +70,11 @@ class PlaylistOrders
 {
 public:
     ~PlaylistOrders();
-    ZIRK_RESULT getOrCreate(PlaybackCore &core, const PlaylistInstrumentModel &playlist,
-                            SequentialPlaylistOrder **order);
+    ZIRK_RESULT getOrCreate(PlaybackCore &core, const PlaylistInstrumentModel &playlist, PlaylistOrder **order);
     void remove(const ZIRK_GUID &playlist); // called when the playlist is unloaded
     void onEventStopped();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
 private:
-    Map<ZIRK_GUID, SequentialPlaylistOrder *> mOrders;
+    Map<ZIRK_GUID, PlaylistOrder *> mOrders;
 };

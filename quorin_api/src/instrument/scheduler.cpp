@@ -17,13 +17,12 @@ bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) c
 {
     const InstrumentModel &model = *trigger.model;
     return model.mStealingMode == StealingMode_None && trigger.countPlaying() >= model.mMaxPolyphony &&
-           mEvent.triggers().managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
+           mTriggers.managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
 }
 
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
 {
-    PlaybackCore &core = mEvent.timeline().core();
-    if (!core.hasRoomForInstrument())
+    if (!mCore.hasRoomForInstrument())
         return ZIRK_OK;
     bool plays = true;
     if (!mContinuesAfterHalt)
@@ -31,16 +30,17 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     if (!plays)
         return ZIRK_OK;
     ClockTime start = trigger.unquantizedStart = chooseStartClock(*trigger.model), stop = 0;
-    ZIRK_TRY(applyQuantization(trigger, &start));
+    ZIRK_TRY(quantizeStart(trigger, &start));
     // If the end of the clip lies after the window, the stop is scheduled later, when the timeline reaches this end.
     if (mEndPosition != 0 && mWindow.contains(mEndPosition))
-        stop = start + std::max<ClockTime>(
-                           mAnchor.clockAt(mEndPosition, core.mRate) - mAnchor.clockAt(mStartPosition, core.mRate), 1);
+        stop =
+            start + std::max<ClockTime>(
+                        mAnchor.clockAt(mEndPosition, mCore.mRate) - mAnchor.clockAt(mStartPosition, mCore.mRate), 1);
     // The timeline may have entered the instrument's clip twice before this grid point. Only one instance may start
     // there.
     if (trigger.model->mQuantization)
-        mEvent.triggers().managerOf(trigger).cancelPendingInstruments(
-            trigger, slot, start - std::min(start, kMaxRoundingError), start + kMaxRoundingError);
+        mTriggers.managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kMaxRoundingError),
+                                                              start + kMaxRoundingError);
     return isRefusedByLimit(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
 }
 
@@ -52,11 +52,11 @@ ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
         if (!instance->isActive() || instance->mStartOnEventClock < earliestStart)
             continue;
         ClockTime start = trigger.unquantizedStart;
-        ZIRK_TRY(applyQuantization(trigger, &start));
+        ZIRK_TRY(quantizeStart(trigger, &start));
         if (std::max(start, instance->mStartOnEventClock) - std::min(start, instance->mStartOnEventClock) <=
             kMaxRoundingError)
             return ZIRK_OK;
-        mEvent.triggers().managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliestStart);
+        mTriggers.managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliestStart);
         return startInstrument(trigger, kMainSlot, start, 0);
     }
     return ZIRK_OK;
@@ -66,29 +66,22 @@ ZIRK_RESULT Scheduler::applyTriggerProbability(const InstrumentModel &model, boo
 {
     const TimelineInstance &timeline = mEvent.timeline();
     // Curves are evaluated where the clip begins, because the timeline is scheduled ahead of its cursor.
-    const TimelinePoint start = timeline.getContextAtTime(mAnchor.clockAt(mStartPosition, timeline.core().mRate));
+    const TimelinePoint start = timeline.getContextAtTime(mAnchor.clockAt(mStartPosition, mCore.mRate));
     float probability;
     ZIRK_TRY(mEvent.instanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability, start,
                                                                      &probability));
-    *plays = !(probability < 100 && timeline.core().random(0, 100) > probability);
+    *plays = !(probability < 100 && mCore.random(0, 100) > probability);
     return ZIRK_OK;
 }
 
 ClockTime Scheduler::chooseStartClock(const InstrumentModel &model) const
 {
-    PlaybackCore &core = mEvent.timeline().core();
     if (mContinuesAfterHalt)
-        return mAnchor.clockAt(mStartPosition, core.mRate) + mRemainingDelay;
+        return mAnchor.clockAt(mStartPosition, mCore.mRate) + mRemainingDelay;
     Ticks delay = 0;
     if (model.mMaximumDelayMs > 0)
-        delay = toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
-    return mAnchor.clockAt(addTicks(mStartPosition, delay), core.mRate);
-}
-
-ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime *clock) const
-{
-    const Quantization &grid = mHasQuantizationOverride ? mQuantizationOverride : trigger.model->mQuantization;
-    return grid || mHasQuantizationOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
+        delay = toUInt32(mCore.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
+    return mAnchor.clockAt(addTicks(mStartPosition, delay), mCore.mRate);
 }
 
 ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const
@@ -112,10 +105,13 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *cl
     return ZIRK_OK;
 }
 
-// Moves `clock` to the next point of the root event's grid. If `grid` is empty, `clock` only changes if a sound can no
-// longer begin at that time. It then becomes the earliest clock at which a sound can begin.
-ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
+// Moves `clock` to the next point of the root event's grid, if the instrument has a grid. If not, `clock` only changes
+// for an instrument that starts now: it then becomes the earliest clock at which a sound can begin.
+ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clock) const
 {
+    const Quantization &grid = trigger.model->mQuantization;
+    if (!grid && !mStartsNow)
+        return ZIRK_OK;
     float relativeSpeed, clocksUntilEventStart;
     ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &clocksUntilEventStart));
 
@@ -132,7 +128,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
         EventContext &root = mEvent.rootEvent();
         const ClockTime rootEarliest = root.clock() + root.scheduleDelay();
         const ClockTime rootStart = rootEarliest + ClockTime(clocksAfterEarliest / relativeSpeed + 0.5);
-        const bool isOnRootTimeline = &root == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
+        const bool isOnRootTimeline = &root == &mEvent && !mStartsNow && !trigger.isOnTransitionTimeline;
         // mAnchor tells which section of the root's timeline decides where the grid lies.
         const ClockTime gridPoint = isOnRootTimeline ? root.timeline().quantizeTime(rootStart, grid, mAnchor)
                                                      : root.timeline().quantizeTime(rootStart, grid);
@@ -153,7 +149,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
 ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const
 {
     const InstrumentModel &model = *trigger.model;
-    InstrumentInstanceManager &manager = mEvent.triggers().managerOf(trigger);
+    InstrumentInstanceManager &manager = mTriggers.managerOf(trigger);
     InstrumentStart request = {.startClock = start, .stopClock = stop};
     if (trigger.isTimeLocked)
     {
@@ -162,18 +158,17 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         request.startClock = ClockTime(std::max(int64_t(start), mClipStartClock));
         const ClockTime clocksIntoClip = ClockTime(int64_t(request.startClock) - mClipStartClock);
         // An empty anchor only converts clocks to ticks. Unlike toTicks, it rounds up.
-        request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mEvent.timeline().core().mRate);
+        request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mCore.mRate);
         request.staysInSync = true;
     }
     else if (mSkippedTicks > 0)
     {
-        const MixerRate rate = mEvent.timeline().core().mRate;
         request.offset = mSkippedTicks;
         request.staysInSync = true;
         request.samplesAfterStart =
-            double(rate.toClocks(mSkippedTicks)) - double(mSkippedTicks) * rate.hz / kTicksPerSecond;
+            double(mCore.mRate.toClocks(mSkippedTicks)) - double(mSkippedTicks) * mCore.mRate.hz / kTicksPerSecond;
     }
-    if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mEvent.timeline().core().mRate);
+    if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mCore.mRate);
         exactStart.clock == request.startClock && request.offset == 0)
         request.startFraction = exactStart.clockFraction;
     if (request.stopClock && request.stopClock <= request.startClock)

@@ -10,7 +10,10 @@ struct TriggerState;
 class Scheduler
 {
 public:
-    explicit Scheduler(EventContext &event) : mEvent(event) {}
+    Scheduler(PlaybackCore &core, EventContext &event, Triggers &triggers)
+        : mCore(core), mEvent(event), mTriggers(triggers)
+    {
+    }
 
     // Starts an instance of the trigger's instrument. Does nothing if the trigger probability or the instance limit
     // doesn't let the instrument play. `slot`: during a transition of the timeline, an instrument can be active twice,
@@ -18,20 +21,16 @@ public:
     ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
     // Called when the musical grid has moved. Moves an instance that has not started yet to a point of the new grid.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;
-    // Replaces the model's grid. With an empty grid, instances start as soon as possible.
-    void setQuantizationOverride(const Quantization &grid)
-    {
-        mQuantizationOverride = grid;
-        mHasQuantizationOverride = true;
-    }
 
     Ticks mStartPosition = 0; // the timeline's position at which the instrument starts
     // End of the instrument's clip; 0 if the timeline doesn't start the instrument. If this end lies in mWindow, the
     // stop is scheduled together with the start.
     Ticks mEndPosition = 0;
-    int64_t mClipStartClock = 0;      // clock at which the clip begins; see TriggerState::Visit
-    TimelineAnchor mAnchor;           // converts positions on the timeline to clocks of the event
-    TickWindow mWindow;               // the part of the timeline that is being scheduled
+    int64_t mClipStartClock = 0; // clock at which the clip begins; see TriggerState::Visit
+    TimelineAnchor mAnchor;      // converts positions on the timeline to clocks of the event
+    TickWindow mWindow;          // the part of the timeline that is being scheduled
+    // The instrument doesn't start at a position of the timeline, but as soon as possible or on the next grid point.
+    bool mStartsNow = false;
     bool mContinuesAfterHalt = false; // the instrument was playing at a halt, and continues whatever its probability is
     Ticks mSkippedTicks = 0;          // how much of its sound a triggered instrument skips
     ClockTime mRemainingDelay = 0;    // the rest of the instrument's start delay, which continues after the halt
@@ -41,15 +40,13 @@ private:
     // Decides at random, with the model's trigger probability, whether the instrument plays.
     ZIRK_RESULT applyTriggerProbability(const InstrumentModel &model, bool *plays) const;
     ClockTime chooseStartClock(const InstrumentModel &model) const; // includes the model's random start delay
-    // Moves the start clock to the next grid point, if the instrument has a grid.
-    ZIRK_RESULT applyQuantization(const TriggerState &trigger, ClockTime *clock) const;
     // Finds how much faster this event's clock runs than the clock of the root event, and in how many clocks (samples)
     // this event begins. `clocksUntilEventStart` is 0 if it has already begun.
     ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const;
-    ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
+    ZIRK_RESULT quantizeStart(const TriggerState &trigger, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;
 
+    PlaybackCore &mCore;
     EventContext &mEvent;
-    Quantization mQuantizationOverride; // replaces the grid of the model, if mHasQuantizationOverride is true
-    bool mHasQuantizationOverride = false;
+    Triggers &mTriggers;
 };

@@ -342,17 +342,17 @@ ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &gr
 
 Scheduler TimelineInstance::scheduler() const
 {
-    Scheduler scheduler(mEvent);
+    Scheduler scheduler(mCore, mEvent, mTriggers);
     scheduler.mStartPosition = mCursor;
     scheduler.mAnchor = latestRecord();
     return scheduler;
 }
 
-Scheduler TimelineInstance::scheduler(const Quantization &quantization) const
+Scheduler TimelineInstance::schedulerForNow() const
 {
-    Scheduler scheduler(mEvent);
+    Scheduler scheduler(mCore, mEvent, mTriggers);
     scheduler.mStartPosition = mCursor;
     scheduler.mAnchor = {mLastUpdateClock, mCursor};
-    scheduler.setQuantizationOverride(quantization);
+    scheduler.mStartsNow = true;
     return scheduler;
 }

@@ -47,7 +47,6 @@ public:
     ~TimelineInstance();
 
     const TimelineModel &timelineModel() const { return mModel; }
-    PlaybackCore &core() const { return mCore; }
     // Creates the controller of a model whose curve depends on the position on this timeline.
     ZIRK_RESULT addController(const Ref<ControllerModel> &id);
 
@@ -60,11 +59,11 @@ public:
     // later; nested events have no such delay.
     ZIRK_RESULT start(ClockTime clock);
     // Called once after a start. Schedules the instruments from the start position on.
-    ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
+    ZIRK_RESULT scheduleFromStart(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
     // Continues where the last scheduling has ended.
     ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
-    ZIRK_RESULT update(ClockTime clock, ClockTime horizon); // called in each update pass, unless the event is paused
-    // The next two functions are called by update. While the event is paused, they are called without update.
+    ZIRK_RESULT update(ClockTime clock, ClockTime horizon); // called in each pass while instruments may still begin
+    // The next two functions are called by update, or without it while the event is paused or ending.
     //
     // Repeats a seek that is not heard yet, if the seek can now be heard earlier than planned.
     ZIRK_RESULT repeatSeekIfEarlier(ClockTime clock, ClockTime horizon);
@@ -109,8 +108,8 @@ public:
         return double(latestRecord().movedTo(mLength, mCore.mRate).clockFraction) / kTicksPerSecond;
     }
     // For instruments without a clip, which start with the event or by their conditions.
-    Scheduler scheduler() const;                                 // starts at the cursor
-    Scheduler scheduler(const Quantization &quantization) const; // starts as soon as possible, on a point of the grid
+    Scheduler scheduler() const;       // starts at the cursor
+    Scheduler schedulerForNow() const; // starts as soon as possible, or on the next point of the instrument's grid
 
     // Set by the host; -1: not set.
     int32_t mScheduleDelayOverride = -1; // samples
@@ -186,8 +185,8 @@ private:
     // the marker of the last jump, for the log.
     ZIRK_RESULT waitForNextPass(Pass &pass, const char *destinationName);
     // Finds the next position in the window where the timeline jumps or halts. `includesStart`: see JumpSearch.
-    JumpOrHalt getNextLogicMarker(const TickWindow &window, bool includesStart);
-    // Options of getNextTransition.
+    JumpOrHalt findNextJumpOrHalt(const TickWindow &window, bool includesStart);
+    // Options of findNextJump.
     struct JumpSearch
     {
         bool inTransition = false;      // finds only regions that may fire while a transition plays
@@ -198,7 +197,7 @@ private:
         bool remembersFailedRegions = true;
     };
     // Finds the first region that fires in the window. Ignores halts.
-    JumpOrHalt getNextTransition(const TickWindow &window, const JumpSearch &search);
+    JumpOrHalt findNextJump(const TickWindow &window, const JumpSearch &search);
     // Finds the parts of the window in which the region may fire, and returns their number: 0, 1 or 2.
     int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                           TickWindow (&firingWindows)[2]) const;

@@ -60,7 +60,7 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
         window.end = addTicks(window.end, 1);
     // After a halt or a lead-out, a region at the very start of the window may still fire.
     // The call finds the next position where the timeline jumps or halts.
-    const JumpOrHalt next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
+    const JumpOrHalt next = findNextJumpOrHalt(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.position, end}, pass.anchor);
     // The timeline also passes a sustain point that lies exactly at the jump.
@@ -130,9 +130,9 @@ ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinatio
 
 // --- The next jump or halt.
 
-TimelineInstance::JumpOrHalt TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includesStart)
+TimelineInstance::JumpOrHalt TimelineInstance::findNextJumpOrHalt(const TickWindow &window, bool includesStart)
 {
-    JumpOrHalt next = getNextTransition(window, {.includesStart = includesStart});
+    JumpOrHalt next = findNextJump(window, {.includesStart = includesStart});
     if (next.isFound() && !mRegionsWithFailedRoll.isEmpty())
     {
         // A region whose roll has failed isn't tried again while the cursor stays in the region. A jump between two
@@ -160,7 +160,7 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
     const TransitionRegion *lastRegion = nullptr;
     for (int i = 0; i < kMaxJumps && ticksToPlay > 0; ++i)
     {
-        const JumpOrHalt next = getNextLogicMarker({position, addTicks(position, ticksToPlay)}, false);
+        const JumpOrHalt next = findNextJumpOrHalt({position, addTicks(position, ticksToPlay)}, false);
         if (next.sustain)
             return next.position;
         if (!next.region)
@@ -223,7 +223,7 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
     return window.start < region.mStart && region.mStart <= window.end;
 }
 
-TimelineInstance::JumpOrHalt TimelineInstance::getNextTransition(const TickWindow &window, const JumpSearch &search)
+TimelineInstance::JumpOrHalt TimelineInstance::findNextJump(const TickWindow &window, const JumpSearch &search)
 {
     JumpOrHalt next;
     for (const TransitionRegion &region : mModel.mTransitionRegions)
@@ -375,7 +375,7 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
 Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks position, const TimelineAnchor &anchor,
                                          const TickWindow &window) const
 {
-    Scheduler scheduler(mEvent);
+    Scheduler scheduler(mCore, mEvent, mTriggers);
     scheduler.mStartPosition = position;
     scheduler.mEndPosition = clip.end();
     scheduler.mClipStartClock = anchor.signedClockAt(clip.start, mCore.mRate);

@@ -81,8 +81,8 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
     {
         next.length = std::min(next.length, timeline.mLeadIn - scheduled);
         const Ticks sourcePosition = source.position();
-        const JumpOrHalt jump = getNextTransition({sourcePosition, addTicks(sourcePosition, next.length)},
-                                                  {.inTransition = true, .isPartlyScheduled = source.offset > 0});
+        const JumpOrHalt jump = findNextJump({sourcePosition, addTicks(sourcePosition, next.length)},
+                                             {.inTransition = true, .isPartlyScheduled = source.offset > 0});
         // A jump exactly at the end of this pass is taken now, because the next pass could miss that jump.
         if (const Ticks ticksToJump = jump.position - sourcePosition;
             mayJump && jump.isFound() && ticksToJump <= next.length && ticksToJump < timeline.mLeadIn - scheduled)
@@ -97,7 +97,7 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
     const Ticks destinationPosition = destination.position();
     // It may be decided at random whether a region fires. If the decision is against a region here, that isn't
     // remembered, so the next search may try the region again.
-    const JumpOrHalt jump = getNextTransition(
+    const JumpOrHalt jump = findNextJump(
         {destinationPosition, addTicks(destinationPosition, next.length)},
         {.inTransition = true, .isPartlyScheduled = destination.offset > 0, .remembersFailedRegions = false});
     if (mayJump && jump.isFound() && jump.position - destinationPosition <= next.length)

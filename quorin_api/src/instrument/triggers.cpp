@@ -316,8 +316,8 @@ ZIRK_RESULT Triggers::moveToNewGrid()
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
-        if (const Quantization &grid = trigger->model->mQuantization; grid && !trigger->isOnTimeline)
-            result.note(mEvent.timeline().scheduler(grid).reschedule(*trigger));
+        if (trigger->model->mQuantization && !trigger->isOnTimeline)
+            result.note(mEvent.timeline().schedulerForNow().reschedule(*trigger));
     for (Triggers *nested : mNested)
         result.note(nested->moveToNewGrid());
     return result;
@@ -422,7 +422,7 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                        ClockTime clock)
 {
-    Scheduler scheduler = mEvent.timeline().scheduler(trigger.model->mQuantization);
+    Scheduler scheduler = mEvent.timeline().schedulerForNow();
     ClockTime &earliestStart = scheduler.mAnchor.clock;
     earliestStart = std::max({earliestStart, mEvent.clock(), visit.begin});
     // The instrument must not start before the stop, which may be planned ahead in a nested event.

@@ -1,6 +1,7 @@
-// Decides when an event plays each of its instruments. An instrument with a clip plays while the timeline is in this
-// clip. If the instrument has conditions, these must be met, too. Instruments without a clip start with the event, or
-// as soon as their conditions are met.
+// A trigger decides when an event plays one of its instruments. If the instrument has a clip, it starts when the
+// timeline enters the clip. A time-locked instrument is cut off at the end of the clip, a triggered one plays to its
+// own end. Instruments without a clip start with the event. If an instrument has conditions, these must be met, too: it
+// starts or stops when they change.
 #pragma once
 #include "instrument/instrument.h"
 
@@ -95,7 +96,8 @@ public:
     void reset();        // called when the event has stopped
 
     // --- For parameters. The first function is called when a parameter has changed on which the instrument's
-    // conditions depend. Starts the instrument at `clock` if its conditions are met now, otherwise stops it.
+    // conditions depend. If they are met now, the instrument starts as soon as possible, or on its grid. Otherwise it
+    // stops at `clock`.
     ZIRK_RESULT reevaluate(const ZIRK_GUID &instrument, ClockTime clock);
     ZIRK_RESULT reevaluateAll(ClockTime clock);
 

@@ -300,7 +300,7 @@ ZIRK_RESULT BusInstance::setVolume(float level)
     return applyVolume();
 }
 
-ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
+ZIRK_RESULT BusInstance::setInstrumentVolume(float level)
 {
     ZIRK_ASSERT_TEXT(level >= 0, "level >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
     mInstrumentVolume = level;
@@ -321,7 +321,7 @@ ZIRK_RESULT BusInstance::setPitch(float pitch)
     return applyPitch();
 }
 
-ZIRK_RESULT BusInstance::setAutomationPitchFromEvent(float pitch)
+ZIRK_RESULT BusInstance::setInstrumentPitch(float pitch)
 {
     ZIRK_ASSERT_TEXT(pitch >= 0, "pitch >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
     mInstrumentPitch = pitch;

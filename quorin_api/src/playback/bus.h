@@ -64,13 +64,13 @@ public:
     // --- Volume and pitch, as linear factors. The final volume and the final pitch are products of these factors:
     // - the arguments of setVolume and setPitch: for the master track of an event, what the host has set for the event
     //   (the pitch is also changed by the Doppler effect)
-    // - the arguments of the functions "...FromEvent": the values of the event instrument that plays the event, if any
+    // - the volume and pitch of the instrument that plays the event, if it is nested
     // - the bus's own properties Volume and Pitch
     // - only for the volume: what the host has set for the bus, and the volumes of the bus's VCAs
     ZIRK_RESULT setVolume(float level);
-    ZIRK_RESULT setAutomationVolumeFromEvent(float level);
+    ZIRK_RESULT setInstrumentVolume(float level);
     ZIRK_RESULT setPitch(float pitch);
-    ZIRK_RESULT setAutomationPitchFromEvent(float pitch);
+    ZIRK_RESULT setInstrumentPitch(float pitch);
     ZIRK_RESULT applyVolume(); // calculates the final volume and passes it to the engine
     void updateShadow();       // copies the final volume and the channel group to the BusShadow
     float getFinalVolume() const { return mFinalVolume; }

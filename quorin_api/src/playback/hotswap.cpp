@@ -133,7 +133,7 @@ ZIRK_RESULT ParameterInstance::hotswapModels(const HotSwapLookup &lookup)
     if (lookup.contains(mModel))
     {
         mValue = mModel.clampValue(mValue);
-        result.note(notifyValueChanged());
+        result.note(refreshEffectiveValue());
     }
     return result;
 }
@@ -162,8 +162,8 @@ ZIRK_RESULT ParameterLayoutInstance::hotswapModels(const HotSwapLookup &lookup, 
     }
     for (ControllerInstance *controller : mControllers)
         result.note(controller->hotswapModels(lookup, factory, nullptr));
-    if (IntrusiveList<ParameterObserver>::isLinked(this)) // between refreshControllers() and stop()
-        result.note(refreshControllers());                // also gives the new curves the parameter's value
+    if (IntrusiveList<ParameterObserver>::isLinked(this)) // between startControllers() and stop()
+        result.note(startControllers());                  // also gives the new curves the parameter's value
     return result;
 }
 

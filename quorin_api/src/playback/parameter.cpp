@@ -43,25 +43,26 @@ ModulatorManager &ParameterInstance::modulatorManager()
 
 // After its first line, this function uses mLastSetValue instead of `value`: a change can lead to a callback in which
 // the host sets a newer value, and mLastSetValue then contains this newer value.
-ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
+ZIRK_RESULT ParameterInstance::setValue(bool ignoreSeekSpeed, float value)
 {
     mLastSetValue = value;
     FirstFailure result;
-    mLinkedChildren.each([&](ParameterInstance *child) { result.note(child->setValue(resetSeek, mLastSetValue)); });
+    mLinkedChildren.each([&](ParameterInstance *child)
+                         { result.note(child->setValue(ignoreSeekSpeed, mLastSetValue)); });
     if (isLocked() || mModel.mFlags & ParameterModel::ReadOnly)
         return result;
     const float rounded = mModel.mFlags & ParameterModel::Discrete ? std::floor(mLastSetValue) : mLastSetValue;
-    result.note(storeValue(resetSeek, mModel.clampValue(rounded)));
+    result.note(storeValue(ignoreSeekSpeed, mModel.clampValue(rounded)));
     return result;
 }
 
-ZIRK_RESULT ParameterInstance::storeValue(bool resetSeek, float value)
+ZIRK_RESULT ParameterInstance::storeValue(bool ignoreSeekSpeed, float value)
 {
-    PlaybackProperty *property = resetSeek ? findProperty(PropertyIndex::Value) : nullptr;
+    PlaybackProperty *property = ignoreSeekSpeed ? findProperty(PropertyIndex::Value) : nullptr;
     const bool jumps = property && property->resetModulatorsOfKind(uint32_t(ModulatorModel::Kind::Seek));
     if (std::exchange(mValue, value) == value && !jumps)
         return ZIRK_OK;
-    return notifyValueChanged();
+    return refreshEffectiveValue();
 }
 
 float ParameterInstance::roundIfDiscrete(float value) const
@@ -116,7 +117,7 @@ ZIRK_RESULT ParameterInstance::setState(State state)
         if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
             property && mModel.mFlags & ParameterModel::LockedWhileActive)
             property->markUndelivered();
-        ZIRK_TRY(notifyValueChanged());
+        ZIRK_TRY(refreshEffectiveValue());
     }
     mState = state;
     return ZIRK_OK;
@@ -148,7 +149,7 @@ ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &event3D, f
     if (!mModel.isBuiltInKind() || isLocked())
         return ZIRK_OK;
     const float value = mModel.clampValue(getValueForBuiltInParameter(event3D, minimumDistance, maximumDistance));
-    return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
+    return std::exchange(mValue, value) == value ? ZIRK_OK : refreshEffectiveValue();
 }
 
 // Updates the listener's heading, the only built-in parameter that doesn't depend on an event. If the game has several
@@ -274,17 +275,17 @@ ZIRK_RESULT ParameterLayoutInstance::setControllerInputs(ClockTime changeClock, 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
+ZIRK_RESULT ParameterLayoutInstance::startControllers()
 {
     if (!mParameter)
         return ZIRK_OK;
-    ZIRK_TRY(updateControllers());
+    ZIRK_TRY(refreshControllers());
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->setActive(true));
     return IntrusiveList<ParameterObserver>::isLinked(this) ? ZIRK_OK : mParameter->addObserver(*this);
 }
 
-ZIRK_RESULT ParameterLayoutInstance::updateControllers()
+ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
 {
     return mParameter ? setControllerInputs(0, mParameter->effectiveValue()) : ZIRK_OK;
 }
@@ -297,14 +298,13 @@ ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
     return ZIRK_OK;
 }
 
-// Starts or stops instruments at `changeClock`, as their conditions say. An instrument that stops has to fade out
-// before this time, so `changeClock` includes the length of the fade.
+// Instruments whose conditions are no longer met stop at `changeClock`, which leaves time for their fade-out.
 ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
 {
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)
     {
         const ClockTime changeClock = immediately ? 0 : mEvent->clock() + mEvent->scheduleDelay() + kFadeClocks;
-        ZIRK_TRY(mEvent->reevaluateParameters(instrument, changeClock));
+        ZIRK_TRY(mEvent->reevaluateInstrument(instrument, changeClock));
     }
     return ZIRK_OK;
 }

@@ -49,8 +49,8 @@ public:
     // The effective value that curves on the event's timeline give the parameter at `point`.
     float valueAt(const TimelinePoint &point) const;
 
-    // Sets the value. With `resetSeek`, the parameter jumps to `value`, even if it has a seek modulator.
-    ZIRK_RESULT setValue(bool resetSeek, float value);
+    // Sets the value. With `ignoreSeekSpeed`, the parameter jumps to `value`, even if it has a seek modulator.
+    ZIRK_RESULT setValue(bool ignoreSeekSpeed, float value);
     // Called before the event starts: sets the value that the host has set last. The present value can be different
     // because ParameterModel::mVelocity has changed it, or because the parameter was locked when the host set the
     // value.
@@ -96,9 +96,9 @@ private:
     // Whether the value can't change now, because the model has the flag LockedWhileActive.
     bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
     // Sets mValue, without the checks of setValue. `value` must be in the parameter's range.
-    ZIRK_RESULT storeValue(bool resetSeek, float value);
+    ZIRK_RESULT storeValue(bool ignoreSeekSpeed, float value);
     // Applies curves and modulators to mValue. If mEffectiveValue changes, notifies the observers.
-    ZIRK_RESULT notifyValueChanged() { return resetProperty(PropertyIndex::Value); }
+    ZIRK_RESULT refreshEffectiveValue() { return resetProperty(PropertyIndex::Value); }
     float getValueForBuiltInParameter(const Event3DState &event3D, float minimumDistance, float maximumDistance) const;
 
     PlaybackCore &mCore;
@@ -152,10 +152,10 @@ public:
     // Adapts the layout to its model after a live update. `factory` creates the curves that are new in the model.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
-    // An event calls refreshControllers(), updateControllers() and start() in this order when it starts.
+    // An event calls startControllers(), refreshControllers() and start() in this order when it starts.
     // Activates the curves with the parameter's value as their input, and observes the parameter from now on.
-    ZIRK_RESULT refreshControllers();
-    ZIRK_RESULT updateControllers(); // only sets the input of the curves to the parameter's present value
+    ZIRK_RESULT startControllers();
+    ZIRK_RESULT refreshControllers(); // only sets the input of the curves to the parameter's present value
     // From now on, changes of the parameter reach the curves and instruments. With `startsInstruments`, starts all
     // instruments whose conditions are met.
     ZIRK_RESULT start(bool startsInstruments);
@@ -169,7 +169,7 @@ public:
 private:
     ZIRK_RESULT setControllerInputs(ClockTime changeClock, float value);
     // Evaluates the conditions of all instruments that depend on the parameter, and starts or stops these instruments.
-    // Without `immediately`, they start or stop a little later, so that an instrument can fade out before it stops.
+    // Without `immediately`, they stop a little later, so that they can fade out before.
     ZIRK_RESULT reevaluateInstruments(bool immediately);
 
     const ParameterLayoutModel &mModel;

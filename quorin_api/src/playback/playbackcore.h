@@ -123,7 +123,7 @@ public:
     // Counts the starts that kMaxStarts limits.
     struct StartBudget
     {
-        // How many HostCalls::DeferScopes exist. Such a scope exists while an event starts or is updated.
+        // How many EventCallbacks::DeferScopes exist. Such a scope exists while an event starts or is updated.
         // Events can start other events, so scopes can be nested. The outermost one sets instrumentStarts to 0.
         int hostCallDeferrals = 0;
         int instrumentStarts = 0; // how many instruments the present call of the runtime has started

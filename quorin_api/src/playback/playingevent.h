@@ -15,11 +15,6 @@ class BusInstance;
 class InstanceFactory;
 class ModulatorManager;
 class ParameterInstance;
-namespace ZIRK
-{
-class DSP;
-class Sound;
-} // namespace ZIRK
 
 constexpr int kReverbInstances = 4; // number of reverbs in the engine. Each event can send to all of them
 
@@ -40,10 +35,9 @@ enum class Change : uint8_t
     Cut    // ends a sound that is heard, with a short fade
 };
 
-// Gets the callbacks of an event instance. A nested event is owned by the event
-// around it. All other events are owned by their shadow: the copy of the event's state from which the host's getters
-// read.
-class EventOwner
+// Gets the callbacks of an event instance. For a nested event, this is the event around it. For all others, it is their
+// shadow: the copy of the event's state from which the host's getters read.
+class CallbackReceiver
 {
 public:
     // `type` is a ZIRK_QUORIN_EVENT_CALLBACK_TYPE, and `parameter` points to the record that belongs to this type.
@@ -51,10 +45,10 @@ public:
     virtual uint32_t callbackMask() const = 0; // the callback types that the host has asked for
 
 protected:
-    ~EventOwner() = default;
+    ~CallbackReceiver() = default;
 };
 
-class PlayingEvent : public EvaluatorInput, public EventOwner, public ListNode<PlayingEvent, InInputBus>
+class PlayingEvent : public EvaluatorInput, public CallbackReceiver, public ListNode<PlayingEvent, InInputBus>
 {
 public:
     virtual const EventModel &eventModel() const = 0;
@@ -73,7 +67,7 @@ public:
     virtual bool isActive() const = 0;
     // Like isActive, but already true while the first instruments are being started.
     virtual bool isTimelineActive() const = 0;
-    // Whether the host sees the event as stopped (ZIRK_QUORIN_PLAYBACK_STOPPED).
+    // Whether the event doesn't play. Also true while a start waits, which the host already sees as starting.
     virtual bool isStopped() const = 0;
     // All starts of events in the runtime are numbered. Returns the number of this event's last start.
     virtual uint32_t startCounter() const = 0;
@@ -81,11 +75,9 @@ public:
     virtual float tempo() const = 0; // beats per minute
 
     // --- Parameters. `model` is the ID of a ParameterModel. Null if the event doesn't use this parameter.
-    virtual ParameterInstance *findOwnParameter(const ZIRK_GUID &model) = 0;     // finds no global parameters
-    virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0; // finds global parameters, too
-    // Starts the instrument at `clock` if its conditions are met now, otherwise stops it. Called when a parameter has
-    // changed on which these conditions depend.
-    virtual ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) = 0;
+    virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0;
+    // Called when a parameter has changed on which the instrument's conditions depend; see Triggers::reevaluate.
+    virtual ZIRK_RESULT reevaluateInstrument(const ZIRK_GUID &instrument, ClockTime clock) = 0;
 
     virtual EventPosition &position() = 0;
     // Calls the host. `parameter` is the record that belongs to the callback type.
@@ -100,8 +92,6 @@ public:
     // Mutes the sends of the event's tracks if isOutputMuted is true, otherwise unmutes them. Sends need this, because
     // their signal doesn't pass through the muted bus. Called when isOutputMuted has changed.
     virtual ZIRK_RESULT updateMuteOfSends() = 0;
-
-    // --- The event's effects. They are created and destroyed together with their buses.
 
     // Sidechains of the event, and the effects that can receive the signal of a sidechain.
     virtual DynamicArray<EffectInstance *> &sideChainEffects() = 0;

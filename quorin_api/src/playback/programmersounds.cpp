@@ -4,16 +4,17 @@
 
 ZIRK_RESULT ProgrammerSounds::callHost(uint32_t callbackType, ZIRK_QUORIN_HOST_SOUND &sound)
 {
-    return mHostCalls.callOwner([&](EventOwner &owner) { return owner.onEventCallback(callbackType, &sound); });
+    return mCallbacks.callReceiver([&](CallbackReceiver &receiver)
+                                   { return receiver.onEventCallback(callbackType, &sound); });
 }
 
 ZIRK_RESULT ProgrammerSounds::borrow(ZIRK_QUORIN_HOST_SOUND &sound)
 {
-    if (mHostCalls.mOwner && !(mHostCalls.mOwner->callbackMask() & ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND))
+    if (mCallbacks.mReceiver && !(mCallbacks.mReceiver->callbackMask() & ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "createProgrammerSound",
                  "Programmer sound callback is not set for instrument '%s'.\n", sound.name);
     ZIRK_TRY(callHost(ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, sound));
-    if (!sound.sound && mHostCalls.mOwner)
+    if (!sound.sound && mCallbacks.mReceiver)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
                  "Programmer sound callback for instrument '%s' returned no sound.\n", sound.name);
     mSoundsInUse += sound.sound != nullptr;

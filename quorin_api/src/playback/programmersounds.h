@@ -2,13 +2,13 @@
 // asks the host for the sound. Another callback gives the sound back, as soon as the mixer no longer reads it. Nested
 // events borrow their sounds through the outermost event.
 #pragma once
-#include "playback/hostcalls.h"
+#include "playback/eventcallbacks.h"
 #include "zirk_quorin_common.h"
 
 class ProgrammerSounds : public ListNode<ProgrammerSounds> // in PlaybackCore::mProgrammerSounds
 {
 public:
-    ProgrammerSounds(PlaybackCore &core, HostCalls &hostCalls) : mCore(core), mHostCalls(hostCalls) {}
+    ProgrammerSounds(PlaybackCore &core, EventCallbacks &callbacks) : mCore(core), mCallbacks(callbacks) {}
 
     // Asks the host for the sound of the instrument `sound.name`. `sound.sound` stays null if the host has none.
     ZIRK_RESULT borrow(ZIRK_QUORIN_HOST_SOUND &sound);
@@ -34,7 +34,7 @@ private:
     ZIRK_RESULT callHost(uint32_t callbackType, ZIRK_QUORIN_HOST_SOUND &sound);
 
     PlaybackCore &mCore;
-    HostCalls &mHostCalls;
+    EventCallbacks &mCallbacks;
     DynamicArray<Owned<SoundToReturn>> mSoundsToReturn;
     int mSoundsInUse = 0;
 };
