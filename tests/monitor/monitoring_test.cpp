@@ -316,21 +316,30 @@ TEST(Monitoring, TellsInnerInstancesApartAndReportsEachStartOnce)
     const uint32_t outerHandle = uint32_t(uintptr_t(instance));
     monitored.switchOnAndReceive(HIERARCHY);
 
+    for (int start = 0; start < 3; ++start) // the second and the third call restart the event
+    {
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        monitored.runtime.renderBlocks(10);
+    }
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+
+    // The tool may receive a packet long after the game has sent it. So it reads until a packet shows the pause.
     int startCount = 0;
     std::set<uint32_t> innerHandles;
-    for (int packet = 0; packet < 30; ++packet)
+    const auto showsPause = [&]
     {
-        if (packet % 10 == 0)
-            instance->start(); // the second and the third call restart the event
-        monitored.runtime.renderBlocks(1);
+        bool isPaused = false;
         innerHandles.clear();
         for (const PlayingInstance &each : PlayingInstance::read(monitored.tool.next(kMonitoring, HIERARCHY)))
         {
             startCount += each.handle == outerHandle && each.flags & 0x400;
+            isPaused |= each.handle == outerHandle && each.flags & 0x4;
             if (each.parentHandle == outerHandle)
                 innerHandles.insert(each.handle);
         }
-    }
+        return isPaused;
+    };
+    EXPECT_TRUE(waitUntil(showsPause));
     EXPECT_EQ(startCount, 3);
     EXPECT_EQ(innerHandles.size(), 2u);
 }
