@@ -5,7 +5,6 @@
 #include "model/registry.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
-#include "zirk_quorin_common.h"
 
 #include <cmath>
 

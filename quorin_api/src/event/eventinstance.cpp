@@ -1,6 +1,7 @@
 // An event while it plays: how it starts, how it is updated, and how it is connected to the mixer.
 #include "event/eventinstance.h"
 #include "channel/channelgroupi.h"
+#include "core/systemcore.h"
 #include "core/threadsafe.h"
 #include "dsp/dspi.h"
 #include "event/eventcontainer.h"
@@ -139,8 +140,8 @@ private:
 
 // In one frame, the game may call start before or after functions that change the event or other events. The start
 // waits until all calls of the frame are known. So the order of the calls doesn't matter, neither for the settings with
-// which the event begins, nor for the limits on how many events play. If the host calls start in a callback, the start
-// only has to wait while a EventCallbacks::DeferScope exists.
+// which the event begins, nor for the limits on how many events play. If the host calls start in a callback
+// during a later phase of the pass, the start only waits while an EventCallbacks::DeferScope exists.
 ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && !mCallbacks.mustHostCallsWait())
@@ -196,7 +197,7 @@ ZIRK_RESULT EventInstance::startOrRefuse()
     {
         isRestart = mState >= State::Playing;
         const int keyOffs = mDeferredKeyOffs; // key-offs that the host has made since it called start
-        ZIRK_TRY(resetToStopped(/*isRestarting*/ true));
+        ZIRK_TRY(resetToStopped(/*skipsCallback*/ true));
         mDeferredKeyOffs = keyOffs;
         isSeekForThisStart |= lastSeek && lastSeek->pass == mSystem.mUpdateCounter; // made in the present pass
     }
@@ -230,14 +231,14 @@ ZIRK_RESULT EventInstance::startOrRefuse()
     }
     if (mState == State::StopPending) // the host has stopped the event in a callback of this start
     {
-        ZIRK_TRY(resetToStopped(!isStartReported));
+        ZIRK_TRY(resetToStopped(/*skipsCallback*/ !isStartReported));
         return isStartReported ? ZIRK_OK : refuseStart();
     }
     if (result == ZIRK_OK)
         result = startPlaying(isRestart);
     if (result != ZIRK_OK) // an event that has started only in part would never end
     {
-        resetToStopped(/*isRestarting*/ true); // the host gets STARTREFUSED instead of STOPPED
+        resetToStopped(/*skipsCallback*/ true); // the host gets STARTREFUSED instead of STOPPED
         refuseStart();
     }
     return result;
@@ -343,7 +344,7 @@ bool EventInstance::isWaitingForSampleData()
 }
 
 // The last step of a start: starts the timeline and the instruments, unless the event must wait for its sample data.
-// `isRestart`: the event was already playing, so the host gets the callback RESTARTED instead of STARTED.
+// `isRestart`: the event was playing until now, so the host gets the callback RESTARTED instead of STARTED.
 ZIRK_RESULT EventInstance::startPlaying(bool isRestart)
 {
     if (isWaitingForSampleData())
@@ -442,7 +443,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {
         if (mIsReleased && mState > State::Playing) // the host can't resume a released event
-            result.note(resetToStopped(/*isRestarting*/ false));
+            result.note(resetToStopped(/*skipsCallback*/ false));
         else
         {
             result.note(mTimeline.repeatSeekIfEarlier(clock(), horizon()));
@@ -469,7 +470,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
 
     if (mState == State::StopPending)
     {
-        result.note(resetToStopped(/*isRestarting*/ false));
+        result.note(resetToStopped(/*skipsCallback*/ false));
         return result;
     }
     if (mPlannedEnd.cut)
@@ -480,7 +481,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
             mMasterTrack->channelGroup()->isPlaying(&isStillHeard);
         if (!isStillHeard && std::exchange(mWasFadedOut, true)) // the event ends one pass after the end of its fade
         {
-            result.note(resetToStopped(/*isRestarting*/ false));
+            result.note(resetToStopped(/*skipsCallback*/ false));
             return result;
         }
     }

@@ -14,6 +14,7 @@
 //     eventinstance_instruments.cpp    creation of the event's instruments
 //     eventinstance_usage.cpp          CPU time and memory
 //     eventinstance_hotswap.cpp        a sound designer changes the event while it plays
+//     eventlimit.cpp                   limits of the buses that the event plays through
 //
 // A nested event is played by an instrument of another event, its parent. A root event isn't nested. The successor of a
 // nested event is what its parent event plays next: it begins where the nested event ends. A snapshot is an event that
@@ -85,7 +86,6 @@ public:
     ZIRK_RESULT update();
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT seekTo(Ticks position);
-    ZIRK_RESULT keyOff();
     // Called when the event is no longer needed. The event continues to play, and is destroyed at the end of the update
     // pass in which it has stopped. This function starts no release envelopes: for those, see State::Releasing.
     void release();
@@ -98,9 +98,8 @@ public:
     ModulatorManager &modulatorManager() override { return mModulators; }
     InstanceFactory &instanceFactory() override { return mFactory; } // creates properties, parameters and curves
     ProgrammerSounds &programmerSounds() { return mParent ? mParent->programmerSounds() : mProgrammerSounds; }
-    PlaylistOrders mPlaylistOrders;       // for playlists whose order belongs to this event alone
-    Owned<SnapshotInstance> mSnapshot;    // null unless the event is a snapshot
-    EventContainer *mContainer = nullptr; // contains all instances of the same event
+    PlaylistOrders mPlaylistOrders;    // for playlists whose order belongs to this event alone
+    Owned<SnapshotInstance> mSnapshot; // null unless the event is a snapshot
 
     // --- Calls of the host. The first three wait until all host calls of the frame are known, because later calls may
     // decide how the event starts, or where its timeline continues.
@@ -144,6 +143,7 @@ public:
         ClockTime successorOverlap = 0; // by how many clocks `cut` lies after the start of the event's successor
     };
     PlannedEnd mPlannedEnd;
+    ParameterInstance *findOwnParameter(const ZIRK_GUID &model); // finds no global parameters
     // Called when the instrument has been stopped. Release envelopes or conditions then end the event.
     ZIRK_RESULT instrumentStopped(ClockTime clock);
     bool hasRelease() const;    // whether a release envelope of the event or of its instruments plays after a stop
@@ -245,7 +245,6 @@ public:
     ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                  Owned<InstrumentInstance> *instance) override;
     uint32_t channelPriority() const override;
-    ParameterInstance *findOwnParameter(const ZIRK_GUID &model); // finds no global parameters
     ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
     bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
     ZIRK_RESULT reevaluateInstrument(const ZIRK_GUID &instrument, ClockTime clock) override
@@ -271,6 +270,8 @@ private:
     ZIRK_RESULT init();
     ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
     ZIRK_RESULT reconnectInputBus();
+
+    ZIRK_RESULT keyOff();
 
     // --- Start, update and stop.
     // The steps of a start are explained in eventinstance.cpp.
@@ -300,11 +301,11 @@ private:
     ZIRK_RESULT fadeOut();                  // begins State::FadingOut
     bool mayFadeAfterStop() const;
     ZIRK_RESULT fadeAfterStop(); // for immediate stops: the event counts as stopped while its last block fades out
-    ZIRK_RESULT stopByConditions(ClockTime clock); // for events with the flag StopsByConditions
-    ZIRK_RESULT resetToStopped(bool isRestarting); // ends the event immediately, from any state
-    void setState(State state);                    // also tells the shadow
-    void updateInputBusList();                     // adds the event to the list of its input bus, or removes it
-    void publishValues();                          // copies the values that the host can read into the shadow
+    ZIRK_RESULT stopByConditions(ClockTime clock);  // for events with the flag StopsByConditions
+    ZIRK_RESULT resetToStopped(bool skipsCallback); // ends the event immediately, from any state
+    void setState(State state);                     // also tells the shadow
+    void updateInputBusList();                      // adds the event to the list of its input bus, or removes it
+    void publishValues();                           // copies the values that the host can read into the shadow
     bool mayStartOnBuses(FullBus &fullBus);
     // Stops other events where a bus has reached its limit. `fullBus` is the result of mayStartOnBuses.
     ZIRK_RESULT makeRoomOnBuses(const FullBus &fullBus);
@@ -326,9 +327,10 @@ private:
     PlaybackSystem &mSystem;
     EventModel &mModel;
     EventInstance *const mParent;
-    const uint32_t mSerial; // identifies this instance in the runtime
+    EventContainer *mContainer = nullptr; // contains all instances of the same event
+    const uint32_t mSerial;               // identifies this instance in the runtime
     EventCallbacks mCallbacks;
-    ProgrammerSounds mProgrammerSounds;
+    ProgrammerSounds mProgrammerSounds; // stays empty in nested events; see programmerSounds
     EventPosition mPosition;
     InstanceFactory mFactory;
     ModulatorManager mModulators;

@@ -76,7 +76,7 @@ void EventInstance::refreshEstimatedAudibility()
 // valid for the rest of this update pass: a new estimate would be too low if the event fades in.
 bool EventInstance::isAudibilityCurrent()
 {
-    return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !mPosition.hasMoved());
+    return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !mPosition.mayDistanceHaveChanged());
 }
 
 // Estimates the event's level again, if the last estimate is out of date.
@@ -85,7 +85,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
     if (isAudibilityCurrent())
         return ZIRK_OK;
     const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
-    if (mPosition.hasMoved())
+    if (mPosition.mayDistanceHaveChanged())
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
         refreshEstimatedAudibility();
@@ -118,9 +118,9 @@ ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, flo
         ZIRK_TRY(mPosition.setDopplerStrength(value * 0.01f));
         return applyPitch();
     case PropertyIndex::MinimumDistance:
-        return mPosition.setDistance(mPosition.mAuthoredRange.minimum, value);
+        return mPosition.setRangeLimit(mPosition.mAuthoredRange.minimum, value);
     case PropertyIndex::MaximumDistance:
-        return mPosition.setDistance(mPosition.mAuthoredRange.maximum, value);
+        return mPosition.setRangeLimit(mPosition.mAuthoredRange.maximum, value);
     }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
 }
@@ -138,9 +138,9 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
         mTimeline.mLookaheadOverride = toInt32(value);
         return ZIRK_OK;
     case ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE:
-        return mPosition.setDistance(mPosition.mHostRange.minimum, value);
+        return mPosition.setRangeLimit(mPosition.mHostRange.minimum, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE:
-        return mPosition.setDistance(mPosition.mHostRange.maximum, value);
+        return mPosition.setRangeLimit(mPosition.mHostRange.maximum, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN:
         mCooldownOverride = value;
         return ZIRK_OK;

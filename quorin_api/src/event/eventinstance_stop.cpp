@@ -40,7 +40,7 @@ ZIRK_RESULT EventInstance::updateStopping()
                      IDText(mModel.mID).text, double(secondsSinceFadeOut));
     }
     if (mState == State::Finishing && !mProgrammerSounds.areWaiting())
-        ZIRK_TRY(resetToStopped(/*isRestarting*/ false));
+        ZIRK_TRY(resetToStopped(/*skipsCallback*/ false));
     return ZIRK_OK;
 }
 
@@ -83,7 +83,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     case StopMode_Quick:
         return fadeOut();
     case StopMode_Immediate:
-        return resetToStopped(/*isRestarting*/ false);
+        return resetToStopped(/*skipsCallback*/ false);
     default: // StopMode_AtNextUpdate
         setState(State::StopPending);
         return ZIRK_OK;
@@ -195,10 +195,11 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 }
 
 // Resets the event to State::Stopped, whatever the event does now. Each stop of an event that has started ends with
-// this function. `isRestarting`: the event starts again immediately, so the host gets no STOPPED callback.
-ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
+// this function. `skipsCallback`: the event restarts now, or its start is refused. The host then gets no STOPPED
+// callback, and nothing fades out after the stop.
+ZIRK_RESULT EventInstance::resetToStopped(bool skipsCallback)
 {
-    const bool isFading = !isRestarting && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;
+    const bool isFading = !skipsCallback && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;
     mIsStarted = false;
     mState = State::FadingOut; // no instrument may begin while the others end
     if (!isFading)
@@ -223,14 +224,14 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mDeferredKeyOffs = 0;
     mPlannedEnd = {};
     mReplacementClock = 0;
-    if (!isRestarting)
+    if (!skipsCallback)
         mIsVirtual = false; // the next start tells the host again if the event is virtual
     setState(State::Stopped);
     if (!isFading)
         result.note(finishStop());
     if (mContainer)
         mContainer->onStopped(*this);
-    if (!isRestarting)
+    if (!skipsCallback)
         result.note(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, nullptr));
     return result;
 }

@@ -1,5 +1,4 @@
 // CPU time and memory of an event; see usage.h. "Inclusive" numbers include the nested events.
-#include "core/systemcore.h"
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"

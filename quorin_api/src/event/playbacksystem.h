@@ -6,7 +6,6 @@
 #include "playback/bus.h"
 #include "playback/parameterindex.h"
 #include "playback/playbackcore.h"
-#include "runtime/memory_tracking.h"
 #include "runtime/timestamp.h"
 
 // The arguments of PlaybackSystem::init.

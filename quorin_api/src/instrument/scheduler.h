@@ -3,7 +3,6 @@
 #pragma once
 #include "instrument/eventcontext.h"
 #include "instrument/timelineanchor.h"
-#include "model/quantization.h"
 
 struct TriggerState;
 

@@ -1,7 +1,7 @@
 // A trigger decides when an event plays one of its instruments. If the instrument has a clip, it starts when the
 // timeline enters the clip. A time-locked instrument is cut off at the end of the clip, a triggered one plays to its
-// own end. Instruments without a clip start with the event. If an instrument has conditions, these must be met, too: it
-// starts or stops when they change.
+// own end. Instruments without a clip start with the event, if they are in EventModel::mInstruments. All others start
+// and stop only by their conditions. Conditions of instruments with a clip must be met, too.
 #pragma once
 #include "instrument/instrument.h"
 
@@ -89,17 +89,17 @@ public:
 
     // --- The event is created, starts and stops.
     ZIRK_RESULT addClips(const TimelineModel &timeline); // creates a trigger for each instrument that has a clip
-    // Called when the event starts. Creates the triggers of the instruments without a clip, and evaluates the
-    // conditions of all others.
+    // Called when the event starts. Creates the triggers of the instruments that start with the event, and evaluates
+    // the conditions of those that have a clip.
     ZIRK_RESULT prepareStart();
-    ZIRK_RESULT start(); // starts the instruments without a clip
+    ZIRK_RESULT start(); // starts the instruments that start with the event
     void reset();        // called when the event has stopped
 
     // --- For parameters. The first function is called when a parameter has changed on which the instrument's
     // conditions depend. If they are met now, the instrument starts as soon as possible, or on its grid. Otherwise it
-    // stops at `clock`.
+    // stops at `clock`; 0: now.
     ZIRK_RESULT reevaluate(const ZIRK_GUID &instrument, ClockTime clock);
-    ZIRK_RESULT reevaluateAll(ClockTime clock);
+    ZIRK_RESULT reevaluateAll(ClockTime clock); // called when an event with the flag StopsByConditions is stopped
 
     // --- For the timeline. The trigger of an instrument is active while the timeline is in the instrument's clip.
     // Conditions on parameters may still keep the instrument silent.
@@ -140,7 +140,7 @@ public:
 private:
     TriggerState *find(const ZIRK_GUID &instrument) const { return mTriggersByInstrument.get(instrument); }
     ZIRK_RESULT getOrCreate(const ZIRK_GUID &instrument, TriggerState **trigger);
-    bool mayStart() const; // whether instruments of this event may begin
+    bool mayStart() const; // whether isScheduling is true for this event and all events around it
     bool areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger) const;
     ZIRK_RESULT reevaluate(TriggerState &trigger, ClockTime clock);
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,

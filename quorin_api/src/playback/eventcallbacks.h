@@ -49,8 +49,8 @@ private:
     void changeScopeCounts(int change)
     {
         mCore.mStartBudget.hostCallDeferrals += change;
-        for (EventCallbacks *event = this; event; event = event->mOuter) // the host could also stop a parent
-            event->mScopes += change;
+        for (EventCallbacks *callbacks = this; callbacks; callbacks = callbacks->mOuter)
+            callbacks->mScopes += change; // the host could also stop a parent
     }
 
     PlaybackCore &mCore;

@@ -29,7 +29,7 @@ bool EventPosition::hasChanged() const
     return mState.hasChanged || mCore.mListeners.haveChanged();
 }
 
-bool EventPosition::hasMoved()
+bool EventPosition::mayDistanceHaveChanged()
 {
     return mState.hasChanged || (mCore.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
 }
@@ -64,10 +64,10 @@ float EventPosition::minimumDistance() const
     return std::min(mHostRange.minimum >= 0 ? mHostRange.minimum : mAuthoredRange.minimum, maximumDistance());
 }
 
-ZIRK_RESULT EventPosition::setDistance(float &distance, float value)
+ZIRK_RESULT EventPosition::setRangeLimit(float &limit, float value)
 {
     // The next update recalculates the event's distance parameters, which depend on this range.
-    mState.hasChanged |= std::exchange(distance, value) != value;
+    mState.hasChanged |= std::exchange(limit, value) != value;
     for (EffectInstance *effect : mEffects)
         ZIRK_TRY(effect->setAttenuationRange(minimumDistance(), maximumDistance()));
     return ZIRK_OK;

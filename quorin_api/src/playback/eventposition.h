@@ -20,8 +20,8 @@ public:
     void setAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask); // bit i: listener i hears the event
     void markChanged() { mState.hasChanged = true; }
-    bool hasChanged() const; // since the last update, also if only the listeners have moved
-    bool hasMoved();         // whether the distance may have changed since the last update
+    bool hasChanged() const;       // since the last update, also if only the listeners have moved
+    bool mayDistanceHaveChanged(); // since the last update
     // The distance to the listeners. With several listeners, this is a mean in which the closest ones count most.
     float listenerDistance();
     // Passes the position on to the effects, and calculates the Doppler effect.
@@ -35,8 +35,8 @@ public:
         float minimum, maximum;
     };
     Range mAuthoredRange;
-    Range mHostRange = {-1, -1};                           // replaces mAuthoredRange; below 0: not set
-    ZIRK_RESULT setDistance(float &distance, float value); // `distance`: in one of the two ranges
+    Range mHostRange = {-1, -1};                          // replaces mAuthoredRange; below 0: not set
+    ZIRK_RESULT setRangeLimit(float &limit, float value); // `limit`: in one of the two ranges
 
     // --- The Doppler effect.
     ZIRK_RESULT setDopplerStrength(float strength);        // as authored; 0: off

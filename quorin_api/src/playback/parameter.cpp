@@ -293,7 +293,7 @@ ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
 ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
 {
     if (startsInstruments && mEvent)
-        ZIRK_TRY(reevaluateInstruments(true));
+        ZIRK_TRY(reevaluateInstruments(/*immediately*/ true));
     mIsStarted = true;
     return ZIRK_OK;
 }
@@ -322,7 +322,7 @@ ZIRK_RESULT ParameterLayoutInstance::onParameterValueChanged(ParameterInstance &
     if (!mIsStarted)
         return ZIRK_OK;
     ZIRK_TRY(setControllerInputs(mEvent ? mEvent->clock() + mEvent->scheduleDelay() : 0, newValue));
-    return mEvent && mEvent->isTimelineActive() ? reevaluateInstruments(false) : ZIRK_OK;
+    return mEvent && mEvent->isTimelineActive() ? reevaluateInstruments(/*immediately*/ false) : ZIRK_OK;
 }
 
 void ParameterLayoutInstance::attachParameter(ParameterInstance &parameter)

@@ -153,7 +153,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
     // An event calls startControllers(), refreshControllers() and start() in this order when it starts.
-    // Activates the curves with the parameter's value as their input, and observes the parameter from now on.
+    // Activates the curves with the parameter's value as their input, and registers as an observer of the parameter.
     ZIRK_RESULT startControllers();
     ZIRK_RESULT refreshControllers(); // only sets the input of the curves to the parameter's present value
     // From now on, changes of the parameter reach the curves and instruments. With `startsInstruments`, starts all

@@ -36,7 +36,6 @@ class System;
 // Tags of lists.
 struct InModulatedProperties;
 struct InBuses; // mGlobalBuses, mInputBuses or mEventBuses
-struct InEvent; // all tracks of one event
 struct InPendingPauses;
 
 // Objects that belong to no event have this number instead of the event's serial number.
