@@ -1002,6 +1002,31 @@ TEST(Instruments, APlaylistDoesNotDriftAtAnySampleRate)
         }
 }
 
+// The inner playlist's clock runs slower than the event's clock, and is read in whole samples. These rounding errors
+// must not add up, either.
+TEST(Instruments, ASlowPlaylistInAPlaylistDoesNotDrift)
+{
+    constexpr int kBarFrames = 2411;
+    Rig rig;
+    Samples bar = constant(0.25f, kBarFrames);
+    std::fill_n(bar.begin(), 40, 0.5f); // marks the start of each bar
+    const uint32_t sound = rig.bank.instrument(rig.bank.waveform(bar), rig.event, {.isEntry = true}),
+                   inner = rig.bank.multi({sound}, rig.event, 0, {.pitch = -6, .loopCount = 3, .isEntry = true});
+    rig.event.triggered = {{rig.bank.multi({inner}, rig.event, 0, {.loopCount = -1}), 0, 4800000}};
+    EventRuntime runtime;
+    rig.load(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(800).left();
+    int bars = 1;
+    for (int i = 1; i < int(out.size()); ++i)
+        if (out[i] > 0.4f * kSpeakerGain && out[i - 1] <= 0.4f * kSpeakerGain)
+        {
+            ASSERT_NEAR(i, bars * kBarFrames * std::sqrt(2), 3) << "bar " << bars;
+            ++bars;
+        }
+    EXPECT_GT(bars, 100);
+}
+
 // The first entry plays at normal speed, halts for a while at pitch 0, and continues faster or slower. There must be
 // neither a gap nor an overlap between the entries.
 TEST(Instruments, PlaylistEntriesJoinOnTheExactSampleWhenTheirPitchChanges)

@@ -38,7 +38,14 @@ double PlaylistInstrumentInstance::toExactParentClock(double localClock) const
 {
     const double parentNow = double(std::max(mStart, mParentClock)); // the parent clock that belongs to mLocalClock
     const float pitch = getPitch();
-    return pitch > 0 ? std::max((localClock - double(mLocalClock)) / pitch + parentNow, 0.0) : 0;
+    if (pitch <= 0)
+        return 0;
+    // mLocalClock is rounded down. The exact value is known if the pitch has not changed since the start.
+    double localNow = double(mLocalClock);
+    if (const double exactLocalNow = double(mLocalStart) + (parentNow - double(mStart)) * pitch;
+        std::fabs(exactLocalNow - localNow) < 1)
+        localNow = exactLocalNow;
+    return std::max((localClock - localNow) / pitch + parentNow, 0.0);
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
@@ -124,6 +131,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mGroup->setDelay(start.startClock, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
+    mLocalStart = mLocalClock;
     ZIRK_TRY(mGroup->setPaused(false));
     // If the clock of the stop has already passed, the playlist stops as soon as possible.
     mLocalStop = start.stopClock ? std::max(toLocalClock(start.stopClock), mLocalClock + 1) : 0;

@@ -74,6 +74,7 @@ protected:
     const int mEntryChosenBeforeStart = mOrder.lastChosenEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0; // present local clock
+    ClockTime mLocalStart = 0; // the local clock when the playlist begins
     ClockTime mLocalStop = 0;  // no entry begins from this local clock on; 0: no stop is planned
     // End of the entries that are scheduled so far, on the local clock.
     EndTime mScheduledEntriesEnd = {EndTime::Unknown, 0};
