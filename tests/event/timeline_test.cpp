@@ -1871,6 +1871,72 @@ TEST(Timeline, ConditionsInALoopApplyToTheValueAtItsStart)
     }
 }
 
+// The condition becomes true 83 ms before the end of a loop, and stays true at the start of the loop. At that time, the
+// sound is already scheduled to begin with the loop. But it must also be heard in the rest of this repetition.
+TEST(Timeline, ASoundPlaysInTheRestOfALoopInWhichItsConditionBecomesTrue)
+{
+    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
+    constexpr int kOff = 8000, kOn = 20000, kLoop = 24000, kLatest = kOn + 4 * kBlock;
+    for (const bool isTimeLocked : {true, false})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
+        const uint32_t part = bank.next();
+        event.curves = {bank.curve(part, kValue, {{0, 1, 0, kConstant}, {kOff, 0, 0, kConstant}, {kOn, 1}},
+                                   /*isTimeline*/ true)};
+        const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
+                                               {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
+        event.parameters = {bank.parameter(
+            {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {}, {sound})};
+        (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, kLoop}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples out = runtime.renderBlocks(90).left();
+        const std::pair<int, float> expected[] = {
+            {kOn - 100, 0}, {kLatest, 0.5f}, {kLoop - 100, 0.5f}, {kLoop + 4800, 0.5f}, {kLoop + kOn - 100, 0}};
+        for (const auto &[frame, level] : expected)
+            EXPECT_NEAR(out[frame], level * kSpeakerGain, 1e-3f) << frame << (isTimeLocked ? ", time-locked" : "");
+    }
+}
+
+// The condition is true at the start of the loop, and the sound is already scheduled to begin there. But then the host
+// seeks to a position where the condition is false. The sound must begin only where the condition becomes true again.
+TEST(Timeline, ASeekJustBeforeALoopRestartsCancelsASoundWhoseConditionIsFalseThere)
+{
+    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
+    constexpr int kOff = 9600, kTarget = 12000, kOn = 24000, kLoop = 48000, kSeekDelay = 2 * kBlock;
+    for (const bool isTimeLocked : {true, false})
+        for (const int seekBlock : {90, 92}) // the seek is heard just before the loop restarts, or just after
+        {
+            SCOPED_TRACE(testing::Message() << seekBlock << (isTimeLocked ? ", time-locked" : ""));
+            EventBank bank;
+            EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
+            const uint32_t part = bank.next();
+            event.curves = {bank.curve(
+                part, kValue, {{0, 1, 0, kConstant}, {kOff, 0, 0, kConstant}, {kOn, 1, 0, kConstant}, {kOn + 9600, 0}},
+                /*isTimeline*/ true)};
+            const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
+                                                   {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
+            event.parameters = {bank.parameter(
+                {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {},
+                {sound})};
+            (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, kLoop}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(seekBlock);
+            EXPECT_EQ(instance->setTimelinePosition(kTarget / 48), ZIRK_OK);
+            const Samples out = runtime.renderBlocks(50).left();
+            const std::pair<int, float> expected[] = {{kTarget + 200, 0}, {kOn - 100, 0}, {kOn + 4 * kBlock, 0.5f}};
+            for (const auto &[position, level] : expected)
+                EXPECT_NEAR(out[position - kTarget + kSeekDelay], level * kSpeakerGain, 1e-3f) << position;
+        }
+}
+
 // When the condition becomes false, the next repetitions of the loop are already scheduled. None of them may be heard.
 TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {

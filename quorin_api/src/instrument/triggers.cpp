@@ -130,6 +130,7 @@ void Triggers::reset()
     {
         trigger->startsWithEvent = false;
         trigger->areConditionsMet = false;
+        trigger->conditionsMetFrom = 0;
         trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
     }
 }
@@ -160,6 +161,8 @@ ZIRK_RESULT Triggers::enterClip(const ZIRK_GUID &instrument, const Scheduler &sc
     slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStartClock}, slotState.visit};
     if (!areConditionsMetIn(slotState.visit, *trigger))
         return ZIRK_OK;
+    trigger->conditionsMetFrom =
+        trigger->areConditionsMet ? std::min(trigger->conditionsMetFrom, entryClock) : entryClock;
     trigger->areConditionsMet = true; // so that the change of the parameter doesn't start the instrument a second time
     if (isAtOrAfterHalt && slotState.previous.wasOverAtHalt)
         return ZIRK_OK;
@@ -269,15 +272,23 @@ ZIRK_RESULT Triggers::truncateAt(ClockTime clock)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
-        if (trigger->isOnTimeline)
-            for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
-            {
-                bool wasCancelled = false;
-                result.note(managerOf(*trigger).truncateScheduleAt(*trigger, slot, clock, &wasCancelled));
-                TriggerState::Slot &slotState = trigger->slots[slot];
-                if (wasCancelled || !slotState.isActive() || slotState.visit.begin >= clock)
-                    slotState = {}; // the instrument may begin again
-            }
+    {
+        if (!trigger->isOnTimeline)
+            continue;
+        // The conditions may only be met at a later position, which the timeline doesn't reach any more.
+        const bool areMetLater = trigger->areConditionsMet && trigger->conditionsMetFrom > mEvent.clock();
+        trigger->areConditionsMet &= !areMetLater;
+        for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
+        {
+            bool wasCancelled = areMetLater;
+            if (areMetLater)
+                managerOf(*trigger).cancelPendingInstruments(*trigger, slot, trigger->conditionsMetFrom);
+            result.note(managerOf(*trigger).truncateScheduleAt(*trigger, slot, clock, &wasCancelled));
+            TriggerState::Slot &slotState = trigger->slots[slot];
+            if (wasCancelled || !slotState.isActive() || slotState.visit.begin >= clock)
+                slotState = {}; // the instrument may begin again
+        }
+    }
     return result;
 }
 
@@ -375,7 +386,7 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 {
     if (!trigger.hasConditions)
         return ZIRK_OK;
-    const bool wereConditionsMet = trigger.areConditionsMet;
+    const ClockTime changeClock = std::max(clock, mEvent.clock());
     TriggerState::Visit firstVisit; // the present or next visit
     for (const TriggerState::Slot &slot : trigger.slots)
         for (const TriggerState::Visit &visit : {slot.previous, slot.visit})
@@ -383,12 +394,21 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
                 firstVisit = visit;
     const bool areConditionsMetNow = areConditionsMetIn(firstVisit, trigger);
     const bool hasNoClip = !trigger.isOnTimeline; // only the conditions decide when the instrument plays
+    if (areConditionsMetNow && trigger.areConditionsMet && mayStart() && trigger.conditionsMetFrom > changeClock &&
+        firstVisit.begin < trigger.conditionsMetFrom)
+    {
+        // The instrument was to start with the next visit, but now it already plays in the present one.
+        for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
+            managerOf(trigger).cancelPendingInstruments(trigger, slot, trigger.conditionsMetFrom);
+        trigger.areConditionsMet = false;
+    }
+    const bool wereConditionsMet = trigger.areConditionsMet;
     if (!wereConditionsMet && !mayStart())
         return ZIRK_OK;
     trigger.areConditionsMet = areConditionsMetNow;
     if (wereConditionsMet == areConditionsMetNow)
         return ZIRK_OK;
-    const ClockTime changeClock = std::max(clock, mEvent.clock());
+    trigger.conditionsMetFrom = 0;
     if (!areConditionsMetNow)
     {
         for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
@@ -406,6 +426,7 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
         // If the timeline enters the clip again soon, the conditions may be met there.
         const TriggerState::Visit nextVisit = trigger.slots[kMainSlot].visit;
         trigger.areConditionsMet = nextVisit.begin > changeClock && areConditionsMetIn(nextVisit, trigger);
+        trigger.conditionsMetFrom = nextVisit.begin;
         return trigger.areConditionsMet ? startDuringVisit(trigger, kMainSlot, nextVisit, clock) : ZIRK_OK;
     }
     if (hasNoClip)

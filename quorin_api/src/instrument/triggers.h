@@ -28,6 +28,9 @@ struct TriggerState : ListNode<TriggerState>
     bool hasConditions = false;
     // Already true shortly before the timeline enters the clip, if the conditions are met there.
     bool areConditionsMet = false;
+    // If areConditionsMet only belongs to the next visit: the clock at which this visit begins. The instrument is
+    // silent until then.
+    ClockTime conditionsMetFrom = 0;
     bool mayPlay() const { return !hasConditions || areConditionsMet; }
 
     // One visit of the timeline to the instrument's clip: from when the cursor enters the clip until the cursor leaves
