@@ -207,6 +207,69 @@ TEST(HostUnits, AnEventPlaysThoughItsPluginRefusesAParameterOfTheBank)
     EXPECT_NEAR(runtime.renderBlocks(4).left().back(), std::sqrt(0.5f), 1e-4f);
 }
 
+// An event that is stopped immediately fades out for one more block. If the host has also released the event, DESTROYED
+// comes before the end of this fade. The host must have heard of all plugins by then, because it may keep their units.
+TEST(HostUnits, TheHostHearsOfTheEndOfEachPluginBeforeTheEndOfItsEvent)
+{
+    constexpr uint32_t kInner = 200;
+    static std::vector<std::string> callbacks;
+    ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own", .numoutputbuffers = 1};
+    description.read = [](ZIRK_DSP_STATE *, float *, float *output, unsigned int frames, int, int *channels)
+    {
+        std::fill_n(output, frames * unsigned(*channels), 0.1f);
+        return ZIRK_OK;
+    };
+    enum Place
+    {
+        Instrument,
+        InnerInstrument,
+        InnerEffect
+    };
+    for (const Place place : {Instrument, InnerInstrument, InnerEffect})
+        for (const bool isInPlaylist : {false, true})
+        {
+            EventBank bank;
+            const uint32_t plugin = bank.plugin("Own", {});
+            EventItem inner{.number = kInner}, outer{.number = 100};
+            if (place == InnerEffect)
+                inner.effects = {plugin};
+            inner.triggered = {{place == InnerInstrument
+                                    ? bank.effectInstrument(plugin, inner)
+                                    : bank.instrument(bank.waveform(constant(0.1f, 48000)), inner)}};
+            bank.add(inner);
+            const InstrumentItem item{.isEntry = isInPlaylist};
+            const uint32_t instrument =
+                place == Instrument ? bank.effectInstrument(plugin, outer, item) : bank.nested(kInner, outer, item);
+            outer.triggered = {{isInPlaylist ? bank.multi({instrument}, outer) : instrument}};
+            bank.add(outer);
+            EventRuntime runtime;
+            EXPECT_EQ(runtime->registerPlugin(&description), ZIRK_OK);
+            runtime.renderBlocks(1);
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            callbacks.clear();
+            EXPECT_EQ(instance->setCallback(
+                          [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+                          {
+                              callbacks.push_back(type == ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED ? "plugin created"
+                                                  : type == ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED
+                                                      ? "plugin destroyed"
+                                                      : "destroyed");
+                              return ZIRK_OK;
+                          },
+                          ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED | ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED |
+                              ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED),
+                      ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(4);
+            EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+            EXPECT_EQ(instance->release(), ZIRK_OK);
+            runtime.renderBlocks(4);
+            EXPECT_EQ(callbacks, (std::vector<std::string>{"plugin created", "plugin destroyed", "destroyed"}))
+                << place << isInPlaylist;
+        }
+}
+
 // Plugins that were built with SDK version 105 or older have a shorter description, which ends before `systemregister`.
 // The memory after the description can be unreadable, so the runtime must not read beyond its end.
 TEST(HostUnits, TheShorterDescriptionOfOlderPluginsIsNotReadPastItsEnd)

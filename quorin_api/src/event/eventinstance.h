@@ -128,6 +128,7 @@ public:
     void assignShadow(EventShadow *shadow);
     EventShadow *shadow() const { return mShadow; }
     ZIRK_RESULT fireCreatedCallback(); // also reports the event's plugin effects to the host
+    void reportPluginsDestroyed();     // of the event and its instruments
     // Gives all programmer sounds back, and tells the host that the event is destroyed. The event makes no callbacks
     // afterwards.
     void detachFromHost();

@@ -174,6 +174,14 @@ ZIRK_RESULT EventInstance::fireCreatedCallback()
     return ZIRK_OK;
 }
 
+void EventInstance::reportPluginsDestroyed()
+{
+    for (InstrumentInstanceManager &instruments : mTriggers.managers())
+        instruments.reportPluginsDestroyed();
+    if (mMasterTrack)
+        reportPlugins(*mMasterTrack, /*isCreated*/ false);
+}
+
 void EventInstance::detachFromHost()
 {
     if (mShadow)
@@ -183,8 +191,7 @@ void EventInstance::detachFromHost()
                  "Event instance has programmer sounds pending release, update thread will be blocked until programmer "
                  "sounds are released.\n");
     mProgrammerSounds.returnAll();
-    if (mMasterTrack)
-        reportPlugins(*mMasterTrack, /*isCreated*/ false);
+    reportPluginsDestroyed(); // also those of instruments that still fade out after an immediate stop
     fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
     if (mShadow)
         mShadow->onDestroyed();

@@ -39,6 +39,11 @@ public:
     {
         return mInnerEvent ? mInnerEvent->collectSampleData(samples) : ZIRK_OK;
     }
+    void reportPluginsDestroyed() override
+    {
+        if (mInnerEvent)
+            mInnerEvent->reportPluginsDestroyed();
+    }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 private:

@@ -564,6 +564,12 @@ ZIRK_RESULT InstrumentInstanceManager::collectSampleData(SampleDataSet &samples)
     return ZIRK_OK;
 }
 
+void InstrumentInstanceManager::reportPluginsDestroyed()
+{
+    for (InstrumentInstance *instance : mInstances)
+        instance->reportPluginsDestroyed();
+}
+
 void InstrumentInstanceManager::cancelAll()
 {
     for (InstrumentInstance *instance : mInstances)

@@ -173,6 +173,8 @@ public:
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // adds the sample data that are in use
     // Whether this is a programmer sound that reads from a bank's memory.
     virtual bool readsFromMemory(const void *) const { return false; }
+    // Tells the host that the plugin effects of this instrument, and of all that plays in it, will be destroyed.
+    virtual void reportPluginsDestroyed() {}
 
     // --- Transitions, on the event's clock. A transition fades out the instruments that were playing when it began. It
     // fades in the instruments that start while it plays.
@@ -344,6 +346,7 @@ public:
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setPositioned(bool is3D) { mIs3D = is3D; } // for instruments that start later
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
+    void reportPluginsDestroyed();          // see InstrumentInstance::reportPluginsDestroyed
     void cancelAll();                       // the instances are destroyed by the next update, or by clear()
     void cancelStartsFrom(ClockTime clock); // cancels instances that begin at `clock` or later
     // Cuts off all instances of `model`, as soon as they can fade out.

@@ -29,6 +29,7 @@ public:
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
+    void reportPluginsDestroyed() override { mChildren.reportPluginsDestroyed(); }
     // Called when this playlist is an entry of another playlist that is being stopped. An endless loop would keep that
     // playlist from ending.
     void forbidEndlessEntries() { mForbidsEndlessEntries = true; }

@@ -33,6 +33,7 @@ public:
     }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
     bool readsFromMemory(const void *memory) const override { return mResource->readsFromMemory(memory); }
+    void reportPluginsDestroyed() override { mResource->reportPluginDestroyed(); }
 
 private:
     enum class SourceState : uint8_t

@@ -360,6 +360,7 @@ class EffectResource final : public PlayedResource
 public:
     explicit EffectResource(Owned<EffectInstance> effect) : PlayedResource(Type::Effect), mEffect(std::move(effect)) {}
     ~EffectResource() override { mEffect->reportPluginToHost(false); }
+    void reportPluginDestroyed() override { mEffect->reportPluginToHost(false); }
 
     ZIRK_RESULT isReady(bool *ready) override
     {

@@ -65,6 +65,8 @@ public:
     // Whether this is a programmer sound that the host has created from the given memory, and that still reads this
     // memory.
     virtual bool readsFromMemory(const void *) const { return false; }
+    // Only for effects: tells the host that the effect will be destroyed, if it is a plugin.
+    virtual void reportPluginDestroyed() {}
     // Only an effect has a model of its own, which a live update can change.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &) { return ZIRK_OK; }
     virtual ZIRK_GUID id() const { return {}; } // the ID of the waveform; 0 for programmer sounds and effects
