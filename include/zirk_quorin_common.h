@@ -346,7 +346,8 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000
 #define ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL 0x00008000 /* a limit has made the instance silent; it still plays */
 #define ZIRK_QUORIN_EVENT_CALLBACK_TOREAL 0x00010000    /* the instance is heard again */
-/* The event has started another event. `parameters`: the ZIRK_QUORIN_EVENTINSTANCE of that event. */
+/* A command that the sound designer has put into the event has started another event. `parameters`: the
+   ZIRK_QUORIN_EVENTINSTANCE of that event. This callback does not come for events that play inside this one. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED 0x00020000
 /* An event that plays inside this one passes a beat. `parameters`: a ZIRK_QUORIN_NESTED_BEAT. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT 0x00040000
@@ -380,7 +381,7 @@ typedef struct ZIRK_QUORIN_HOST_SOUND
 {
     const char *name;  /* the name of the instrument */
     ZIRK_SOUND *sound; /* your sound; null until you set it */
-    int subsound;      /* -1 (default) plays `sound` itself */
+    int subsound;      /* -1 (default) plays `sound` itself; silent if `sound` only contains subsounds */
 } ZIRK_QUORIN_HOST_SOUND;
 
 /* A DSP unit of your own that an event uses as an effect. */
