@@ -122,7 +122,9 @@ typedef struct ZIRK_OUTPUT_DESCRIPTION
 
 /* Fills `buffer` with `length` frames of mixed sound, in the format and with the number of channels that `init` has
    returned. With ZIRK_OUTPUT_METHOD_DIRECT, `length` must be exactly one block; any other length fails with
-   ZIRK_ERR_INTERNAL_FAULT. */
+   ZIRK_ERR_INTERNAL_FAULT. With ZIRK_OUTPUT_METHOD_BUFFERED, silence replaces what is not mixed yet.
+   Note: with ZIRK_OUTPUT_METHOD_BUFFERED, don't read more than `dspnumbuffers` - 1 blocks at a time, otherwise the
+   sound has gaps. If the device needs more, let `init` return a higher `dspnumbuffers`. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_READFROMMIXER)(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length);
 
 /* The state of an output, with the functions that the engine offers. Every callback of the output receives it. */
