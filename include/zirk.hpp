@@ -324,6 +324,8 @@ public:
     /* Sets where a listener is, how it moves (`vel`, in units per second) and where it looks. `forward` and `up` must
        have a length of 1 and be perpendicular, otherwise the call fails with ZIRK_ERR_BAD_VECTORS. A null vector keeps
        its current value. By default a listener is at the origin and looks along z, in right-handed systems too.
+       Note: in a right-handed system, set the direction before the first sound. By default, x is on the listener's
+       right, but as soon as you set `forward` to z yourself, x is on the left.
        Note: vectors that are not perpendicular are stored anyway, although the call fails. Later calls then fail, too,
        until you set both vectors again. */
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
