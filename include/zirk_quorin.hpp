@@ -638,7 +638,9 @@ public:
        first System::getBus for this bus and the next update.
        Note: you can set the pitch of the group, for example to make the game faster or slower. The runtime only
        overwrites this pitch when the pitch of the bus itself changes, for example through a parameter. To stop events,
-       call stopAllEvents: `stop` of the group only ends their current sounds, and loops begin again. */
+       call stopAllEvents: `stop` of the group only ends their current sounds, and loops begin again.
+       Note: if you play sounds of your own in the group, stop them before you unload the bank of the bus. Otherwise
+       they continue in the engine's master group, without the volume, mute and pause of the bus. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* Returns the processor time of the last update pass in microseconds: for the bus itself (`exclusive`), and
