@@ -512,8 +512,9 @@ public:
     /* Returns the channel group that the whole event plays in, so that you can add your own DSP units to it. The group
        belongs to the runtime and disappears with the instance: don't release it. Fails with
        ZIRK_ERR_RESOURCE_NOT_LOADED before the first update.
-       Note: if a unit has no `processquery` callback (zirk_dsp.h), the event only stops after ten seconds of
-       silence. */
+       Note: if a unit has no `processquery` callback (zirk_dsp.h), the event only stops after ten seconds of silence.
+       Note: if you play sounds of your own in the group, stop them before the instance is destroyed. Otherwise they
+       continue in the engine's master group, without the volume of the event. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* --- Position in the 3D world --- */
