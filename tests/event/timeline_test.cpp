@@ -1937,6 +1937,29 @@ TEST(Timeline, ASeekJustBeforeALoopRestartsCancelsASoundWhoseConditionIsFalseThe
         }
 }
 
+// A seek is heard two blocks after the call. A sound that begins in between is heard until then.
+TEST(Timeline, ASoundThatBeginsJustBeforeASeekIsHeardUntilTheSeek)
+{
+    constexpr int kSeekBlock = 20, kStart = kSeekBlock * kBlock + 200, kSeek = (kSeekBlock + 2) * kBlock;
+    for (const bool isTimeLocked : {true, false})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .markers = {{50, 240000, "silence"}}};
+        const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1});
+        (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, kStart, 48000}};
+        event.transitions = {{51, 50, 240000, 240000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(kSeekBlock);
+        EXPECT_EQ(instance->setTimelinePosition(3000), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(10).left();
+        EXPECT_NEAR(out[kSeek - kSeekBlock * kBlock - 100], 0.5f * kSpeakerGain, 1e-3f) << isTimeLocked;
+    }
+}
+
 // When the condition becomes false, the next repetitions of the loop are already scheduled. None of them may be heard.
 TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {

@@ -161,8 +161,9 @@ ZIRK_RESULT Triggers::enterClip(const ZIRK_GUID &instrument, const Scheduler &sc
     slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStartClock}, slotState.visit};
     if (!areConditionsMetIn(slotState.visit, *trigger))
         return ZIRK_OK;
-    trigger->conditionsMetFrom =
-        trigger->areConditionsMet ? std::min(trigger->conditionsMetFrom, entryClock) : entryClock;
+    if (trigger->hasConditions)
+        trigger->conditionsMetFrom =
+            trigger->areConditionsMet ? std::min(trigger->conditionsMetFrom, entryClock) : entryClock;
     trigger->areConditionsMet = true; // so that the change of the parameter doesn't start the instrument a second time
     if (isAtOrAfterHalt && slotState.previous.wasOverAtHalt)
         return ZIRK_OK;
