@@ -172,6 +172,48 @@ TEST(Limits, AReverbTailDoesNotCountForTheLimit)
     }
 }
 
+// The event lowers its own volume by the level of its track. While it is virtual, this track is muted. That must not
+// make the event louder than the other instance, or the two would replace each other in each update.
+TEST(Limits, InstancesThatDuckThemselvesDoNotTakeTurns)
+{
+    constexpr uint32_t kVolume = 0;
+    for (const bool isAfterFader : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .maxInstances = 1, .stealingMode = 1};
+        const uint32_t ducker = bank.follower(event.masterTrack(), kVolume, -15, -60, -10, 10, 10);
+        const std::vector<uint32_t> sideChain = {bank.sideChain({}, {ducker})};
+        const uint32_t track =
+            bank.track(event, isAfterFader ? BusItem{.postEffects = sideChain} : BusItem{.effects = sideChain});
+        event.trackProperties = {{.index = kVolume, .modulators = {ducker}}};
+        event.triggered = {
+            {bank.instrument(bank.waveform(constant(0.2f, 4800)), event, {.loopCount = -1, .track = track})}};
+        event.sustainPoints = {480};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        static int changeCount;
+        EXPECT_EQ(runtime.event(100)->setCallback(
+                      [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+                      {
+                          ++changeCount;
+                          return ZIRK_OK;
+                      },
+                      ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL | ZIRK_QUORIN_EVENT_CALLBACK_TOREAL),
+                  ZIRK_OK);
+        for (const float volume : {1.0f, 0.7f})
+        {
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+        }
+        runtime.renderBlocks(50); // both instances may be heard once, until their duckers have reacted
+        changeCount = 0;
+        runtime.renderBlocks(50);
+        EXPECT_EQ(changeCount, 0) << isAfterFader;
+    }
+}
+
 TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
 {
     EventBank bank;

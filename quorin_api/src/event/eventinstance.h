@@ -178,6 +178,7 @@ public:
     }
     ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
     bool isVirtual() const { return mIsVirtual; }
+    bool isSilencedByLimit() const override { return mIsVirtual || (mParent && mParent->isSilencedByLimit()); }
     // The level that the last update has estimated. Comparisons of events use this value and don't update it, because a
     // comparison must have no side effects.
     float audibility() const { return mAudibility; }

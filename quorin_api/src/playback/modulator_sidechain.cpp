@@ -35,7 +35,10 @@ ZIRK_RESULT LevelFollower::refresh()
 {
     if (!mIsRunning)
         return ZIRK_OK;
-    if (deltaTime() > 0)
+    // The sidechains of a virtual event are muted, so its followers keep their positions. If they fell to 0, an event
+    // that ducks itself would seem louder while it is virtual, and would change between virtual and real all the time.
+    const bool isHeld = mContext.event && mContext.event->isSilencedByLimit();
+    if (deltaTime() > 0 && !isHeld)
     {
         float target = mPosition; // measure() doesn't change `target` if there is no signal to measure
         ZIRK_TRY(measure(target));

@@ -87,6 +87,8 @@ public:
     // loudness again, because the quietest events become virtual if too many play.
     virtual void markAudibilityDirty() = 0;
 
+    // Whether a limit has made this event virtual, or an event around it.
+    virtual bool isSilencedByLimit() const = 0;
     // Whether the bus or event into which this event plays is muted.
     virtual bool isOutputMuted() const = 0;
     // Mutes the sends of the event's tracks if isOutputMuted is true, otherwise unmutes them. Sends need this, because
