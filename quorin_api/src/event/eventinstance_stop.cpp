@@ -77,9 +77,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     case StopMode_AllowFadeOut:
         if (mState != State::Playing)
             return ZIRK_OK;
-        // stopByConditions gets the first clock at which an instrument can end with a short fade.
-        return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock() + scheduleDelay() + kFadeClocks)
-                                                             : stopWithRelease();
+        return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(earliestStop()) : stopWithRelease();
     case StopMode_Quick:
         return fadeOut();
     case StopMode_Immediate:

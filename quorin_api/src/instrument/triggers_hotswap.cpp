@@ -94,8 +94,7 @@ ZIRK_RESULT Triggers::finishHotswap(const EventModel *oldEvent)
         if (const ParameterLayoutModel *layout = mCore.mLookup->find(id))
             for (const Ref<InstrumentModel> &instrument : layout->mInstruments)
                 ZIRK_TRY(controlledInstruments.pushBack(instrument));
-    // The first clock at which an instrument can end with a short fade.
-    const ClockTime changeClock = mEvent.clock() + mEvent.scheduleDelay() + kFadeClocks;
+    const ClockTime changeClock = mEvent.earliestStop();
     for (TriggerState *trigger = mTriggers.first(); trigger;)
     {
         TriggerState *next = mTriggers.next(trigger);

@@ -298,14 +298,10 @@ ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
     return ZIRK_OK;
 }
 
-// Instruments whose conditions are no longer met stop at `changeClock`, which leaves time for their fade-out.
 ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
 {
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)
-    {
-        const ClockTime changeClock = immediately ? 0 : mEvent->clock() + mEvent->scheduleDelay() + kFadeClocks;
-        ZIRK_TRY(mEvent->reevaluateInstrument(instrument, changeClock));
-    }
+        ZIRK_TRY(mEvent->reevaluateInstrument(instrument, immediately ? 0 : mEvent->earliestStop()));
     return ZIRK_OK;
 }
 

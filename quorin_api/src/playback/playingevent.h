@@ -63,6 +63,8 @@ public:
     // How many samples after clock() a change is scheduled. Depends on EventModel::scheduleDelayMode: a change that
     // must be heard on the exact sample has to lie after the block that the mixer processes now.
     virtual ClockTime scheduleDelay(Change change = Change::Start) const = 0;
+    // The first clock at which an instrument that is stopped now can end after a short fade.
+    ClockTime earliestStop() const { return clock() + scheduleDelay() + kFadeClocks; }
     // Whether the event plays. Its properties and modulators are only updated while it does.
     virtual bool isActive() const = 0;
     // Like isActive, but already true while the first instruments are being started.
