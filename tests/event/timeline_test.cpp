@@ -1937,6 +1937,67 @@ TEST(Timeline, ASeekJustBeforeALoopRestartsCancelsASoundWhoseConditionIsFalseThe
         }
 }
 
+// A curve on the timeline changes the parameter 2 ms after the start of the loop. At the end of the loop, the parameter
+// has the same value as after this change. So no update pass sees the value that it has at the start of the clip.
+TEST(Timeline, ASoundFollowsAConditionThatChangesJustAfterALoopRestarts)
+{
+    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
+    constexpr int kStep = 100, kLoop = 23600;     // the step is in the same block as the start of the loop
+    for (const bool isTimeLocked : {true, false})
+        for (const float valueAfterStep : {0, 1})
+        {
+            EventBank bank;
+            EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
+            const uint32_t part = bank.next();
+            event.curves = {bank.curve(part, kValue, {{0, 1 - valueAfterStep, 0, kConstant}, {kStep, valueAfterStep}},
+                                       /*isTimeline*/ true)};
+            const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
+                                                   {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
+            event.parameters = {bank.parameter(
+                {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {},
+                {sound})};
+            (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, kLoop}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            start(runtime);
+            const Samples out = runtime.renderBlocks(90).left();
+            for (const int frame : {5 * kBlock, kLoop - 100, kLoop + 5 * kBlock, 2 * kLoop - 2000})
+                EXPECT_NEAR(out[frame], valueAfterStep * 0.5f * kSpeakerGain, 1e-3f)
+                    << frame << (isTimeLocked ? ", time-locked" : "");
+        }
+}
+
+// The host seeks from the end of a loop into its middle, and the condition is true at both positions. But before the
+// seek is heard, the loop restarts, and the condition is false there.
+TEST(Timeline, ASeekJustBeforeALoopRestartsKeepsASoundWhoseConditionIsTrue)
+{
+    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
+    constexpr int kOn = 9600, kTarget = 12000, kLoop = 48000, kSeekBlock = 92, kSeekDelay = 2 * kBlock;
+    for (const bool isTimeLocked : {true, false})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
+        const uint32_t part = bank.next();
+        event.curves = {bank.curve(part, kValue, {{0, 0, 0, kConstant}, {kOn, 1}}, /*isTimeline*/ true)};
+        const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
+                                               {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
+        event.parameters = {bank.parameter(
+            {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {}, {sound})};
+        (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, kLoop}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(kSeekBlock);
+        EXPECT_EQ(instance->setTimelinePosition(kTarget / 48), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(20).left();
+        EXPECT_NEAR(out[kSeekDelay + 200], 0.5f * kSpeakerGain, 1e-3f) << isTimeLocked;
+        EXPECT_NEAR(out[kSeekDelay + 9600 - 2 * kBlock], 0.5f * kSpeakerGain, 1e-3f) << isTimeLocked;
+    }
+}
+
 // A seek is heard two blocks after the call. A sound that begins in between is heard until then.
 TEST(Timeline, ASoundThatBeginsJustBeforeASeekIsHeardUntilTheSeek)
 {

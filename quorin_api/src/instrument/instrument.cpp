@@ -401,26 +401,32 @@ void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &tri
             instance->cancel();
 }
 
-ZIRK_RESULT InstrumentInstanceManager::truncateScheduleAt(const TriggerState &trigger, TimelineSlot slot,
-                                                          ClockTime clock, bool *wasCancelled)
+// The next two functions go from the newest instance to the oldest, because playlists can only undo their latest
+// selection of entries.
+
+bool InstrumentInstanceManager::cancelStartsFrom(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
 {
-    FirstFailure failure;
-    // Goes from the newest instance to the oldest, because playlists can only undo their latest selection of entries.
+    bool wasCancelled = false;
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
-    {
-        const InstrumentInstance::State state = instance->state();
-        if (instance->slot() != slot || state == InstrumentInstance::State::Idle)
-            continue;
-        const bool isCut = state == InstrumentInstance::State::Cut;
-        if (instance->mStartOnEventClock >= clock)
+        if (instance->slot() == slot && instance->state() != InstrumentInstance::State::Idle &&
+            instance->mStartOnEventClock >= clock)
         {
-            *wasCancelled = true;
+            wasCancelled = true;
             instance->cancel();
         }
-        else if (state >= InstrumentInstance::State::Releasing) // a stop is planned already, maybe after `clock`
-            failure.note(stopInstance(*instance, {.clock = clock, .cutsOff = isCut}));
-    }
+    return wasCancelled;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::advancePlannedEnds(const TriggerState &trigger, TimelineSlot slot,
+                                                          ClockTime clock)
+{
+    FirstFailure failure;
+    for (InstrumentInstance *instance = trigger.instances.last(); instance;
+         instance = trigger.instances.previous(instance))
+        if (instance->slot() == slot && instance->state() >= InstrumentInstance::State::Releasing)
+            failure.note(stopInstance(
+                *instance, {.clock = clock, .cutsOff = instance->state() == InstrumentInstance::State::Cut}));
     return failure;
 }
 

@@ -323,9 +323,10 @@ public:
     bool isReleasing() const;
     bool hasStoppingInstrument() const; // a stopped instrument still plays to its own end
     ZIRK_RESULT fadeOut(bool exceptReleasing);
-    // Cancels instances that begin at `clock` or later; `wasCancelled` then becomes true. Instances that were to end
-    // after `clock` now end at `clock`.
-    ZIRK_RESULT truncateScheduleAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
+    // Cancels instances that begin at `clock` or later. Returns whether there were any.
+    bool cancelStartsFrom(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
+    // Instances whose end is planned for a time after `clock` now end at `clock`.
+    ZIRK_RESULT advancePlannedEnds(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
     // Cancels stops and releases that are planned for a time after `clock`. Returns whether an instrument now continues
     // to play.
     bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);

@@ -50,6 +50,8 @@ ZIRK_RESULT Triggers::getOrCreate(const ZIRK_GUID &instrument, TriggerState **tr
 ZIRK_RESULT Triggers::update(ClockTime now, ClockTime horizon)
 {
     FirstFailure result;
+    if (mNextConditionalVisit <= now)
+        result.note(reevaluateBegunVisits(now));
     for (InstrumentInstanceManager &instruments : mManagers)
         result.note(instruments.update(now, horizon));
     return result;
@@ -77,11 +79,8 @@ ZIRK_RESULT Triggers::addClips(const TimelineModel &timeline)
     {
         for (const TriggerRecord &clip : clips)
         {
-            const bool isNew = !find(clip.instrument);
             TriggerState *trigger;
             ZIRK_TRY(getOrCreate(clip.instrument, &trigger));
-            if (isNew && trigger->hasConditions && mEvent.isTimelineActive()) // this happens only in a live update
-                trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(mEvent);
             trigger->isOnTimeline = true;
             if (!trigger->isActive())
                 trigger->isTimeLocked = isTimeLocked;
@@ -101,9 +100,6 @@ ZIRK_RESULT Triggers::addClips(const TimelineModel &timeline)
 
 ZIRK_RESULT Triggers::prepareStart()
 {
-    for (TriggerState *trigger : mTriggers)
-        if (trigger->isOnTimeline && trigger->hasConditions)
-            trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(mEvent);
     for (const Ref<InstrumentModel> &id : mEvent.eventModel().mInstruments)
     {
         TriggerState *trigger;
@@ -130,9 +126,9 @@ void Triggers::reset()
     {
         trigger->startsWithEvent = false;
         trigger->areConditionsMet = false;
-        trigger->conditionsMetFrom = 0;
         trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
     }
+    mNextConditionalVisit = UINT64_MAX;
 }
 
 // --- The timeline enters the clip of an instrument, and leaves it.
@@ -159,12 +155,11 @@ ZIRK_RESULT Triggers::enterClip(const ZIRK_GUID &instrument, const Scheduler &sc
         clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStartClock;
     // The visit that was the latest one until now becomes the previous one.
     slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStartClock}, slotState.visit};
-    if (!areConditionsMetIn(slotState.visit, *trigger))
-        return ZIRK_OK;
+    slotState.visit.areConditionsMet = areConditionsMetIn(slotState.visit, *trigger);
     if (trigger->hasConditions)
-        trigger->conditionsMetFrom =
-            trigger->areConditionsMet ? std::min(trigger->conditionsMetFrom, entryClock) : entryClock;
-    trigger->areConditionsMet = true; // so that the change of the parameter doesn't start the instrument a second time
+        mNextConditionalVisit = std::min(mNextConditionalVisit, entryClock);
+    if (!slotState.visit.areConditionsMet)
+        return ZIRK_OK;
     if (isAtOrAfterHalt && slotState.previous.wasOverAtHalt)
         return ZIRK_OK;
     Scheduler schedulerForVisit = scheduler;
@@ -195,7 +190,7 @@ ZIRK_RESULT Triggers::continueSoundsAfterEnd()
     {
         Scheduler scheduler = mEvent.timeline().scheduler();
         TriggerState *trigger = find(clip.instrument);
-        if (!mEvent.isScheduling() || !trigger || !trigger->mayPlay() || !outlastsClip(*trigger->model) ||
+        if (!mEvent.isScheduling() || !trigger || !areConditionsMetIn({}, *trigger) || !outlastsClip(*trigger->model) ||
             clip.start >= scheduler.mStartPosition)
             continue;
         scheduler.mSkippedTicks = scheduler.mStartPosition - clip.start;
@@ -224,7 +219,7 @@ ZIRK_RESULT Triggers::leaveClip(const ZIRK_GUID &instrument, ClockTime clock, bo
         return ZIRK_OK;
     slotState.visit.end = clock;
     const bool wasStoppedByConditions = std::exchange(slotState.wasStoppedByConditions, false);
-    if (trigger->mayPlay() || isTimeLocked)
+    if (trigger->mayPlayIn(slotState.visit) || isTimeLocked)
         return stopInstruments(*trigger, clock, slot, /*forceCancel*/ false);
     if (wasStoppedByConditions) // instances that are scheduled for later must not begin, either
         managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);
@@ -242,17 +237,18 @@ ZIRK_RESULT Triggers::stopTimeLocked(ClockTime clock, bool isHalt)
             // not be repeated.
             const bool wasCommandExecuted = trigger->model->mType == ModelType::CommandInstrument &&
                                             timeLocked().countActiveAt(clock, trigger) == 0;
-            const bool isOverAtHalt = trigger->mayPlay() && (trigger->countPlaying() == 0 || wasCommandExecuted);
+            const TriggerState::Visit visit = slotState.visit;
+            const bool isOverAtHalt = trigger->mayPlayIn(visit) && (trigger->countPlaying() == 0 || wasCommandExecuted);
             bool isPlayingAtHalt = false;
             for (const InstrumentInstance *instance : trigger->instances)
                 isPlayingAtHalt |= instance->isActive();
             const ClockTime remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart);
-            slotState = isHalt ? TriggerState::Slot{{slotState.visit.begin, clock, slotState.visit.clipStartClock,
+            slotState = isHalt ? TriggerState::Slot{{visit.begin, clock, visit.clipStartClock, visit.areConditionsMet,
                                                      isOverAtHalt, isPlayingAtHalt, remainingDelay}}
                                : TriggerState::Slot{};
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
             // same sample. The instrument must still begin, so it is stopped one sample after the halt.
-            result.note(stopInstruments(*trigger, clock + (isHalt && slotState.visit.begin == clock), kMainSlot,
+            result.note(stopInstruments(*trigger, clock + (isHalt && visit.begin == clock), kMainSlot,
                                         /*forceCancel*/ true));
         }
     return result;
@@ -276,17 +272,16 @@ ZIRK_RESULT Triggers::truncateAt(ClockTime clock)
     {
         if (!trigger->isOnTimeline)
             continue;
-        // The conditions may only be met at a later position, which the timeline doesn't reach any more.
-        const bool areMetLater = trigger->areConditionsMet && trigger->conditionsMetFrom > mEvent.clock();
-        trigger->areConditionsMet &= !areMetLater;
+        // If the conditions aren't met now, they may be met only where the timeline would have entered the clip. So the
+        // instrument must not begin there.
+        const ClockTime firstCancelled = areConditionsMetIn({}, *trigger) ? clock : mEvent.clock() + 1;
         for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
         {
-            bool wasCancelled = areMetLater;
-            if (areMetLater)
-                managerOf(*trigger).cancelPendingInstruments(*trigger, slot, trigger->conditionsMetFrom);
-            result.note(managerOf(*trigger).truncateScheduleAt(*trigger, slot, clock, &wasCancelled));
+            const bool wasCancelled = managerOf(*trigger).cancelStartsFrom(*trigger, slot, firstCancelled);
+            result.note(managerOf(*trigger).advancePlannedEnds(*trigger, slot, clock));
             TriggerState::Slot &slotState = trigger->slots[slot];
-            if (wasCancelled || !slotState.isActive() || slotState.visit.begin >= clock)
+            if (wasCancelled || !slotState.isActive() || slotState.visit.begin >= clock ||
+                !trigger->mayPlayIn(slotState.visit))
                 slotState = {}; // the instrument may begin again
         }
     }
@@ -316,8 +311,8 @@ ZIRK_RESULT Triggers::cancelPlannedEnds(ClockTime clock)
         const bool hasPlayedToEnd = trigger->countPlaying() == 0 && visit.begin < clock && clock < visit.end;
         // In a short loop, several visits may have been scheduled to begin after `clock`. The instrument then begins
         // again there, so the instance that plays now must still end.
-        const bool continuesToPlay =
-            visit.begin < clock && trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
+        const bool continuesToPlay = visit.begin < clock && trigger->mayPlayIn(visit) &&
+                                     managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
         if (continuesToPlay || hasPlayedToEnd)
             visit.end = TriggerState::Visit::kEndUnknown;
     }
@@ -365,6 +360,8 @@ bool Triggers::mayStart() const
 // the timeline may change a parameter exactly there.
 bool Triggers::areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger) const
 {
+    if (trigger.model->mConditions.isEmpty())
+        return true;
     const TimelinePoint point = mEvent.timeline().getContextAtTime(std::max(visit.begin, mEvent.clock()));
     return trigger.model->mConditions.evaluateParameters(ParametersAhead(mEvent, point));
 }
@@ -387,56 +384,72 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 {
     if (!trigger.hasConditions)
         return ZIRK_OK;
+    if (trigger.isOnTimeline)
+    {
+        ZIRK_TRY(reevaluateVisits(trigger, kSourceSlot, clock)); // the source of a transition plays first
+        return reevaluateVisits(trigger, kMainSlot, clock);
+    }
+    // Only the conditions decide when the instrument plays.
+    const bool areConditionsMet = areConditionsMetIn({}, trigger);
+    if (areConditionsMet == trigger.areConditionsMet || (areConditionsMet && !mayStart()))
+        return ZIRK_OK;
+    trigger.areConditionsMet = areConditionsMet;
+    return areConditionsMet ? startDuringVisit(trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock)
+                            : stopInstruments(trigger, clock, kMainSlot, /*forceCancel*/ true);
+}
+
+// From the first visit on whose conditions have changed, the instrument is scheduled anew.
+ZIRK_RESULT Triggers::reevaluateVisits(TriggerState &trigger, TimelineSlot slot, ClockTime clock)
+{
     const ClockTime changeClock = std::max(clock, mEvent.clock());
-    TriggerState::Visit firstVisit; // the present or next visit
-    for (const TriggerState::Slot &slot : trigger.slots)
-        for (const TriggerState::Visit &visit : {slot.previous, slot.visit})
-            if (visit.end > mEvent.clock() && (firstVisit.end == 0 || visit.begin < firstVisit.begin))
-                firstVisit = visit;
-    const bool areConditionsMetNow = areConditionsMetIn(firstVisit, trigger);
-    const bool hasNoClip = !trigger.isOnTimeline; // only the conditions decide when the instrument plays
-    if (areConditionsMetNow && trigger.areConditionsMet && mayStart() && trigger.conditionsMetFrom > changeClock &&
-        firstVisit.begin < trigger.conditionsMetFrom)
+    InstrumentInstanceManager &instruments = managerOf(trigger);
+    TriggerState::Slot &slotState = trigger.slots[slot];
+    bool hasChanged = false;
+    for (TriggerState::Visit *visit : {&slotState.previous, &slotState.visit})
     {
-        // The instrument was to start with the next visit, but now it already plays in the present one.
-        for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
-            managerOf(trigger).cancelPendingInstruments(trigger, slot, trigger.conditionsMetFrom);
-        trigger.areConditionsMet = false;
-    }
-    const bool wereConditionsMet = trigger.areConditionsMet;
-    if (!wereConditionsMet && !mayStart())
-        return ZIRK_OK;
-    trigger.areConditionsMet = areConditionsMetNow;
-    if (wereConditionsMet == areConditionsMetNow)
-        return ZIRK_OK;
-    trigger.conditionsMetFrom = 0;
-    if (!areConditionsMetNow)
-    {
-        for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
+        if (visit->end <= changeClock)
+            continue;
+        const bool wereMet = visit->areConditionsMet;
+        const bool areMet = areConditionsMetIn(*visit, trigger) && (wereMet || mayStart());
+        hasChanged |= areMet != wereMet;
+        if (!hasChanged)
+            continue;
+        visit->areConditionsMet = areMet;
+        // In a short loop, more than two visits may be scheduled. The others lie before `previous`.
+        const bool mayHaveBegun = visit == &slotState.previous || visit->begin <= changeClock;
+        if (wereMet)
+            instruments.cancelStartsFrom(trigger, slot, mayHaveBegun ? changeClock : visit->begin);
+        if (wereMet && mayHaveBegun)
         {
-            // The timeline is scheduled ahead. So the end of the instrument may be scheduled already, and also its
-            // start, or several repetitions of a short loop.
-            if (bool wasCancelled; trigger.slots[slot].lastsBeyond(changeClock))
-                ZIRK_TRY(managerOf(trigger).truncateScheduleAt(trigger, slot, changeClock, &wasCancelled));
-            if (trigger.slots[slot].isActive() || (slot == kMainSlot && hasNoClip))
-            {
+            ZIRK_TRY(instruments.advancePlannedEnds(trigger, slot, changeClock));
+            slotState.wasStoppedByConditions = slotState.isActive();
+            if (slotState.isActive())
                 ZIRK_TRY(stopInstruments(trigger, clock, slot, /*forceCancel*/ true));
-                trigger.slots[slot].wasStoppedByConditions = trigger.slots[slot].isActive();
-            }
         }
-        // If the timeline enters the clip again soon, the conditions may be met there.
-        const TriggerState::Visit nextVisit = trigger.slots[kMainSlot].visit;
-        trigger.areConditionsMet = nextVisit.begin > changeClock && areConditionsMetIn(nextVisit, trigger);
-        trigger.conditionsMetFrom = nextVisit.begin;
-        return trigger.areConditionsMet ? startDuringVisit(trigger, kMainSlot, nextVisit, clock) : ZIRK_OK;
+        if (areMet)
+            ZIRK_TRY(startDuringVisit(trigger, slot, *visit, clock));
     }
-    if (hasNoClip)
-        return startDuringVisit(trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock);
-    for (const TimelineSlot slot : {kSourceSlot, kMainSlot}) // the source of a transition plays first
-        for (const TriggerState::Visit &visit : {trigger.slots[slot].previous, trigger.slots[slot].visit})
-            if (visit.end > changeClock && areConditionsMetIn(visit, trigger))
-                ZIRK_TRY(startDuringVisit(trigger, slot, visit, clock));
     return ZIRK_OK;
+}
+
+// Called when the timeline has entered the clips of instruments that have conditions. These conditions were evaluated
+// for the first moment of the clip. A curve may have changed a parameter since then, without a change from one update
+// pass to the next.
+ZIRK_RESULT Triggers::reevaluateBegunVisits(ClockTime now)
+{
+    FirstFailure result;
+    mNextConditionalVisit = UINT64_MAX;
+    for (TriggerState *trigger : mTriggers)
+    {
+        if (!trigger->isOnTimeline || !trigger->hasConditions)
+            continue;
+        result.note(reevaluate(*trigger, mEvent.earliestStop()));
+        for (const TriggerState::Slot &slot : trigger->slots)
+            for (const TriggerState::Visit &visit : {slot.previous, slot.visit})
+                if (visit.begin > now)
+                    mNextConditionalVisit = std::min(mNextConditionalVisit, visit.begin);
+    }
+    return result;
 }
 
 // Starts an instrument whose conditions are met only now. The timeline is already in the instrument's clip, or will

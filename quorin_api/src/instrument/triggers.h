@@ -26,12 +26,7 @@ struct TriggerState : ListNode<TriggerState>
     bool isTimeLocked = false;           // the instrument is cut off where its clip ends
 
     bool hasConditions = false;
-    // Already true shortly before the timeline enters the clip, if the conditions are met there.
-    bool areConditionsMet = false;
-    // If areConditionsMet only belongs to the next visit: the clock at which this visit begins. The instrument is
-    // silent until then.
-    ClockTime conditionsMetFrom = 0;
-    bool mayPlay() const { return !hasConditions || areConditionsMet; }
+    bool areConditionsMet = false; // only used for an instrument without a clip; see also Visit::areConditionsMet
 
     // One visit of the timeline to the instrument's clip: from when the cursor enters the clip until the cursor leaves
     // the clip. All times are on the event's clock.
@@ -42,6 +37,7 @@ struct TriggerState : ListNode<TriggerState>
         // The clock that belongs to the start of the clip. If the cursor has entered the clip in the middle, this clock
         // lies before `begin`, and can be below 0.
         int64_t clipStartClock = 0;
+        bool areConditionsMet = false; // if so, the instrument was started in this visit
         // When the timeline halted in the clip, the instrument had already ended. So the instrument doesn't start again
         // after the halt.
         bool wasOverAtHalt = false;
@@ -63,12 +59,11 @@ struct TriggerState : ListNode<TriggerState>
         ClockTime movedToSourceAt = 0;       // in kSourceSlot: when the transition moved this state here from kMainSlot
         // Whether the timeline is in the clip, and no end of the visit is scheduled yet.
         bool isActive() const { return visit.end == Visit::kEndUnknown; }
-        // Whether one of the two visits ends after that clock.
-        bool lastsBeyond(ClockTime clock) const { return std::max(visit.end, previous.end) > clock; }
     };
     Slot slots[2]; // indexed by TimelineSlot
     // Whether the instrument is active in at least one of the two sections.
     bool isActive() const { return slots[kMainSlot].isActive() || slots[kSourceSlot].isActive(); }
+    bool mayPlayIn(const Visit &visit) const { return !hasConditions || visit.areConditionsMet; }
 };
 
 // The triggers of one event, and all instruments that they have started.
@@ -92,11 +87,9 @@ public:
 
     // --- The event is created, starts and stops.
     ZIRK_RESULT addClips(const TimelineModel &timeline); // creates a trigger for each instrument that has a clip
-    // Called when the event starts. Creates the triggers of the instruments that start with the event, and evaluates
-    // the conditions of those that have a clip.
-    ZIRK_RESULT prepareStart();
-    ZIRK_RESULT start(); // starts the instruments that start with the event
-    void reset();        // called when the event has stopped
+    ZIRK_RESULT prepareStart(); // creates the triggers of the instruments that start with the event
+    ZIRK_RESULT start();        // starts these instruments
+    void reset();               // called when the event has stopped
 
     // --- For parameters. The first function is called when a parameter has changed on which the instrument's
     // conditions depend. If they are met now, the instrument starts as soon as possible, or on its grid. Otherwise it
@@ -146,6 +139,8 @@ private:
     bool mayStart() const; // whether isScheduling is true for this event and all events around it
     bool areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger) const;
     ZIRK_RESULT reevaluate(TriggerState &trigger, ClockTime clock);
+    ZIRK_RESULT reevaluateVisits(TriggerState &trigger, TimelineSlot slot, ClockTime clock);
+    ZIRK_RESULT reevaluateBegunVisits(ClockTime now);
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                  ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
@@ -159,4 +154,6 @@ private:
     InstrumentInstanceManager mManagers[2];
     Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
     IntrusiveList<TriggerState> mTriggers; // owned
+    // When the next visit to a clip begins whose instrument has conditions; UINT64_MAX: none is scheduled.
+    ClockTime mNextConditionalVisit = UINT64_MAX;
 };

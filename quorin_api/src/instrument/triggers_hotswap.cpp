@@ -52,13 +52,8 @@ ZIRK_RESULT Triggers::hotswapModels(const HotSwapLookup &lookup)
         // twice.
         result.note(cutInstruments(id));
         trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
-        trigger->isTimeLocked = false;
-        if (placement == Placement::None)
-        {
-            // If only conditions decide from now on, finishHotswap starts the instrument as soon as they are met.
-            trigger->hasConditions = true;
-            trigger->areConditionsMet = false;
-        }
+        trigger->isTimeLocked = trigger->areConditionsMet = false;
+        trigger->hasConditions |= placement == Placement::None; // only conditions decide from now on
     }
     result.note(addClips(timeline));
     return result;
@@ -75,7 +70,7 @@ ZIRK_RESULT Triggers::startNewInstruments(const EventModel &oldEvent)
         TriggerState *trigger;
         ZIRK_TRY(getOrCreate(id, &trigger));
         trigger->startsWithEvent = true;
-        if (trigger->mayPlay())
+        if (!trigger->hasConditions) // if it has conditions, finishHotswap starts the instrument when they are met
             result.note(mEvent.timeline().scheduler().schedule(*trigger, kMainSlot));
     }
     return result;
