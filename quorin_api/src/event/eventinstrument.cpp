@@ -110,10 +110,10 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     // timeline are heard. If there are none, mClocksPastEnd tells getEndTime how much too late the offset is.
     if (position > length && playbackSpeed() > 0)
     {
-        const double clocksPerTick = double(mCore.mRate.hz) / kTicksPerSecond;
+        const MixerRate rate = mCore.mRate;
         const ClockTime lateness = clocksBetween(requestedStart().startClock, start.startClock);
-        mClocksPastEnd = std::min(double(position - length) / playbackSpeed() * clocksPerTick,
-                                  double(requestedStart().offset) * clocksPerTick + double(lateness)) +
+        mClocksPastEnd = std::min(rate.toExactClocks(double(position - length) / playbackSpeed()),
+                                  rate.toExactClocks(double(requestedStart().offset)) + double(lateness)) +
                          missedFraction();
     }
     ZIRK_TRY(mInnerEvent->seekTo(position));
@@ -135,9 +135,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
 double EventInstrumentInstance::missedFraction() const
 {
     const InstrumentStart &start = requestedStart();
-    const double clocksPerTick = double(mCore.mRate.hz) / kTicksPerSecond;
     return double(mCore.mRate.toClocks(start.offset)) - start.samplesAfterStart -
-           (double(start.offset) - lostOffsetFraction() / playbackSpeed()) * clocksPerTick;
+           mCore.mRate.toExactClocks(double(start.offset) - lostOffsetFraction() / playbackSpeed());
 }
 
 // How fast the inner event's clock runs, relative to the clock of the group into which the event plays.

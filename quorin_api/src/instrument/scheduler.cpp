@@ -166,7 +166,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         request.offset = mSkippedTicks;
         request.staysInSync = true;
         request.samplesAfterStart =
-            double(mCore.mRate.toClocks(mSkippedTicks)) - double(mSkippedTicks) * mCore.mRate.hz / kTicksPerSecond;
+            double(mCore.mRate.toClocks(mSkippedTicks)) - mCore.mRate.toExactClocks(double(mSkippedTicks));
     }
     if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mCore.mRate);
         exactStart.clock == request.startClock && request.offset == 0)

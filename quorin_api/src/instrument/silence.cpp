@@ -22,7 +22,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     // skips no more than the requested offset: the start offset of the silence itself is not missed time.
     const double ticksLeft = std::max((lengthTicks * (1 - start.offsetPercent * 0.01) - start.offset) / pitch,
                                       -double(requestedStart().offset));
-    mNaturalEnd = double(mStart) + start.samplesAfterStart + ticksLeft * mCore.mRate.hz / kTicksPerSecond;
+    mNaturalEnd = double(mStart) + start.samplesAfterStart + mCore.mRate.toExactClocks(ticksLeft);
     return ZIRK_OK;
 }
 

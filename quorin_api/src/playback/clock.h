@@ -36,5 +36,7 @@ struct MixerRate
 
     ClockTime toClocks(uint64_t ticks) const { return hz == kTicksPerSecond ? ticks : ticks * hz / kTicksPerSecond; }
     uint64_t toTicks(ClockTime clocks) const { return hz == kTicksPerSecond ? clocks : clocks * kTicksPerSecond / hz; }
+    // Not rounded to a whole sample. May be negative.
+    double toExactClocks(double ticks) const { return ticks * hz / kTicksPerSecond; }
     float toSeconds(ClockTime clocks) const { return float(clocks) / float(hz); }
 };
