@@ -205,8 +205,8 @@ ZIRK_RESULT EventInstance::startOrRefuse()
         ZIRK_TRY(mTimeline.seekTo(lastSeek->position, 0));
     if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // earlier key-offs were meant for the previous start
         mTimeline.clearKeyOffs();
-    for (ParameterInstance *parameter : mParameters)
-        if (!mParent)
+    if (!mParent)
+        for (ParameterInstance *parameter : mParameters)
             ZIRK_TRY(parameter->restoreLastSetValue());
     if (const ZIRK_RESULT result = prepareToStart())
     {
@@ -596,8 +596,7 @@ void EventInstance::detachInputBus()
 
 ZIRK_RESULT EventInstance::connectMissingParts()
 {
-    const EventCallbacks::DeferScope deferHostCalls(
-        mCallbacks); // so that no callback destroys a nested event in this loop
+    const EventCallbacks::DeferScope deferHostCalls(mCallbacks); // so that no callback destroys a nested event
     FirstFailure result;
     for (ParameterLayoutInstance *layout : mLayouts)
         if (mSystem.reconnectParameter(*layout) && mState != State::Stopped)

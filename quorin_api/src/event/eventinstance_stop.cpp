@@ -68,8 +68,8 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
-    if (mCallbacks.mustHostCallsWait() &&
-        mode == StopMode_Immediate) // a function of the event is using its instruments now
+    // If the host calls this in a callback, a function of the event is using its instruments now.
+    if (mode == StopMode_Immediate && mCallbacks.mustHostCallsWait())
         mode = StopMode_AtNextUpdate;
     const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     switch (mode)

@@ -102,6 +102,11 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleInsideLatestEntry(ClockTime localHo
 // because a file must be opened before its length is known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
+    if (mScheduledEntriesEnd.samplesAfterClock >= 0) // the next entry isn't over yet
+    {
+        mSkippedEntries = 0;
+        return;
+    }
     const double exactEnd = double(mScheduledEntriesEnd.clock) + mScheduledEntriesEnd.samplesAfterClock;
     const int entryCount = playlist().mEntries.count();
     // The rounds differ in length if an entry is itself a playlist, because it may play another sound each time. They
@@ -112,9 +117,7 @@ void MultiInstrumentInstance::skipWholeRounds()
     InstrumentInstance *const latestChild = mChildren.instances().last();
     if ((latestChild && latestChild->asPlaylist()) || (isRandom && mEntriesLeft > 0))
         mSkippedEntries = 0;
-    if (mScheduledEntriesEnd.samplesAfterClock >= 0)
-        mSkippedEntries = 0;
-    else if (mSkippedEntries++ == 0)
+    if (mSkippedEntries++ == 0)
         mFirstSkippedEnd = exactEnd;
     if (mSkippedEntries <= entryCount)
         return;
