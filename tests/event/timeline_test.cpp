@@ -2072,6 +2072,52 @@ TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
 }
 
+// During a pause, the host changes the parameter and then seeks. After the pause, the sound must play at a position in
+// its clip, and be silent outside of the clip.
+TEST(Timeline, AConditionThatChangesInAPauseAppliesAfterASeek)
+{
+    constexpr int kClipEnd = 22000, kLoop = 24000, kPauseBlock = 41; // the pause begins shortly before the clip ends
+    const struct
+    {
+        std::vector<float> values; // of the parameter: before the pause, and then in it; the condition is true for 1
+        int target;                // of the seek, in ms
+        bool isHeard;
+    } cases[] = {{{0, 1}, 100, true}, {{1, 0, 1}, 1000, false}};
+    for (const bool isTimeLocked : {true, false})
+        for (const auto &[values, target, isHeard] : cases)
+        {
+            EventBank bank;
+            EventItem event{.number = 100, .markers = {{50, 0, "start"}, {52, 240000, "silence"}}};
+            event.transitions = {{53, 52, 240000, 240000}};
+            if (isHeard) // the next repetition of the loop is already scheduled
+                event.transitions.push_back({51, 50, kLoop, kLoop});
+            const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+            const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
+                                                   {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+            (isTimeLocked ? event.timeLocked : event.triggered) = {{layer, 0, kClipEnd}};
+            event.parameters = {bank.use(danger, {}, {layer})};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->setParameterByName("Danger", values[0]), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(kPauseBlock);
+            EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+            for (size_t i = 1; i < values.size(); ++i)
+            {
+                runtime.renderBlocks(1);
+                EXPECT_EQ(instance->setParameterByName("Danger", values[i]), ZIRK_OK);
+            }
+            runtime.renderBlocks(1);
+            EXPECT_EQ(instance->setTimelinePosition(target), ZIRK_OK);
+            EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+            runtime.renderBlocks(5);
+            EXPECT_NEAR(runtime.renderBlocks(1).left()[0], isHeard * 0.5f * kSpeakerGain, 1e-3f)
+                << target << (isTimeLocked ? ", time-locked" : "");
+        }
+}
+
 // A curve on the timeline fades the sound out. Then the music jumps back to a position where the sound has its full
 // volume. The jump comes shortly after the start of a block, and the full volume must be heard immediately, not only
 // after the next update pass.

@@ -280,6 +280,8 @@ ZIRK_RESULT Triggers::truncateAt(ClockTime clock)
             const bool wasCancelled = managerOf(*trigger).cancelStartsFrom(*trigger, slot, firstCancelled);
             result.note(managerOf(*trigger).advancePlannedEnds(*trigger, slot, clock));
             TriggerState::Slot &slotState = trigger->slots[slot];
+            if (wasCancelled && slotState.isActive()) // another instance may be playing
+                result.note(stopInstruments(*trigger, clock, slot, /*forceCancel*/ false));
             if (wasCancelled || !slotState.isActive() || slotState.visit.begin >= clock ||
                 !trigger->mayPlayIn(slotState.visit))
                 slotState = {}; // the instrument may begin again
@@ -301,7 +303,7 @@ ZIRK_RESULT Triggers::cancelPlannedEnds(ClockTime clock)
         const bool isReturnCancelled = visit.begin >= clock && mainSlot.previous.end > clock;
         if (isMoveCancelled || isReturnCancelled)
         {
-            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
+            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, std::max(visit.begin, clock));
             mainSlot = {isMoveCancelled ? std::exchange(sourceSlot, {}).visit : mainSlot.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
