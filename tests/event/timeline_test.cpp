@@ -1901,6 +1901,31 @@ TEST(Timeline, ASoundPlaysInTheRestOfALoopInWhichItsConditionBecomesTrue)
     }
 }
 
+// The host changes the parameter 59 ms before a loop restarts. At that time, it is already scheduled that the timeline
+// halts shortly after the start of the loop. But the sound must be heard in the rest of this repetition.
+TEST(Timeline, ASoundWhoseConditionBecomesTrueShortlyBeforeAHaltIsHeard)
+{
+    constexpr int kHalt = 500, kLoop = 24000, kStartMs = 100, kChangeBlock = 32;
+    EventBank bank;
+    EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
+    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
+                                           {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+    event.timeLocked = {{layer, 0, kLoop}};
+    event.sustainPoints = {kHalt};
+    event.parameters = {bank.use(danger, {}, {layer})};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setTimelinePosition(kStartMs), ZIRK_OK); // the timeline begins after the halt
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(kChangeBlock);
+    EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_NEAR(runtime.renderBlocks(1).left()[0], 0.5f * kSpeakerGain, 1e-3f);
+}
+
 // The condition is true at the start of the loop, and the sound is already scheduled to begin there. But then the host
 // seeks to a position where the condition is false. The sound must begin only where the condition becomes true again.
 TEST(Timeline, ASeekJustBeforeALoopRestartsCancelsASoundWhoseConditionIsFalseThere)

@@ -244,7 +244,8 @@ ZIRK_RESULT Triggers::stopTimeLocked(ClockTime clock, bool isHalt)
                 isPlayingAtHalt |= instance->isActive();
             const ClockTime remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart);
             slotState = isHalt ? TriggerState::Slot{{visit.begin, clock, visit.clipStartClock, visit.areConditionsMet,
-                                                     isOverAtHalt, isPlayingAtHalt, remainingDelay}}
+                                                     isOverAtHalt, isPlayingAtHalt, remainingDelay},
+                                                    slotState.previous}
                                : TriggerState::Slot{};
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
             // same sample. The instrument must still begin, so it is stopped one sample after the halt.
