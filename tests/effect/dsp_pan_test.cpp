@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 namespace
 {
 // The numbers of the pan unit's parameters. zirk_units.h explains each of them, for example MIN_DISTANCE as
@@ -51,6 +53,7 @@ public:
     }
     ZIRK::DSP *operator->() const { return mUnit; }
     ZIRK::System *system() const { return mEngine.system(); }
+    ZIRK::Channel *channel() const { return mChannel; }
 
     Signal render(int blocks) { return mEngine.renderBlocks(blocks); }
     // Renders until all ramps are over, and returns the gains.
@@ -158,6 +161,24 @@ TEST(PanUnit, MovesASourceWithoutAClick)
         ASSERT_NEAR(out[i], out[i - 1], 1.0 / 64 + 1e-4) << "frame " << i; // the gain ramps from 1 to 0 in 64 frames
     EXPECT_NEAR(out.front(), 1, 0.02);
     EXPECT_NEAR(out.back(), 0, 1e-5);
+}
+
+// When the host first pans a mono sound, the unit gets a channel for each speaker instead of one. It then places the
+// sound at the front, and no longer on all speakers.
+TEST(PanUnit, CrossfadesWhenItsInputGetsOtherChannels)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_5POINT1);
+    const float spread = 1 / std::sqrt(5.0f);
+    rig.expectGains({spread, spread, spread, 0, spread, spread}, "mono");
+    rig.channel()->setPan(0);
+    const Signal out = rig.render(2);
+    for (int speaker = 0; speaker < out.channels; ++speaker)
+    {
+        float last = speaker == 3 ? 0 : spread;
+        for (const float sample : out.channel(speaker))
+            EXPECT_LT(std::fabs(std::exchange(last, sample) - sample), 0.05f) << "speaker " << speaker;
+    }
+    rig.expectGains({kHalfPower, kHalfPower, 0, 0, 0, 0}, "panned");
 }
 
 TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)

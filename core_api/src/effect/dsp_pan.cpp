@@ -636,7 +636,8 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
         return ZIRK_ERR_DSP_SILENCE;
     // If there was no input in the last block, a new sound starts now, and takes the latest parameters. mJob.mTick is
     // the number of this block.
-    if (frames > 0 && std::exchange(mLastInputTick, mJob.mTick) + 1 != mJob.mTick)
+    const bool startsNewSound = frames > 0 && std::exchange(mLastInputTick, mJob.mTick) + 1 != mJob.mTick;
+    if (startsNewSound)
     {
         PanParameters latestParameters;
         if (mLatestParameters.read(latestParameters, mLatestVersion))
@@ -660,7 +661,11 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
     }
     const ZIRK_SPEAKERMODE inputMode = findSpeakerMode(in, mSystem->mSpeakerMode);
     const int inputChannels = in.buffernumchannels[0];
-    if (!mInput || inputMode != mInputMode || inputChannels != mInputChannels || mSkipsNextRamp)
+    const bool hasOtherInput = !mInput || inputMode != mInputMode || inputChannels != mInputChannels;
+    // There is no ramp between matrices for different inputs. So if a sound continues with other channels, the output
+    // is crossfaded.
+    mMustCrossfadeOutput |= hasOtherInput && !startsNewSound;
+    if (hasOtherInput || mSkipsNextRamp)
         ZIRK_TRY(updateMatrix(inputMode, inputChannels));
     mConnection->beginBlock(mJob.mTick, mJob);
     const bool isRampFinished = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
