@@ -359,3 +359,24 @@ TEST(ChannelMix, RoutesAndScalesChannels)
     EXPECT_NEAR(out.left()[600], 0.25f, 1e-6f);
     EXPECT_EQ(out.right()[600], 0);
 }
+
+// The unit has two outputs. It first gets a mono sound, which it plays on the left. When the host pans the sound, the
+// unit gets two channels.
+TEST(ChannelMix, CrossfadesWhenItsInputGetsOtherChannels)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *unit = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_CHANNELMIX, &unit), ZIRK_OK);
+    EXPECT_EQ(unit->setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 2), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 10))));
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+    EXPECT_NEAR(engine.renderBlocks(4).right().back(), 0, 1e-6f);
+    EXPECT_EQ(channel->setPan(0), ZIRK_OK);
+    const Samples right = engine.renderBlocks(2).right();
+    EXPECT_NEAR(right.front(), 0, 0.05f);
+    for (size_t i = 1; i < right.size(); ++i)
+        ASSERT_NEAR(right[i], right[i - 1], 0.05f) << "frame " << i;
+    EXPECT_NEAR(right.back(), std::sqrt(0.5f), 1e-4f);
+    EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
