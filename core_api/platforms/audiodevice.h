@@ -170,6 +170,7 @@ struct AudioRequest
     bool convertRate;     // the stream must have the requested rate, even if the system has to resample
     uint32_t blockFrames; // frames in a block, at the rate of `format`
     int blocks;           // number of blocks that `ring` and the device's buffer hold together
+    bool isRaw = false;   // the channels belong to no particular speakers: see ZIRK_SPEAKERMODE_RAW
 
     uint32_t blockFramesAt(int rate) const { return uint32_t(uint64_t(blockFrames) * uint32_t(rate) / format.rate); }
 };

@@ -27,11 +27,11 @@ class Engine
 {
 public:
     explicit Engine(ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT,
-                    int blocks = 4)
+                    int blocks = 4, int rawSpeakers = 0)
     {
         EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
         EXPECT_EQ(mSystem->setOutput(type), ZIRK_OK);
-        EXPECT_EQ(mSystem->setSoftwareFormat(48000, mode, 0), ZIRK_OK);
+        EXPECT_EQ(mSystem->setSoftwareFormat(48000, mode, rawSpeakers), ZIRK_OK);
         EXPECT_EQ(mSystem->setDSPBufferSize(512, blocks), ZIRK_OK);
         EXPECT_EQ(mSystem->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     }
@@ -183,6 +183,23 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
     const Signal recorded = engine.listen(server, 0.5);
     for (int channel = 0; channel < 6; ++channel)
         EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
+}
+
+// An exhibition has ten speakers, and its program decides what each of them plays.
+TEST(SoundServer, PlaysEachRawChannelOnItsOwnOutput)
+{
+    constexpr int kChannels = 10;
+    SoundServer server(kChannels, "front-left,front-right,rear-left,rear-right,front-center,lfe,side-left,side-right,"
+                                  "aux0,aux1");
+    LogCapture log;
+    Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_RAW, 4, kChannels);
+    Signal signal{Samples(4800 * kChannels), kChannels};
+    for (size_t i = 0; i < signal.samples.size(); ++i)
+        signal.samples[i] = 0.05f * float(i % kChannels + 1);
+    engine.play(signal);
+    const Signal recorded = engine.listen(server, 0.5);
+    for (int channel = 0; channel < kChannels; ++channel)
+        EXPECT_NEAR(recorded.channel(channel).back(), 0.05f * float(channel + 1), 1e-5f) << channel;
 }
 
 // A game mixes in 5.1. For other speakers, the engine converts the mix itself, because the server would change the

@@ -374,15 +374,16 @@ public:
     {
     }
 
-    // Connects to the server with the requested sample rate, because the server accepts every rate. `format` gets the
-    // channels of the device if it has fewer than requested. Returns false if the server can't be used, or has no
-    // device.
+    // Connects to the server with the requested sample rate, because the server accepts every rate. For a surround
+    // sound, `format` gets the channels of the device. Returns false if the server can't be used, or has no device.
     bool open(const AudioRequest &request, AudioFormat *format)
     {
         const BufferSizes sizes(request, request.format.rate);
         targetFrames = sizes.device;
         chunkFrames = sizes.getChunkFrames(targetFrames);
-        return mServer.open(format, targetFrames, chunkFrames, mWakeEvent.file(), mCloseRequest.isRequested);
+        const bool isSurround = format->channels > 2 && !request.isRaw;
+        return mServer.open(format, isSurround, targetFrames, chunkFrames, mWakeEvent.file(),
+                            mCloseRequest.isRequested);
     }
 
     bool isConnected() const { return mServer.isConnected(); }

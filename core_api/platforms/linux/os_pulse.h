@@ -273,13 +273,13 @@ class PulsePlayer final : public PulseStream
 {
 public:
     // Opens the default device with a buffer of `frames` frames. The server then requests at least `blockFrames` frames
-    // at a time. If `format` has more than two channels, it gets the channels of the device. Otherwise the server would
-    // convert the sound, and sounds beside and behind the listener would have the wrong level.
-    bool open(AudioFormat *format, uint32_t frames, uint32_t blockFrames, int wakeFile, const std::atomic<bool> &stop)
+    // at a time. If `isSurround`, `format` gets the channels of the device. If the server had to convert the sound,
+    // sounds beside and behind the listener would have the wrong level.
+    bool open(AudioFormat *format, bool isSurround, uint32_t frames, uint32_t blockFrames, int wakeFile,
+              const std::atomic<bool> &stop)
     {
         if (!connectToServer(*format, wakeFile, stop))
             return false;
-        const bool isSurround = format->channels > 2;
         mDeviceChannels = format->channels;
         do
         {

@@ -30,7 +30,11 @@ public:
     {
         auto *self = from<DefaultOutput>(state);
         ZIRK_REQUIRE(self, ZIRK_ERR_NO_DEVICE);
-        ZIRK_TRY(self->open(driver, {{*rate, *channels}, /*convertRate*/ false, uint32_t(blockLength), *blocks}));
+        ZIRK_TRY(self->open(driver, {{*rate, *channels},
+                                     /*convertRate*/ false,
+                                     uint32_t(blockLength),
+                                     *blocks,
+                                     /*isRaw*/ *mode == ZIRK_SPEAKERMODE_RAW}));
         *rate = self->mStream->format.rate;
         *channels = self->mStream->format.channels;
         *mode = speakerModeFromChannels(*channels);
