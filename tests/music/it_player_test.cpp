@@ -11,6 +11,7 @@
 #include "support/it_file.h"
 
 #include <cmath>
+#include <ctime>
 #include <gtest/gtest.h>
 #include <numeric>
 
@@ -522,6 +523,24 @@ TEST(ITPlayer, AFilterRingsAfterTheEndOfItsSample)
     file.samples = {{.frames = std::vector<int16_t>(500, 16384), .rate = 48000}};
     const std::string expected = Song(file).codec().read(kTickFrames, kTickFrames);
     EXPECT_TRUE(Song(file).codec().read(120, kTickFrames) == expected);
+}
+
+// The samples loop, so they would excite their filters for ever. The second row lasts 255 ticks.
+TEST(ITPlayer, NotesThatWereCutCostNoTime)
+{
+    std::string notes = "C-5 1", cuts = "^^^ . . AFF";
+    for (int i = 1; i < 32; ++i)
+        notes += " | C-5 1", cuts += " | ^^^";
+    const auto measureSilence = [&](int cutoff)
+    {
+        Song song(songWithInstruments({{.cutoff = cutoff}}, {notes, cuts}));
+        song.playTicks(10);
+        const std::clock_t start = std::clock();
+        song.playTicks(200);
+        return std::clock() - start;
+    };
+    const std::clock_t withoutFilters = measureSilence(0);
+    EXPECT_LT(measureSilence(0xC0), 3 * withoutFilters);
 }
 
 // After a seek forwards, the output must be the same as without the seek. A seek backwards does not restore the notes

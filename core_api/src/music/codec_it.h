@@ -118,11 +118,6 @@ private:
         float cutoff = 0;             // Hz; 0: no filter
         ITLowpass filter;
         ITLowpassHistory history[MusicSource::kMaxChannels]; // the state of the filter, for each channel of the sound
-        bool isRinging() const
-        {
-            const auto isAudible = [](const ITLowpassHistory &h) { return std::abs(h.y1) + std::abs(h.y2) > 1e-4f; };
-            return std::any_of(std::begin(history), std::end(history), isAudible);
-        }
     };
     Output &outputOf(const ITVoice &voice);
 

@@ -375,7 +375,8 @@ void CodecIT::render(float *mix, uint32_t frames)
     {
         MusicSource &source = *mSources[i];
         Output &output = mOutputs[i];
-        if (!source.isPlaying() && !output.isRinging()) // after the end of a sample, its filter still rings
+        const bool isRinging = output.cutoff && source.hasEndedAudibly(); // only the filter is still heard
+        if (!source.isPlaying() && !isRinging)
             continue;
         float *const destination = output.effectInput ? output.effectInput : mix;
         if (!mix)

@@ -26,7 +26,7 @@ public:
     void stop()
     {
         markFreeLocked();
-        mGains = mTargetGains = {}; // also silences a filter that still rings
+        mGains = mTargetGains = {};
     }
     // Fades to silence within kRampFrames frames, then stops.
     void fadeOut();
@@ -37,6 +37,8 @@ public:
         mRampFramesLeft = mIsNew ? 0 : kRampFrames;
     }
     bool isPlaying() const { return !isAvailable(); }
+    // The source has reached the end of its sound, and was not stopped. A filter behind the source may still ring.
+    bool hasEndedAudibly() const { return !isPlaying() && (mGains.left || mGains.right); }
     bool isFadingOut() const { return mIsFadingOut; }
 
     // `pan` is from -1 (left) to 1 (right), with equal power: at 0, each side has 0.71 times `volume`. For a stereo
