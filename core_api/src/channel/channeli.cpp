@@ -730,7 +730,7 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, rowStride, store));
     // The matrix has an input for each channel of the sound. But the fader may get other channels: an effect may have
     // made the sound mono, or the host may have connected other units. So the fader converts all its inputs to the
-    // channels of the sound.
+    // channels of the sound. When applyStoredMatrix() passes a matrix with additional empty inputs, the format stays.
     int channels = 0;
     ZIRK_TRY(getSourceChannels(channels));
     const bool isForSource = matrix && inChannels == channels;

@@ -384,19 +384,30 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     return busChannelCount == 2 && matrix.numout() <= 2 ? inChannels : kUseBusFormat;
 }
 
-// `channels` is the result of outputChannelsFor(). Returns this number, or one with which a running sound continues
-// without a click. When the number changes, the effects above the fader convert what they have stored of the sound,
-// such as echoes. The stored sound must still be heard on the bus in the same way. This is only sure if it is converted
-// from mono to stereo, or to the format of the bus.
-int DSPFader::channelsToContinueWith(int channels) const
+// Returns the number of channels for the output in this block, or kUseBusFormat. While the matrix ramps from the old
+// one to the new one, `inChannelsBefore` is the number of input channels of the old one.
+int DSPFader::chooseOutputChannels(int inChannels, int inChannelsBefore, bool rampsBetweenMatrices) const
 {
+    int channels = outputChannelsFor(mConnection->mMixMatrix, inChannels);
+    const int channelsBefore =
+        rampsBetweenMatrices ? outputChannelsFor(mConnection->mMixMatrixBefore, inChannelsBefore) : channels;
+    if (channelsBefore != channels) // the output must have enough channels for both matrices
+    {
+        const int widerCount = std::max(channelsBefore, channels);
+        // Mixed to four channels, a mono signal is also heard at the sides. On a larger bus, it is only in front.
+        const bool spreadsMono = widerCount == 4 && busChannels() > 4;
+        channels =
+            std::min(channelsBefore, channels) == 1 && busChannels() > 1 && !spreadsMono ? widerCount : kUseBusFormat;
+    }
+
+    // When the number changes during a sound, the effects above the fader convert what they have stored of the sound,
+    // such as echoes. The stored sound must still be heard on the bus in the same way. This is only sure if it is
+    // converted from mono to stereo, or to the format of the bus.
     const int lastChannels = mLastOutput.mTick == mJob.mPreviousTick ? mLastOutput.mNumChannels : 0;
     if (!lastChannels || channels == lastChannels || channels == kUseBusFormat || !isChannelOrGroupFader() ||
         feedsBus())
         return channels;
-    if (std::max(channels, lastChannels) == 2)
-        return 2;
-    return kUseBusFormat;
+    return std::max(channels, lastChannels) == 2 ? 2 : kUseBusFormat;
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
@@ -414,11 +425,12 @@ int DSPFader::channelsToContinueWith(int channels) const
 // must run. With a `length` of 0, only the format is needed. `inputsIdle`: the input is silent in this block.
 [[gnu::hot]] ZIRK_RESULT DSPFader::processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
 {
+    const bool hasInput = length && !inputsIdle; // there is a sound to play in this block
     if (length)
         updateFadeState();
     if (length && inputsIdle)
         mConnection->clearSoundHistory(); // the next sound starts without a ramp
-    else if (length)
+    if (hasInput)
     {
         // This fader has to fade to silence, but a fader above was at 0, so nothing was heard. If the fader above ramps
         // up in this block, the fade-out would become audible. So this fader jumps to 0.
@@ -430,47 +442,31 @@ int DSPFader::channelsToContinueWith(int channels) const
     const int inChannelsBefore = mConnection->mMixedInputChannels ? mConnection->mMixedInputChannels : inChannels;
     // If the input has fewer channels than before, the old matrix can't be applied to it. So there is no ramp from the
     // old matrix, and the output is crossfaded instead.
-    if (length && !inputsIdle && mConnection->isBetweenMatrices() && inChannels < inChannelsBefore)
+    if (hasInput && mConnection->isBetweenMatrices() && inChannels < inChannelsBefore)
     {
         mConnection->snapToTarget();
         mMustCrossfadeOutput = true;
     }
-    const bool rampsBetweenMatrices = length && !inputsIdle && mConnection->isBetweenMatrices();
-    int channels = outputChannelsFor(mConnection->mMixMatrix, inChannels);
-    if (rampsBetweenMatrices)
-    {
-        if (const int channelsBefore = outputChannelsFor(mConnection->mMixMatrixBefore, inChannelsBefore);
-            channelsBefore != channels) // the output must have enough channels for both matrices
-        {
-            const int widerCount = std::max(channelsBefore, channels);
-            // Mixed to four channels, a mono signal is also heard at the sides. On a larger bus, it is only in front.
-            const bool spreadsMono = widerCount == 4 && busChannels() > 4;
-            channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 && !spreadsMono ? widerCount
-                                                                                                    : kUseBusFormat;
-        }
-    }
-    else if (length && !inputsIdle)
-        // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
+    const bool rampsBetweenMatrices = hasInput && mConnection->isBetweenMatrices();
+    // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
+    if (hasInput && !rampsBetweenMatrices)
         mConnection->mMixedInputChannels = int16_t(inChannels);
-    channels = channelsToContinueWith(channels);
-    const int oldBusChannels = mOutputBusChannels;
-    if (length && !inputsIdle)
-        mOutputBusChannels = 0;
+
+    const int channels = chooseOutputChannels(inChannels, inChannelsBefore, rampsBetweenMatrices);
     if (channels == kUseBusFormat)
-    {
         requestBusFormat(out);
-        if (length && !inputsIdle)
-        {
-            mOutputBusChannels = out->buffernumchannels[0];
-            // The bus may have changed its format, for example because it has lost a mono effect.
-            mMustCrossfadeOutput |= oldBusChannels && oldBusChannels != mOutputBusChannels && !rampsBetweenMatrices &&
-                                    mLastOutput.mTick == mJob.mPreviousTick;
-        }
-    }
     else if (channels != inChannels || mConnection->hasMatrix())
     {
         out->buffernumchannels[0] = channels;
         out->speakermode = modeAfterMatrix();
+    }
+    if (hasInput)
+    {
+        // The bus may have changed its format, for example because it has lost a mono effect.
+        const int lastBusChannels =
+            std::exchange(mOutputBusChannels, channels == kUseBusFormat ? out->buffernumchannels[0] : 0);
+        mMustCrossfadeOutput |= mOutputBusChannels && lastBusChannels && mOutputBusChannels != lastBusChannels &&
+                                !rampsBetweenMatrices && mLastOutput.mTick == mJob.mPreviousTick;
     }
     if (inputsIdle || mConnection->isSilent())
     {

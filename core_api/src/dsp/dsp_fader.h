@@ -81,7 +81,7 @@ private:
     ZIRK_RESULT create();
     // Returns the number of channels that the fader outputs with this matrix.
     int outputChannelsFor(const MixMatrix &matrix, int inChannels) const;
-    int channelsToContinueWith(int channels) const;
+    int chooseOutputChannels(int inChannels, int inChannelsBefore, bool rampsBetweenMatrices) const;
     ZIRK_RESULT processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 

@@ -427,37 +427,42 @@ static void makeReversible(float *gains, const float *back, int out, int in)
     }
 }
 
+// Fills `gains` with those that convert a signal from `in` to `out` channels when a unit continues with another number
+// of channels. `busChannels` is the number of channels of the bus above; 0 if the unit is below the fader of its chain.
+static ZIRK_RESULT buildLayoutChange(float *gains, bool isRaw, int out, int in, int busChannels)
+{
+    const int widerCount = std::max(in, out), narrowerCount = std::min(in, out);
+    // A mono signal is converted to or from the front pair. But if the bus is mono, all channels count equally.
+    if (narrowerCount == 1 && !isRaw)
+    {
+        float monoGains[kKernelSize] = {};
+        ZIRK_TRY(buildDefaultMixMatrix(monoGains, false, 1, busChannels == 1 ? widerCount : 2, 1));
+        for (int channel = 0; channel < widerCount; ++channel)
+            gains[out == 1 ? channel : channel * kKernelStride] = monoGains[channel];
+        return ZIRK_OK;
+    }
+    ZIRK_TRY(buildDefaultMixMatrix(gains, isRaw, out, in, 1));
+
+    // The fader or the bus also converts the signal between these two formats: to the wider one, or to the narrower one
+    // if the bus has no more channels. A conversion in the other direction must undo this one, or the levels would
+    // change. Only the conversions between speaker modes can be undone.
+    const auto isSpeakerMode = [](int channels) { return speakerModeFromChannels(channels) != ZIRK_SPEAKERMODE_RAW; };
+    const bool isBusNarrow = busChannels <= narrowerCount;
+    if (isRaw || !busChannels || !isSpeakerMode(in) || !isSpeakerMode(out) || isBusNarrow != (in < out))
+        return ZIRK_OK;
+    float back[kKernelSize] = {};
+    ZIRK_TRY(buildDefaultMixMatrix(back, false, in, out, 1));
+    makeReversible(gains, back, out, in);
+    return ZIRK_OK;
+}
+
 // At the start of the buffer, ramps from a mix of its channels to the unchanged signal. The mix converts the first
-// `mixInputs` channels to `mixOutputs` channels. A mono signal is converted to or from the front pair. But if the unit
-// is above the fader of its chain, and the bus is mono, all channels count equally.
+// `mixInputs` channels to `mixOutputs` channels.
 ZIRK_RESULT DSPI::rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOutputs, uint32_t length) const
 {
     float gains[kKernelSize] = {};
-    const bool isRaw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    const int widerCount = std::max(mixInputs, mixOutputs), narrowerCount = std::min(mixInputs, mixOutputs);
-    if (narrowerCount == 1 && !isRaw)
-    {
-        const bool endsInMonoBus = isAtOrAboveFader(this) && busChannels() == 1;
-        float monoGains[kKernelSize] = {};
-        ZIRK_TRY(buildDefaultMixMatrix(monoGains, false, 1, endsInMonoBus ? widerCount : 2, 1));
-        for (int channel = 0; channel < widerCount; ++channel)
-            gains[mixOutputs == 1 ? channel : channel * kKernelStride] = monoGains[channel];
-    }
-    else
-        ZIRK_TRY(buildDefaultMixMatrix(gains, isRaw, mixOutputs, mixInputs, 1));
-
-    // Above the fader, the fader or the bus also converts the signal between these two formats: to the wider one, or to
-    // the narrower one if the bus has no more channels. A mix in the other direction must fit this conversion, or the
-    // levels would change. Only the conversions between speaker modes can be reversed.
-    const auto isSpeakerMode = [](int channels) { return speakerModeFromChannels(channels) != ZIRK_SPEAKERMODE_RAW; };
-    const bool isBusNarrow = busChannels() <= narrowerCount;
-    if (!isRaw && narrowerCount > 1 && isSpeakerMode(mixInputs) && isSpeakerMode(mixOutputs) &&
-        isAtOrAboveFader(this) && isBusNarrow == (mixInputs < mixOutputs))
-    {
-        float back[kKernelSize] = {};
-        ZIRK_TRY(buildDefaultMixMatrix(back, false, mixInputs, mixOutputs, 1));
-        makeReversible(gains, back, mixOutputs, mixInputs);
-    }
+    ZIRK_TRY(buildLayoutChange(gains, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW, mixOutputs, mixInputs,
+                               isAtOrAboveFader(this) ? busChannels() : 0));
     ZIRK_TRY(buffer.unshare());
     const int channels = buffer.mNumChannels;
     const uint32_t rampFrames = std::min(length, kRampSamples);
