@@ -797,17 +797,27 @@ TEST(Play, ABidirectionalLoopKeepsItsDirectionWhenItsFrequencyIsSetAgain)
 // After a long frame of the game, a short sound may have played all its loops since the last update.
 TEST(Play, SyncPointsOfAllLoopsAreReportedWhenTheSoundEndsWithinOneUpdate)
 {
-    OfflineEngine engine({.blockLength = 4096});
-    ZIRK::Sound *sound = engine.sound(sawtooths(700), 48000, ZIRK_LOOP_NORMAL);
-    for (const int offset : {100, 600})
-        EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
-    gReportedPoints.clear();
-    ZIRK::Channel *channel = engine.playPaused(sound);
-    channel->setCallback(onSyncPoint);
-    channel->setLoopCount(2);
-    channel->setPaused(false);
-    engine.renderBlocks(2);
-    EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 0, 1, 0, 1}));
+    // A stream of 700 frames is completely in its buffer, one of 40000 frames is not.
+    for (const auto &[mode, length] :
+         {std::pair{ZIRK_CREATESAMPLE, 700}, {ZIRK_CREATESTREAM, 700}, {ZIRK_CREATESTREAM, 40000}})
+    {
+        SCOPED_TRACE(testing::Message() << mode << ", " << length);
+        const Signal signal = sawtooths(length); // a stream reads this memory while it plays
+        const unsigned int start = unsigned(length) - 700;
+        OfflineEngine engine({.blockLength = 4096});
+        ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_LOOP_NORMAL | ZIRK_MODE(mode));
+        for (const unsigned int offset : {100, 600})
+            EXPECT_EQ(sound->addSyncPoint(start + offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+        gReportedPoints.clear();
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        channel->setCallback(onSyncPoint);
+        channel->setLoopPoints(start, ZIRK_TIMEUNIT_PCM, unsigned(length) - 1, ZIRK_TIMEUNIT_PCM);
+        channel->setPosition(start, ZIRK_TIMEUNIT_PCM);
+        channel->setLoopCount(2);
+        channel->setPaused(false);
+        engine.renderBlocks(3);
+        EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 0, 1, 0, 1}));
+    }
 }
 
 TEST(Play, SyncPointsAreReportedWhenASoundEntersItsLoopBackwards)

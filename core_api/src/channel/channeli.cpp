@@ -236,7 +236,8 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
     ZIRK_TRY(setFrequency(frequency));
     ZIRK_TRY(setVolume(true, 1)); // forced, because the fader still has the gain of the last play
     ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
-    mReportedPlayhead = {position, mOwnVoice.isBackwards(), mOwnVoice.getDistancePlayed()};
+    mReportedPlayhead = {position, mOwnVoice.isBackwards(), mOwnVoice.getDistancePlayed(),
+                         mRealChannel->getLoopCount()};
     ZIRK_TRY(mRealChannel->start());
     ZIRK_TRY(updateSortKey());
     return advanceHandle(true); // callbacks that run before playSound returns already get the new handle

@@ -210,6 +210,7 @@ private:
         uint32_t sample = 0;
         bool backwards = false;
         uint64_t distancePlayed = 0; // see DSPSource::mDistancePlayed
+        int loopsLeft = 0;           // -1: endless
         bool operator==(const Playhead &) const = default;
     };
     // Adds the indices of the sync points between two playheads to `passed`.

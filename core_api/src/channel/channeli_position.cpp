@@ -115,7 +115,9 @@ ZIRK_RESULT ChannelI::setLoopCount(int count)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);
-    return mRealChannel->setLoopCount(count);
+    ZIRK_TRY(mRealChannel->setLoopCount(count));
+    mReportedPlayhead.loopsLeft = count;
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::getLoopCount(int &count)
@@ -162,18 +164,19 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
 
     // How often has playback reached an end of the loop, where it jumps or changes direction? `distance` consists of
     // whole rounds, after each of which playback has come back to `from`, and of the way from there to `to`. After the
-    // end of a stream, `distance` can be too long.
+    // end of a stream, `distance` can be too long. So the number of loops that were left limits the result.
     int endsReached = to.backwards - from.backwards;
-    if (mRealChannel->mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loop.length &&
-        (to.sample < sound.mLength || !mRealChannel->isStream()))
+    const bool hasStreamEnded = mRealChannel->isStream() && to.sample >= sound.mLength;
+    if (mRealChannel->mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loop.length)
     {
         const auto placeInRound = [&](const Playhead &playhead)
         { return playhead.backwards ? 2.0 * loopEnd - playhead.sample : playhead.sample; };
         const int endsPerRound = isBidirectional ? 2 : 1;
         const double rounds =
             std::round((distance + placeInRound(from) - placeInRound(to)) / endsPerRound / loop.length);
-        constexpr double kMaxRounds = 1000; // limits the time that a loop of a few samples takes here
-        endsReached += int(std::min(rounds, kMaxRounds)) * endsPerRound;
+        constexpr int kMaxRounds = 1000; // limits the time that a loop of a few samples takes here
+        const int mostRounds = hasStreamEnded ? std::clamp(from.loopsLeft, 0, kMaxRounds) : kMaxRounds;
+        endsReached += int(std::min<double>(rounds, mostRounds)) * endsPerRound;
     }
     for (; endsReached > 0; --endsReached)
     {
@@ -190,9 +193,10 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
     const SoundI *const sound = mRealChannel->mSound;
     if (!sound)
         return ZIRK_OK;
+    const int loopsLeft = mRealChannel->getLoopCount(); // read before the position: the mixer may loop in between
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
-    const Playhead newPlayhead = {frameOf(position), mOwnVoice.isBackwards(), mOwnVoice.getDistancePlayed()};
+    const Playhead newPlayhead = {frameOf(position), mOwnVoice.isBackwards(), mOwnVoice.getDistancePlayed(), loopsLeft};
     const Playhead oldPlayhead = std::exchange(mReportedPlayhead, newPlayhead);
     if (mRealChannel->has(kVoicePositionRestored)) // a seek has failed, so the old position is back
     {
