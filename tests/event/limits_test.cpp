@@ -172,46 +172,75 @@ TEST(Limits, AReverbTailDoesNotCountForTheLimit)
     }
 }
 
-// The event lowers its own volume by the level of its track. While it is virtual, this track is muted. That must not
-// make the event louder than the other instance, or the two would replace each other in each update.
-TEST(Limits, InstancesThatDuckThemselvesDoNotTakeTurns)
+// Adds event 100, of which one instance may be heard. The event slowly lowers its own volume, or that of its send, by
+// the level of its track.
+static void addSelfDuckingEvent(EventBank &bank, bool isAfterFader, bool ducksSend)
 {
     constexpr uint32_t kVolume = 0;
+    EventItem event{.number = 100, .maxInstances = 1, .stealingMode = kVirtual};
+    const uint32_t send = bank.next(), target = ducksSend ? send : event.masterTrack();
+    const uint32_t ducker = bank.follower(target, kVolume, -15, -60, -10, 300, 300);
+    const std::vector<uint32_t> sideChain = {bank.sideChain({}, {ducker})};
+    const uint32_t track =
+        bank.track(event, isAfterFader ? BusItem{.postEffects = sideChain} : BusItem{.effects = sideChain});
+    const std::vector<PropertyItem> properties = {{.index = kVolume, .modulators = {ducker}}};
+    if (ducksSend)
+        event.effects = {bank.send(bank.returnBus("bus:/Hall", {}), 0, {.properties = properties, .number = send})};
+    else
+        event.trackProperties = properties;
+    event.triggered = {
+        {bank.instrument(bank.waveform(constant(0.2f, 4800)), event, {.loopCount = -1, .track = track})}};
+    event.sustainPoints = {480};
+    bank.add(event);
+}
+
+// While an instance is virtual, its track is muted. That must not make the instance louder than the other one, or the
+// two would replace each other in each update.
+TEST(Limits, InstancesThatDuckThemselvesDoNotTakeTurns)
+{
     for (const bool isAfterFader : {false, true})
-    {
-        EventBank bank;
-        EventItem event{.number = 100, .maxInstances = 1, .stealingMode = 1};
-        const uint32_t ducker = bank.follower(event.masterTrack(), kVolume, -15, -60, -10, 10, 10);
-        const std::vector<uint32_t> sideChain = {bank.sideChain({}, {ducker})};
-        const uint32_t track =
-            bank.track(event, isAfterFader ? BusItem{.postEffects = sideChain} : BusItem{.effects = sideChain});
-        event.trackProperties = {{.index = kVolume, .modulators = {ducker}}};
-        event.triggered = {
-            {bank.instrument(bank.waveform(constant(0.2f, 4800)), event, {.loopCount = -1, .track = track})}};
-        event.sustainPoints = {480};
-        bank.add(event);
-        EventRuntime runtime;
-        runtime.load(bank);
-        static int changeCount;
-        EXPECT_EQ(runtime.event(100)->setCallback(
-                      [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
-                      {
-                          ++changeCount;
-                          return ZIRK_OK;
-                      },
-                      ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL | ZIRK_QUORIN_EVENT_CALLBACK_TOREAL),
-                  ZIRK_OK);
-        for (const float volume : {1.0f, 0.7f})
+        for (const bool ducksSend : {false, true})
         {
-            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-            EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
-            EXPECT_EQ(instance->start(), ZIRK_OK);
+            EventBank bank;
+            addSelfDuckingEvent(bank, isAfterFader, ducksSend);
+            EventRuntime runtime;
+            runtime.load(bank);
+            static int changeCount;
+            changeCount = 0;
+            EXPECT_EQ(runtime.event(100)->setCallback(
+                          [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+                          {
+                              ++changeCount;
+                              return ZIRK_OK;
+                          },
+                          ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL | ZIRK_QUORIN_EVENT_CALLBACK_TOREAL),
+                      ZIRK_OK);
+            for (const float volume : {1.0f, 0.7f})
+            {
+                ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+                EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+            }
+            runtime.renderBlocks(100);
+            EXPECT_EQ(changeCount, 1) << isAfterFader << ducksSend; // the softer instance becomes virtual
         }
-        runtime.renderBlocks(50); // both instances may be heard once, until their duckers have reacted
-        changeCount = 0;
-        runtime.renderBlocks(50);
-        EXPECT_EQ(changeCount, 0) << isAfterFader;
-    }
+}
+
+TEST(Limits, AnEventThatDucksItselfIsNotTooLoudWhenItIsHeardAgain)
+{
+    EventBank bank;
+    addSelfDuckingEvent(bank, false, false);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
+    EXPECT_EQ(second->setVolume(0.7f), ZIRK_OK);
+    EXPECT_EQ(first->start(), ZIRK_OK);
+    EXPECT_EQ(second->start(), ZIRK_OK);
+    const float level = runtime.renderBlocks(100).left().back();
+    EXPECT_EQ(first->setVolume(0.1f), ZIRK_OK); // only the second instance is heard
+    runtime.renderBlocks(100);
+    EXPECT_EQ(first->setVolume(1), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(5).left().back(), level, 0.05f * level);
 }
 
 TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)

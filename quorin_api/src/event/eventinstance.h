@@ -182,6 +182,9 @@ public:
     // The level that the last update has estimated. Comparisons of events use this value and don't update it, because a
     // comparison must have no side effects.
     float audibility() const { return mAudibility; }
+    // The same level, but without changes that follow a sidechain of the event. Sidechains only react while the event
+    // is heard, so an event that ducks itself would seem softer than the virtual ones.
+    float audibilityWithoutSideChains() const { return mAudibilityWithoutSideChains; }
     bool isAudibilityCurrent();     // whether audibility() is up to date
     ZIRK_RESULT updateAudibility(); // may call the host
 
@@ -323,6 +326,7 @@ private:
     ZIRK_RESULT update3DAttributes();
     ZIRK_RESULT recalculate3DProperties();
     void refreshEstimatedAudibility();
+    float estimateAudibility(bool followsSideChains) const;
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
 
@@ -389,7 +393,7 @@ private:
 
     uint32_t mCPUTimePass = 0; // the pass in which mTimeUsage.update was measured
 
-    float mAudibility = 1; // estimated level, as a factor
+    float mAudibility = 1, mAudibilityWithoutSideChains = 1; // estimated levels, as factors
     bool mIsAudibilityKnown = false;
     float mAPIPitch = 1;          // the pitch that the host has set
     float mCooldownOverride = -1; // set by the host; below 0: not set

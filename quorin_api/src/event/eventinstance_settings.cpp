@@ -57,19 +57,26 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
 // send takes from the chain is also heard, so the level of the send is added. Effects before the send change the direct
 // sound and the sent sound, but effects after the send only change the direct sound. So the estimate begins with the
 // last effect.
-void EventInstance::refreshEstimatedAudibility()
+float EventInstance::estimateAudibility(bool followsSideChains) const
 {
-    mIsAudibilityKnown = true;
     float level = 1;
     const auto applyEffectGains = [&](const DynamicArray<Owned<EffectInstance>> &effects)
     {
         for (int i = effects.count() - 1; i >= 0; --i)
-            effects[i]->accumulateOverallGain(level);
+            effects[i]->accumulateOverallGain(level, followsSideChains);
     };
     applyEffectGains(mMasterTrack->postFaderEffects());
-    level *= mMasterTrack->getFinalVolume();
+    level *= followsSideChains ? mMasterTrack->getFinalVolume() : mMasterTrack->finalVolumeWithoutSideChains();
     applyEffectGains(mMasterTrack->preFaderEffects());
-    mAudibility = std::isfinite(level) ? level : 0;
+    return std::isfinite(level) ? level : 0;
+}
+
+void EventInstance::refreshEstimatedAudibility()
+{
+    mIsAudibilityKnown = true;
+    mAudibility = estimateAudibility(/*followsSideChains*/ true);
+    mAudibilityWithoutSideChains =
+        mSideChainEffects.isEmpty() ? mAudibility : estimateAudibility(/*followsSideChains*/ false);
 }
 
 // Limits on the number of events compare the estimated levels. The level that was estimated before the start stays

@@ -274,13 +274,26 @@ void BusInstance::updateShadow()
     }
 }
 
-ZIRK_RESULT BusInstance::applyVolume()
+float BusInstance::volumeWith(float automationVolume) const
 {
     float volume = 1;
-    for (const float factor : {mVolume, mModel.mAPIVolume, mAutomationVolume})
+    for (const float factor : {mVolume, mModel.mAPIVolume, automationVolume})
         volume = multiplyLevels(volume, factor);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
+    return volume;
+}
+
+float BusInstance::finalVolumeWithoutSideChains() const
+{
+    const PlaybackProperty *volume = findProperty(PropertyIndex::Volume);
+    const float level = volume ? decibelsToLevel(volume->valueWithoutSideChains()) : mAutomationVolume;
+    return multiplyLevels(volumeWith(level), mInstrumentVolume);
+}
+
+ZIRK_RESULT BusInstance::applyVolume()
+{
+    const float volume = volumeWith(mAutomationVolume);
     // The group's volume doesn't contain mInstrumentVolume, because the instrument of the outer event applies that
     // volume itself, with fade points on the group.
     mFinalVolume = multiplyLevels(volume, mInstrumentVolume);

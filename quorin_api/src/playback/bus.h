@@ -74,6 +74,7 @@ public:
     ZIRK_RESULT applyVolume(); // calculates the final volume and passes it to the engine
     void updateShadow();       // copies the final volume and the channel group to the BusShadow
     float getFinalVolume() const { return mFinalVolume; }
+    float finalVolumeWithoutSideChains() const; // without changes of the property Volume that follow a sidechain
     float getFinalPitch() const { return mFinalPitch; }
 
     // --- Mute, pause and port. The host's settings are stored in the model (BusState); these functions apply them.
@@ -172,6 +173,8 @@ private:
     // `isPlaying`: whether this bus plays already. If so, it keeps its clock. A new bus takes over the output's clock.
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
     void disconnectOutput(); // from then on, the bus plays into the engine's master group
+    // Returns the final volume for this value of the property Volume, but without the volume of the instrument.
+    float volumeWith(float automationVolume) const;
     ZIRK_RESULT applyPitch();
     // Mutes or unmutes this bus and all buses that play into it. `inheritsMute`: a bus that this bus plays into is
     // muted.

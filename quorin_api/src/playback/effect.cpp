@@ -225,7 +225,7 @@ template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int ind
     return wasRead && length >= sizeof(Record) ? static_cast<const Record *>(data) : nullptr;
 }
 
-void EffectInstance::accumulateOverallGain(float &gain) const
+void EffectInstance::accumulateOverallGain(float &gain, bool) const
 {
     if (const auto *overall = readRecord<ZIRK_DSP_PARAMETER_OVERALLGAIN>(*mDSP, mOverallGain))
         gain = std::fma(overall->linear_gain, gain, overall->linear_gain_additive);

@@ -61,8 +61,8 @@ public:
 
     // Called for all effects of a track, from the last one to the first. `gain` is the estimated gain of everything
     // after this effect. The function adds this effect to the estimate: most effects multiply `gain`, and a send adds
-    // to it.
-    virtual void accumulateOverallGain(float &gain) const;
+    // to it. `followsSideChains` says whether changes of levels count that follow a sidechain.
+    virtual void accumulateOverallGain(float &gain, bool followsSideChains) const;
     bool isFinite() const; // whether the sound of the effect ends by itself, as the unit reports
     // Gives the event's new 3D position to the unit. `perListener`: the position relative to each listener, for units
     // that support several listeners. `closest`: the position relative to the closest listener, for all other units.

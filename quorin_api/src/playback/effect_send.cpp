@@ -77,10 +77,12 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
 // while the event is virtual, and a new volume of the return bus changes it only after the next block was mixed. The
 // volumes of the buses that the return bus plays into don't count, because those of the buses that the event plays into
 // don't count either.
-void SendEffectInstance::accumulateOverallGain(float &gain) const
+void SendEffectInstance::accumulateOverallGain(float &gain, bool followsSideChains) const
 {
-    if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))
-        gain += decibelsToLinear(mLevel) * mReturnBus->getFinalVolume();
+    if (!mReturnBus || mModel.mFlags & EffectModel::Bypassed)
+        return;
+    const PlaybackProperty *level = followsSideChains ? nullptr : findProperty(PropertyIndex::Volume);
+    gain += decibelsToLinear(level ? level->valueWithoutSideChains() : mLevel) * mReturnBus->getFinalVolume();
 }
 
 void SendEffectInstance::onReturnVolumeChanged()

@@ -17,7 +17,7 @@ public:
     ZIRK_RESULT setMuted(bool muted) override;
     ZIRK_RESULT connectMissingBus() override;
     bool feedsSideChain() const override { return mFeedsSideChain; }
-    void accumulateOverallGain(float &gain) const override;
+    void accumulateOverallGain(float &gain, bool followsSideChains) const override;
     void onReturnVolumeChanged();                   // called when the volume of the return bus has changed
     void clearReturnBus() { mReturnBus = nullptr; } // the return bus is being destroyed
 

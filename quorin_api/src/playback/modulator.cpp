@@ -164,6 +164,11 @@ ZIRK_RESULT ModulatorInstance::setValue(float value)
 ZIRK_RESULT ModulatorInstance::update(ModulationAccumulator &accumulator)
 {
     ZIRK_TRY(basicUpdate()); // calculates mValue
-    accumulator.add(mModel.mKind == ModulatorModel::Kind::AHDSR, mValue);
+    addValue(accumulator);
     return ZIRK_OK;
+}
+
+void ModulatorInstance::addValue(ModulationAccumulator &accumulator) const
+{
+    accumulator.add(mModel.mKind == ModulatorModel::Kind::AHDSR, mValue);
 }

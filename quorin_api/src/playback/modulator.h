@@ -114,6 +114,7 @@ public:
     const ModulatorModel &modulatorModel() const override { return mModel; }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
     ZIRK_RESULT update(ModulationAccumulator &accumulator) override;
+    void addValue(ModulationAccumulator &accumulator) const override;
 
     const PropertyOwner *model() const override { return &mModel; }
     InstanceFactory &instanceFactory() override { return mContext.factory; }

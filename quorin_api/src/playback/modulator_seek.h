@@ -14,6 +14,7 @@ public:
     void reset() override;
     void prepare() override;
     ZIRK_RESULT update(ModulationAccumulator &accumulator) override;
+    void addValue(ModulationAccumulator &) const override {} // `accumulator` already contains the target
     // `target`: the property's value without this modulator.
     bool isStillActive(float target) override { return mLastUpdateTime == kNever || mValue != target; }
 

@@ -36,7 +36,7 @@ ZIRK_RESULT LevelFollower::refresh()
     if (!mIsRunning)
         return ZIRK_OK;
     // The sidechains of a virtual event are muted, so its followers keep their positions. If they fell to 0, an event
-    // that ducks itself would seem louder while it is virtual, and would change between virtual and real all the time.
+    // that ducks itself would be too loud for a moment when it is heard again.
     const bool isHeld = mContext.event && mContext.event->isSilencedByLimit();
     if (deltaTime() > 0 && !isHeld)
     {

@@ -15,6 +15,7 @@ public:
 
     ZIRK_RESULT start() override;
     bool isActive() const override { return mIsRunning; }
+    bool followsSideChain() const override { return true; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 protected:

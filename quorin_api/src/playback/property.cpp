@@ -213,6 +213,15 @@ ZIRK_RESULT PlaybackProperty::deliverUnmodulated()
     return setModulatedValue(mAutomationValue, 0);
 }
 
+float PlaybackProperty::valueWithoutSideChains() const
+{
+    ModulationAccumulator accumulator(*mModel, mMapping, mAutomationValue);
+    for (const PropertyModulator *modulator : mModulators)
+        if (!modulator->followsSideChain())
+            modulator->addValue(accumulator);
+    return accumulator.result();
+}
+
 bool PlaybackProperty::resetModulatorsOfKind(uint32_t kind)
 {
     bool found = false;

@@ -108,6 +108,9 @@ public:
     virtual void prepare() {}
     // Calculates the modulator's present value and adds it to `accumulator`.
     virtual ZIRK_RESULT update(ModulationAccumulator &accumulator) = 0;
+    // Adds the value that the last update has calculated.
+    virtual void addValue(ModulationAccumulator &accumulator) const = 0;
+    virtual bool followsSideChain() const { return false; } // whether the value depends on the level of a sidechain
     // Whether the modulator must be updated in the next pass, too. The argument is the property's value before this
     // modulator.
     virtual bool isStillActive(float) { return true; }
@@ -186,6 +189,8 @@ public:
     ZIRK_RESULT refresh(); // calculates all steps immediately
     // Gives the owner the value without modulators. The next update of the modulators changes it again.
     ZIRK_RESULT deliverUnmodulated();
+    // Returns the present value without the modulators that follow a sidechain, and without snapshots.
+    float valueWithoutSideChains() const;
     // Makes the property give its next value to the owner even if the value hasn't changed.
     void markUndelivered() { mIsDelivered = false; }
     // Calls `reset` for all modulators of this kind, a ModulatorModel::Kind. Returns whether the property has any.
