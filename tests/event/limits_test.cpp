@@ -264,6 +264,39 @@ TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
     }
 }
 
+// Two cars contain the same event, an engine, and only one engine may be heard. The second car is silent, because the
+// cars have a limit, too, or because its bus is muted. So the engine of the first car must be heard.
+TEST(Limits, AnInnerEventOfASilentEventDoesNotSilenceOthers)
+{
+    for (const bool isBusMuted : {false, true})
+    {
+        EventBank bank;
+        EventItem engine{.number = 200, .maxInstances = 1, .stealingMode = kVirtual};
+        engine.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), engine, {.loopCount = -1})}};
+        engine.sustainPoints = {480};
+        bank.add(engine);
+        bank.inputBus(10, bank.groupBus("bus:/Traffic"));
+        for (const uint32_t number : {100, 300})
+        {
+            EventItem car{.number = number, .maxInstances = 1, .stealingMode = kVirtual};
+            car.inputBus = number == 100 ? EventBank::kInputBus : 10;
+            car.triggered = {{bank.nested(engine.number, car)}};
+            car.sustainPoints = {480};
+            bank.add(car);
+        }
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::Bus *traffic = nullptr;
+        EXPECT_EQ(runtime->getBus("bus:/Traffic", &traffic), ZIRK_OK);
+        EXPECT_EQ(traffic->setMute(isBusMuted), ZIRK_OK);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *silentCar = runtime.create(isBusMuted ? 300 : 100);
+        EXPECT_EQ(silentCar->setVolume(0.5f), ZIRK_OK);
+        EXPECT_EQ(silentCar->start(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.5f * kSpeakerGain, 1e-4f) << isBusMuted;
+    }
+}
+
 // Each new instance must replace the previous one, because both are equally loud. The events are also heard through a
 // return bus. The limit must compare their levels correctly at any volume of this bus.
 TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)

@@ -7,8 +7,13 @@ bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
 {
     if (stealingMode == StealingMode_Furthest && a.position().listenerDistance() != b.position().listenerDistance())
         return a.position().listenerDistance() < b.position().listenerDistance();
-    if (stealingMode == StealingMode_Virtualize && a.audibilityWithoutSideChains() != b.audibilityWithoutSideChains())
-        return a.audibilityWithoutSideChains() > b.audibilityWithoutSideChains();
+    if (stealingMode == StealingMode_Virtualize)
+    {
+        if (a.isParentMuted() != b.isParentMuted())
+            return b.isParentMuted();
+        if (a.audibilityWithoutSideChains() != b.audibilityWithoutSideChains())
+            return a.audibilityWithoutSideChains() > b.audibilityWithoutSideChains();
+    }
     if (stealingMode == StealingMode_Quietest && a.audibility() != b.audibility())
         return a.audibility() > b.audibility();
     // The difference is correct even if the counter has started again at 0.
