@@ -2046,6 +2046,40 @@ TEST(Timeline, ASoundThatBeginsJustBeforeASeekIsHeardUntilTheSeek)
     }
 }
 
+// A parameter switches a loop on 80 ms before a transition, which is already scheduled. The transition must mute the
+// loop. If the host seeks before the transition begins, the loop must end at the seek.
+TEST(Timeline, ALoopSwitchedOnJustBeforeATransitionEndsWithTheTransitionOrASeek)
+{
+    constexpr int kSwitchBlock = 40, kTransition = 24320, kLength = 9600, kFadeFrames = 64;
+    for (const bool isTimeLocked : {true, false})
+        for (const bool seeks : {false, true})
+        {
+            EventBank bank;
+            EventItem event{.number = 100, .markers = {{50, 240000, "silence"}}};
+            const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+            const uint32_t layer =
+                bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
+                                {.loopCount = -1, .flags = 1, .conditions = EventBank::within(danger, 0.5f, 1)});
+            event.parameters = {bank.use(danger, {}, {layer})};
+            (isTimeLocked ? event.timeLocked : event.triggered) = {{layer, 0, 96000}};
+            event.sustainPoints = {480000}; // keeps the event playing
+            event.transitions = {{51, 50, kTransition, kTransition}};
+            event.transitions[0].timeline = {.length = kLength, .leadIn = kLength};
+            event.transitions[0].timeline.fadeOut = {{event.masterTrack(), bank.shape({{0, 0}, {kLength, 0}}, true)}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = start(runtime);
+            runtime.renderBlocks(kSwitchBlock);
+            EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+            EXPECT_EQ(seeks ? instance->setTimelinePosition(5000) : ZIRK_OK, ZIRK_OK);
+            const std::vector<Span> spans = spansIn(runtime.renderBlocks(60).left());
+            ASSERT_FALSE(spans.empty());
+            EXPECT_NEAR(spans.back().second, seeks ? 2 * kBlock : kTransition - kSwitchBlock * kBlock, kFadeFrames + 2)
+                << (isTimeLocked ? "time-locked" : "triggered") << (seeks ? ", seek" : "");
+        }
+}
+
 // When the condition becomes false, the next repetitions of the loop are already scheduled. None of them may be heard.
 TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {

@@ -178,8 +178,9 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     InstrumentInstance *instance;
     ZIRK_TRY(manager.scheduleInstrument(model, request, &instance));
     ZIRK_TRY(trigger.instances.pushBack(instance));
-    if (slot == kSourceSlot) // the transition may also fade out what the old section starts now
-        instance->enterTransition(request.startClock);
+    // The transition also fades out what the old section starts now. The transition may still lie ahead.
+    if (slot == kSourceSlot)
+        instance->enterTransition(std::max(request.startClock, trigger.slots[kSourceSlot].movedToSourceAt));
     instance->mIsOnTransitionTimeline = trigger.isOnTransitionTimeline;
     return ZIRK_OK;
 }
