@@ -2080,6 +2080,37 @@ TEST(Timeline, ALoopSwitchedOnJustBeforeATransitionEndsWithTheTransitionOrASeek)
         }
 }
 
+// The section loops, and a transition begins exactly at its start. Both are already scheduled when the host seeks out
+// of the section. The loop that plays now must end at the seek.
+TEST(Timeline, ASeekJustBeforeALoopAndATransitionEndsTheSound)
+{
+    constexpr uint32_t kAtStart = 1; // flag of a transition: it may begin right after a jump
+    constexpr int kSection = 24000, kFadeFrames = 64;
+    for (const bool isTimeLocked : {true, false})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .markers = {{50, 4800, "section"}, {51, 240000, "silence"}}};
+        const uint32_t loop =
+            bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1, .flags = 1});
+        (isTimeLocked ? event.timeLocked : event.triggered) = {{loop, 4800, kSection - 4800}};
+        event.sustainPoints = {480000}; // keeps the event playing
+        event.transitions = {{52, 50, kSection, kSection},
+                             {.number = 53, .destination = 51, .start = 4800, .end = 4800, .flags = kAtStart}};
+        event.transitions[1].timeline = {.length = 9600, .leadIn = 9600};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setTimelinePosition(101), ZIRK_OK); // behind the start of the section
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks((kSection - 4848) / kBlock - 4);
+        EXPECT_EQ(instance->setTimelinePosition(5000), ZIRK_OK);
+        const std::vector<Span> spans = spansIn(runtime.renderBlocks(60).left());
+        ASSERT_FALSE(spans.empty());
+        EXPECT_NEAR(spans.back().second, 2 * kBlock, kFadeFrames + 2) << isTimeLocked;
+    }
+}
+
 // When the condition becomes false, the next repetitions of the loop are already scheduled. None of them may be heard.
 TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {

@@ -299,16 +299,22 @@ ZIRK_RESULT Triggers::cancelPlannedEnds(ClockTime clock)
         TriggerState::Slot &mainSlot = trigger->slots[kMainSlot], &sourceSlot = trigger->slots[kSourceSlot];
         TriggerState::Visit &visit = mainSlot.visit;
         // The following was scheduled, but won't happen any more: a transition that moves the instrument to
-        // kSourceSlot, or a second visit of the timeline to the clip.
-        const bool isMoveCancelled = sourceSlot.movedToSourceAt && sourceSlot.movedToSourceAt >= clock;
-        const bool isReturnCancelled = visit.begin >= clock && mainSlot.previous.end > clock;
-        if (isMoveCancelled || isReturnCancelled)
+        // kSourceSlot, or a second visit of the timeline to the clip. The transition may begin in this second visit.
+        if (sourceSlot.movedToSourceAt && sourceSlot.movedToSourceAt >= clock)
         {
             managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, std::max(visit.begin, clock));
-            mainSlot = {isMoveCancelled ? std::exchange(sourceSlot, {}).visit : mainSlot.previous};
+            mainSlot = {sourceSlot.visit, sourceSlot.previous};
+            sourceSlot = {};
         }
+        else if (sourceSlot.visit.begin >= clock) // the instrument was to begin in the transition's lead-in
+            managerOf(*trigger).cancelPendingInstruments(*trigger, kSourceSlot, clock);
         for (InstrumentInstance *instance : trigger->instances)
             result.note(instance->cancelPlannedTransition(clock));
+        if (visit.begin >= clock && mainSlot.previous.end > clock)
+        {
+            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, visit.begin);
+            mainSlot = {mainSlot.previous};
+        }
         if (!trigger->isOnTimeline || mainSlot.isActive())
             continue;
         const bool hasPlayedToEnd = trigger->countPlaying() == 0 && visit.begin < clock && clock < visit.end;
