@@ -1926,6 +1926,32 @@ TEST(Timeline, ASoundWhoseConditionBecomesTrueShortlyBeforeAHaltIsHeard)
     EXPECT_NEAR(runtime.renderBlocks(1).left()[0], 0.5f * kSpeakerGain, 1e-3f);
 }
 
+// The timeline was to halt just before its loop restarts, but a key-off came in time. So the sound still belongs to the
+// present repetition of the loop, and must be heard in the rest of it.
+TEST(Timeline, ASoundWhoseConditionBecomesTrueAfterACancelledHaltIsHeardAtOnce)
+{
+    constexpr int kHalt = 23900, kLoop = 24000, kKeyOffBlock = 40;
+    EventBank bank;
+    EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
+    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
+                                           {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+    event.timeLocked = {{layer, 0, kLoop}};
+    event.sustainPoints = {kHalt};
+    event.parameters = {bank.use(danger, {}, {layer})};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(kKeyOffBlock);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_NEAR(runtime.renderBlocks(1).left()[0], 0.5f * kSpeakerGain, 1e-3f);
+}
+
 // The condition is true at the start of the loop, and the sound is already scheduled to begin there. But then the host
 // seeks to a position where the condition is false. The sound must begin only where the condition becomes true again.
 TEST(Timeline, ASeekJustBeforeALoopRestartsCancelsASoundWhoseConditionIsFalseThere)

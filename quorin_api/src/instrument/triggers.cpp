@@ -262,7 +262,7 @@ void Triggers::cancelHalt(ClockTime clock)
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slotState = trigger->slots[kMainSlot];
             trigger->isTimeLocked && slotState.visit.end == clock &&
-            timeLocked().cancelHalt(*trigger, kMainSlot, clock))
+            (!trigger->mayPlayIn(slotState.visit) || timeLocked().cancelHalt(*trigger, kMainSlot, clock)))
             slotState.visit.end = TriggerState::Visit::kEndUnknown;
 }
 
