@@ -2137,6 +2137,33 @@ TEST(Timeline, ASeekJustBeforeALoopAndATransitionEndsTheSound)
     }
 }
 
+// The loop's clip ends just before a transition, so the release of the loop was to be heard in this transition. But 70
+// ms before it, the condition of the loop becomes false. The release must begin at once.
+TEST(Timeline, ALoopEndsWithItsConditionAlthoughItsReleaseIsPlannedForATransition)
+{
+    constexpr int kChangeBlock = 40, kClipEnd = 24000, kTransition = 24100, kLength = 9600, kReleaseMs = 20;
+    EventBank bank;
+    EventItem event{.number = 100, .markers = {{50, 240000, "silence"}}};
+    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger", .value = 1}));
+    InstrumentItem item{.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1), .number = bank.next()};
+    item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, kReleaseMs, -80)}}};
+    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 4800)), event, item);
+    event.parameters = {bank.use(danger, {}, {layer})};
+    event.timeLocked = {{layer, 0, kClipEnd}};
+    event.sustainPoints = {480000}; // keeps the event playing
+    event.transitions = {{51, 50, kTransition, kTransition}};
+    event.transitions[0].timeline = {.length = kLength, .leadIn = kLength};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(kChangeBlock);
+    EXPECT_EQ(instance->setParameterByName("Danger", 0), ZIRK_OK);
+    const std::vector<Span> spans = spansIn(runtime.renderBlocks(60).left());
+    ASSERT_FALSE(spans.empty());
+    EXPECT_LE(spans.back().second, kReleaseMs * 48 + 3 * kBlock);
+}
+
 // When the condition becomes false, the next repetitions of the loop are already scheduled. None of them may be heard.
 TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {

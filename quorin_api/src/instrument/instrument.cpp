@@ -424,9 +424,16 @@ ZIRK_RESULT InstrumentInstanceManager::advancePlannedEnds(const TriggerState &tr
     FirstFailure failure;
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
-        if (instance->slot() == slot && instance->state() >= InstrumentInstance::State::Releasing)
+    {
+        // An instance that was to play its release in a transition is in kSourceSlot already. But its visit has stayed
+        // in kMainSlot.
+        const bool isLeftBehind = slot == kMainSlot && !trigger.slots[kSourceSlot].movedToSourceAt &&
+                                  instance->mStartOnEventClock < clock &&
+                                  instance->isTransitionInWindow(clock, UINT64_MAX);
+        if ((instance->slot() == slot || isLeftBehind) && instance->state() >= InstrumentInstance::State::Releasing)
             failure.note(stopInstance(
                 *instance, {.clock = clock, .cutsOff = instance->state() == InstrumentInstance::State::Cut}));
+    }
     return failure;
 }
 
