@@ -265,10 +265,16 @@ TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
 }
 
 // Two cars contain the same event, an engine, and only one engine may be heard. The second car is silent, because the
-// cars have a limit, too, or because its bus is muted. So the engine of the first car must be heard.
+// cars have a limit, too, or because its bus is muted or paused. So the engine of the first car must be heard.
 TEST(Limits, AnInnerEventOfASilentEventDoesNotSilenceOthers)
 {
-    for (const bool isBusMuted : {false, true})
+    enum Reason
+    {
+        Limit,
+        MutedBus,
+        PausedBus
+    };
+    for (const Reason reason : {Limit, MutedBus, PausedBus})
     {
         EventBank bank;
         EventItem engine{.number = 200, .maxInstances = 1, .stealingMode = kVirtual};
@@ -288,12 +294,14 @@ TEST(Limits, AnInnerEventOfASilentEventDoesNotSilenceOthers)
         runtime.load(bank);
         ZIRK::Quorin::Bus *traffic = nullptr;
         EXPECT_EQ(runtime->getBus("bus:/Traffic", &traffic), ZIRK_OK);
-        EXPECT_EQ(traffic->setMute(isBusMuted), ZIRK_OK);
+        EXPECT_EQ(traffic->setMute(reason == MutedBus), ZIRK_OK);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        ZIRK::Quorin::EventInstance *silentCar = runtime.create(isBusMuted ? 300 : 100);
+        ZIRK::Quorin::EventInstance *silentCar = runtime.create(reason == Limit ? 100 : 300);
         EXPECT_EQ(silentCar->setVolume(0.5f), ZIRK_OK);
         EXPECT_EQ(silentCar->start(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.5f * kSpeakerGain, 1e-4f) << isBusMuted;
+        runtime.renderBlocks(20);
+        EXPECT_EQ(traffic->setPaused(reason == PausedBus), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.5f * kSpeakerGain, 1e-4f) << reason;
     }
 }
 

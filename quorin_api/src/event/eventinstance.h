@@ -185,9 +185,9 @@ public:
     // The same level, but without changes that follow a sidechain of the event. Sidechains only react while the event
     // is heard, so an event that ducks itself would seem softer than the virtual ones.
     float audibilityWithoutSideChains() const { return mAudibilityWithoutSideChains; }
-    // Whether nothing is heard of this event because an event around it is virtual or muted. If such an event counted
-    // like others, it could make the only one virtual that would be heard.
-    bool isParentMuted() const { return mParent && isOutputMuted(); }
+    // Whether nothing is heard of this event because an event around it is virtual, muted or paused. If such an event
+    // counted like others, it could make the only one virtual that would be heard.
+    bool isParentSilent() const { return mParent && (isOutputMuted() || mParent->isClockStopped()); }
     bool isAudibilityCurrent();     // whether audibility() is up to date
     ZIRK_RESULT updateAudibility(); // may call the host
 

@@ -9,8 +9,8 @@ bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
         return a.position().listenerDistance() < b.position().listenerDistance();
     if (stealingMode == StealingMode_Virtualize)
     {
-        if (a.isParentMuted() != b.isParentMuted())
-            return b.isParentMuted();
+        if (a.isParentSilent() != b.isParentSilent())
+            return b.isParentSilent();
         if (a.audibilityWithoutSideChains() != b.audibilityWithoutSideChains())
             return a.audibilityWithoutSideChains() > b.audibilityWithoutSideChains();
     }
