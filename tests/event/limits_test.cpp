@@ -174,12 +174,12 @@ TEST(Limits, AReverbTailDoesNotCountForTheLimit)
 
 // Adds event 100, of which one instance may be heard. The event slowly lowers its own volume, or that of its send, by
 // the level of its track.
-static void addSelfDuckingEvent(EventBank &bank, bool isAfterFader, bool ducksSend)
+static void addSelfDuckingEvent(EventBank &bank, bool isAfterFader, bool ducksSend, float releaseMs = 300)
 {
     constexpr uint32_t kVolume = 0;
     EventItem event{.number = 100, .maxInstances = 1, .stealingMode = kVirtual};
     const uint32_t send = bank.next(), target = ducksSend ? send : event.masterTrack();
-    const uint32_t ducker = bank.follower(target, kVolume, -15, -60, -10, 300, 300);
+    const uint32_t ducker = bank.follower(target, kVolume, -15, -60, -10, 300, releaseMs);
     const std::vector<uint32_t> sideChain = {bank.sideChain({}, {ducker})};
     const uint32_t track =
         bank.track(event, isAfterFader ? BusItem{.postEffects = sideChain} : BusItem{.effects = sideChain});
@@ -228,19 +228,22 @@ TEST(Limits, InstancesThatDuckThemselvesDoNotTakeTurns)
 
 TEST(Limits, AnEventThatDucksItselfIsNotTooLoudWhenItIsHeardAgain)
 {
-    EventBank bank;
-    addSelfDuckingEvent(bank, false, false);
-    EventRuntime runtime;
-    runtime.load(bank);
-    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
-    EXPECT_EQ(second->setVolume(0.7f), ZIRK_OK);
-    EXPECT_EQ(first->start(), ZIRK_OK);
-    EXPECT_EQ(second->start(), ZIRK_OK);
-    const float level = runtime.renderBlocks(100).left().back();
-    EXPECT_EQ(first->setVolume(0.1f), ZIRK_OK); // only the second instance is heard
-    runtime.renderBlocks(100);
-    EXPECT_EQ(first->setVolume(1), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(5).left().back(), level, 0.05f * level);
+    for (const float releaseMs : {10.0f, 300.0f})
+    {
+        EventBank bank;
+        addSelfDuckingEvent(bank, false, false, releaseMs);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
+        EXPECT_EQ(second->setVolume(0.7f), ZIRK_OK);
+        EXPECT_EQ(first->start(), ZIRK_OK);
+        EXPECT_EQ(second->start(), ZIRK_OK);
+        const float level = runtime.renderBlocks(100).left().back();
+        EXPECT_EQ(first->setVolume(0.1f), ZIRK_OK); // only the second instance is heard
+        runtime.renderBlocks(100);
+        EXPECT_EQ(first->setVolume(1), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(5).left().back(), level, 0.05f * level) << releaseMs;
+    }
 }
 
 TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)

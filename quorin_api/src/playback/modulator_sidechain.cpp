@@ -5,6 +5,7 @@
 #include "playback/playingevent.h"
 
 #include <cmath>
+#include <utility>
 
 // --- The base class of both kinds.
 
@@ -28,6 +29,7 @@ ZIRK_RESULT LevelFollower::start()
 {
     mPosition = mReleaseStartPosition = 0;
     mIsRunning = true;
+    mWasSilenced = false;
     return refresh();
 }
 
@@ -36,13 +38,17 @@ ZIRK_RESULT LevelFollower::refresh()
     if (!mIsRunning)
         return ZIRK_OK;
     // The sidechains of a virtual event are muted, so its followers keep their positions. If they fell to 0, an event
-    // that ducks itself would be too loud for a moment when it is heard again.
-    const bool isHeld = mContext.event && mContext.event->isSilencedByLimit();
-    if (deltaTime() > 0 && !isHeld)
+    // that ducks itself would be too loud for a moment when it is heard again. In the first pass after that change, the
+    // last mixed block is still silent.
+    if (deltaTime() > 0)
     {
-        float target = mPosition; // measure() doesn't change `target` if there is no signal to measure
-        ZIRK_TRY(measure(target));
-        moveTowards(std::clamp(target, 0.0f, 1.0f), deltaTime() * 1000);
+        const bool isSilenced = mContext.event && mContext.event->isSilencedByLimit();
+        if (!std::exchange(mWasSilenced, isSilenced) && !isSilenced)
+        {
+            float target = mPosition; // measure() doesn't change `target` if there is no signal to measure
+            ZIRK_TRY(measure(target));
+            moveTowards(std::clamp(target, 0.0f, 1.0f), deltaTime() * 1000);
+        }
     }
     return setValue(mValueAt0 + mPosition * (mValueAt1 - mValueAt0));
 }
