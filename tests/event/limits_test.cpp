@@ -243,6 +243,10 @@ TEST(Limits, AnEventThatDucksItselfIsNotTooLoudWhenItIsHeardAgain)
         runtime.renderBlocks(100);
         EXPECT_EQ(first->setVolume(1), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(5).left().back(), level, 0.05f * level) << releaseMs;
+        EXPECT_EQ(first->setPaused(true), ZIRK_OK);
+        runtime.renderBlocks(100);
+        EXPECT_EQ(first->setPaused(false), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(5).left().back(), level, 0.05f * level) << "after a pause, " << releaseMs;
     }
 }
 

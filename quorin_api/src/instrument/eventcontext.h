@@ -62,9 +62,6 @@ public:
     // Finds the event's track by the ID of its model. Fails if the event has no such track.
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
     virtual bool isPaused() const = 0;
-    // Whether the event's clock is stopped, so that nothing is heard: the event, or something that it plays into, is
-    // paused or has a pitch of 0.
-    virtual bool isClockStopped() const = 0;
     // Like isClockStopped, but also true if the host has resumed the event since the last pass: the mixer resumes the
     // event only at the end of the present pass.
     virtual bool isClockStoppedInPass() const = 0;

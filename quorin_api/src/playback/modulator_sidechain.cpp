@@ -37,12 +37,13 @@ ZIRK_RESULT LevelFollower::refresh()
 {
     if (!mIsRunning)
         return ZIRK_OK;
-    // The sidechains of a virtual event are muted, so its followers keep their positions. If they fell to 0, an event
-    // that ducks itself would be too loud for a moment when it is heard again. In the first pass after that change, the
-    // last mixed block is still silent.
+    // While an event is virtual or paused, its sidechains are silent, so its followers keep their positions. If they
+    // fell to 0, an event that ducks itself would be too loud for a moment when it is heard again. In the first pass
+    // after that change, the last mixed block is still silent.
     if (deltaTime() > 0)
     {
-        const bool isSilenced = mContext.event && mContext.event->isSilencedByLimit();
+        const PlayingEvent *event = mContext.event;
+        const bool isSilenced = event && (event->isSilencedByLimit() || event->isClockStopped());
         if (!std::exchange(mWasSilenced, isSilenced) && !isSilenced)
         {
             float target = mPosition; // measure() doesn't change `target` if there is no signal to measure

@@ -35,7 +35,7 @@ private:
     virtual float releaseTime() const = 0; // ms; time in which the position falls to its target
 
     bool mIsRunning = false;
-    bool mWasSilenced = false;          // whether the event was virtual in the previous pass
+    bool mWasSilenced = false;          // whether the event was virtual or paused in the previous pass
     float mValueAt0 = 0, mValueAt1 = 0; // the modulator's value at position 0 and at position 1
     float mPosition = 0;                // 0 to 1, after smoothing
     float mReleaseStartPosition = 0;    // mPosition when the release began

@@ -71,6 +71,9 @@ public:
     virtual bool isTimelineActive() const = 0;
     // Whether the event doesn't play. Also true while a start waits, which the host already sees as starting.
     virtual bool isStopped() const = 0;
+    // Whether the event's clock is stopped, so that nothing is heard: the event, or something that it plays into, is
+    // paused or has a pitch of 0.
+    virtual bool isClockStopped() const = 0;
     // All starts of events in the runtime are numbered. Returns the number of this event's last start.
     virtual uint32_t startCounter() const = 0;
     virtual Ticks timelinePosition() const = 0;
