@@ -1901,22 +1901,30 @@ TEST(Timeline, ASoundPlaysInTheRestOfALoopInWhichItsConditionBecomesTrue)
     }
 }
 
-// The host changes the parameter 59 ms before a loop restarts. At that time, it is already scheduled that the timeline
-// halts shortly after the start of the loop. But the sound must be heard in the rest of this repetition.
-TEST(Timeline, ASoundWhoseConditionBecomesTrueShortlyBeforeAHaltIsHeard)
+// Event 100 repeats its first half second. In it, a sound plays while the parameter "Danger" is high. The timeline halts
+// at `halt`.
+static EventBank makeLayerInALoopWithAHalt(uint32_t halt)
 {
-    constexpr int kHalt = 500, kLoop = 24000, kStartMs = 100, kChangeBlock = 32;
+    constexpr uint32_t kLoop = 24000;
     EventBank bank;
     EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
     const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
     const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
                                            {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
     event.timeLocked = {{layer, 0, kLoop}};
-    event.sustainPoints = {kHalt};
+    event.sustainPoints = {halt};
     event.parameters = {bank.use(danger, {}, {layer})};
     bank.add(event);
+    return bank;
+}
+
+// The host changes the parameter 59 ms before a loop restarts. At that time, it is already scheduled that the timeline
+// halts shortly after the start of the loop. But the sound must be heard in the rest of this repetition.
+TEST(Timeline, ASoundWhoseConditionBecomesTrueShortlyBeforeAHaltIsHeard)
+{
+    constexpr int kStartMs = 100, kChangeBlock = 32;
     EventRuntime runtime;
-    runtime.load(bank);
+    runtime.load(makeLayerInALoopWithAHalt(500));
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->setTimelinePosition(kStartMs), ZIRK_OK); // the timeline begins after the halt
     EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -1930,18 +1938,9 @@ TEST(Timeline, ASoundWhoseConditionBecomesTrueShortlyBeforeAHaltIsHeard)
 // present repetition of the loop, and must be heard in the rest of it.
 TEST(Timeline, ASoundWhoseConditionBecomesTrueAfterACancelledHaltIsHeardAtOnce)
 {
-    constexpr int kHalt = 23900, kLoop = 24000, kKeyOffBlock = 40;
-    EventBank bank;
-    EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
-    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
-                                           {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
-    event.timeLocked = {{layer, 0, kLoop}};
-    event.sustainPoints = {kHalt};
-    event.parameters = {bank.use(danger, {}, {layer})};
-    bank.add(event);
+    constexpr int kKeyOffBlock = 40;
     EventRuntime runtime;
-    runtime.load(bank);
+    runtime.load(makeLayerInALoopWithAHalt(23900));
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(kKeyOffBlock);
