@@ -1871,27 +1871,37 @@ TEST(Timeline, ConditionsInALoopApplyToTheValueAtItsStart)
     }
 }
 
+// Event 100 repeats its first `loop` samples. In them, a sound plays while a parameter is 1. The timeline sets this
+// parameter: each step has a position and the value from there on.
+static EventBank makeLoopWithCondition(uint32_t loop, const std::vector<std::pair<float, float>> &steps,
+                                       bool isTimeLocked)
+{
+    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
+    std::vector<CurvePointItem> points;
+    for (const auto &[position, value] : steps)
+        points.push_back({position, value, 0, kConstant});
+    EventBank bank;
+    EventItem event{.number = 100, .transitions = {{51, 50, loop, loop}}, .markers = {{50, 0, "start"}}};
+    const uint32_t part = bank.next();
+    event.curves = {bank.curve(part, kValue, points, /*isTimeline*/ true)};
+    const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
+                                           {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
+    event.parameters = {bank.parameter(
+        {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {}, {sound})};
+    (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, loop}};
+    bank.add(event);
+    return bank;
+}
+
 // The condition becomes true 83 ms before the end of a loop, and stays true at the start of the loop. At that time, the
 // sound is already scheduled to begin with the loop. But it must also be heard in the rest of this repetition.
 TEST(Timeline, ASoundPlaysInTheRestOfALoopInWhichItsConditionBecomesTrue)
 {
-    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
     constexpr int kOff = 8000, kOn = 20000, kLoop = 24000, kLatest = kOn + 4 * kBlock;
     for (const bool isTimeLocked : {true, false})
     {
-        EventBank bank;
-        EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
-        const uint32_t part = bank.next();
-        event.curves = {bank.curve(part, kValue, {{0, 1, 0, kConstant}, {kOff, 0, 0, kConstant}, {kOn, 1}},
-                                   /*isTimeline*/ true)};
-        const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
-                                               {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
-        event.parameters = {bank.parameter(
-            {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {}, {sound})};
-        (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, kLoop}};
-        bank.add(event);
         EventRuntime runtime;
-        runtime.load(bank);
+        runtime.load(makeLoopWithCondition(kLoop, {{0, 1}, {kOff, 0}, {kOn, 1}}, isTimeLocked));
         start(runtime);
         const Samples out = runtime.renderBlocks(90).left();
         const std::pair<int, float> expected[] = {
@@ -1955,27 +1965,13 @@ TEST(Timeline, ASoundWhoseConditionBecomesTrueAfterACancelledHaltIsHeardAtOnce)
 // seeks to a position where the condition is false. The sound must begin only where the condition becomes true again.
 TEST(Timeline, ASeekJustBeforeALoopRestartsCancelsASoundWhoseConditionIsFalseThere)
 {
-    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
     constexpr int kOff = 9600, kTarget = 12000, kOn = 24000, kLoop = 48000, kSeekDelay = 2 * kBlock;
     for (const bool isTimeLocked : {true, false})
         for (const int seekBlock : {90, 92}) // the seek is heard just before the loop restarts, or just after
         {
             SCOPED_TRACE(testing::Message() << seekBlock << (isTimeLocked ? ", time-locked" : ""));
-            EventBank bank;
-            EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
-            const uint32_t part = bank.next();
-            event.curves = {bank.curve(
-                part, kValue, {{0, 1, 0, kConstant}, {kOff, 0, 0, kConstant}, {kOn, 1, 0, kConstant}, {kOn + 9600, 0}},
-                /*isTimeline*/ true)};
-            const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
-                                                   {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
-            event.parameters = {bank.parameter(
-                {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {},
-                {sound})};
-            (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, kLoop}};
-            bank.add(event);
             EventRuntime runtime;
-            runtime.load(bank);
+            runtime.load(makeLoopWithCondition(kLoop, {{0, 1}, {kOff, 0}, {kOn, 1}, {kOn + 9600, 0}}, isTimeLocked));
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
             EXPECT_EQ(instance->start(), ZIRK_OK);
             runtime.renderBlocks(seekBlock);
@@ -1991,25 +1987,12 @@ TEST(Timeline, ASeekJustBeforeALoopRestartsCancelsASoundWhoseConditionIsFalseThe
 // has the same value as after this change. So no update pass sees the value that it has at the start of the clip.
 TEST(Timeline, ASoundFollowsAConditionThatChangesJustAfterALoopRestarts)
 {
-    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
     constexpr int kStep = 100, kLoop = 23600;     // the step is in the same block as the start of the loop
     for (const bool isTimeLocked : {true, false})
         for (const float valueAfterStep : {0, 1})
         {
-            EventBank bank;
-            EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
-            const uint32_t part = bank.next();
-            event.curves = {bank.curve(part, kValue, {{0, 1 - valueAfterStep, 0, kConstant}, {kStep, valueAfterStep}},
-                                       /*isTimeline*/ true)};
-            const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
-                                                   {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
-            event.parameters = {bank.parameter(
-                {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {},
-                {sound})};
-            (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, kLoop}};
-            bank.add(event);
             EventRuntime runtime;
-            runtime.load(bank);
+            runtime.load(makeLoopWithCondition(kLoop, {{0, 1 - valueAfterStep}, {kStep, valueAfterStep}}, isTimeLocked));
             start(runtime);
             const Samples out = runtime.renderBlocks(90).left();
             for (const int frame : {5 * kBlock, kLoop - 100, kLoop + 5 * kBlock, 2 * kLoop - 2000})
@@ -2022,22 +2005,11 @@ TEST(Timeline, ASoundFollowsAConditionThatChangesJustAfterALoopRestarts)
 // seek is heard, the loop restarts, and the condition is false there.
 TEST(Timeline, ASeekJustBeforeALoopRestartsKeepsASoundWhoseConditionIsTrue)
 {
-    constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
     constexpr int kOn = 9600, kTarget = 12000, kLoop = 48000, kSeekBlock = 92, kSeekDelay = 2 * kBlock;
     for (const bool isTimeLocked : {true, false})
     {
-        EventBank bank;
-        EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
-        const uint32_t part = bank.next();
-        event.curves = {bank.curve(part, kValue, {{0, 0, 0, kConstant}, {kOn, 1}}, /*isTimeline*/ true)};
-        const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
-                                               {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
-        event.parameters = {bank.parameter(
-            {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {}, {sound})};
-        (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, kLoop}};
-        bank.add(event);
         EventRuntime runtime;
-        runtime.load(bank);
+        runtime.load(makeLoopWithCondition(kLoop, {{0, 0}, {kOn, 1}}, isTimeLocked));
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(kSeekBlock);
