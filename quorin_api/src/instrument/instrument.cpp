@@ -146,6 +146,14 @@ void InstrumentInstance::cancel()
     stopNow();
 }
 
+bool InstrumentInstance::cancelStartFrom(ClockTime clock)
+{
+    if (mStartOnEventClock < clock || mState == State::Idle)
+        return false;
+    cancel();
+    return true;
+}
+
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
     // Cancels a cut that was planned for a jump of the timeline. The event ends before this jump.
@@ -409,12 +417,8 @@ bool InstrumentInstanceManager::cancelStartsFrom(const TriggerState &trigger, Ti
     bool wasCancelled = false;
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
-        if (instance->slot() == slot && instance->state() != InstrumentInstance::State::Idle &&
-            instance->mStartOnEventClock >= clock)
-        {
-            wasCancelled = true;
-            instance->cancel();
-        }
+        if (instance->slot() == slot)
+            wasCancelled |= instance->cancelStartFrom(clock);
     return wasCancelled;
 }
 
@@ -592,8 +596,7 @@ void InstrumentInstanceManager::cancelAll()
 void InstrumentInstanceManager::cancelStartsFrom(ClockTime clock)
 {
     for (InstrumentInstance *instance = mInstances.last(); instance; instance = mInstances.previous(instance))
-        if (instance->mStartOnEventClock >= clock && instance->state() != InstrumentInstance::State::Idle)
-            instance->cancel();
+        instance->cancelStartFrom(clock);
 }
 
 ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &model)

@@ -113,6 +113,8 @@ public:
     // Called by a playlist that is being stopped, for each of its entries.
     ZIRK_RESULT stopAsEntry(ClockTime clock, bool cutsOff);
     void cancel(); // ends the instrument immediately, with a short fade if it is heard already
+    // Cancels the instance if it begins at `clock` or later. Returns whether it did.
+    bool cancelStartFrom(ClockTime clock);
     // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
     // of the mixer. With `exceptReleasing`, fadeOut does nothing if the instrument already plays its release.
     //
