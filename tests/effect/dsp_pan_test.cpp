@@ -69,6 +69,17 @@ public:
         for (size_t i = 0; i < gains.size(); ++i)
             EXPECT_NEAR(gains[i], expected[i], 2e-4) << description << ", channel " << i;
     }
+    // Renders two blocks. They must continue from the old gains without a jump.
+    void expectSmoothChange(const Samples &gainsBefore)
+    {
+        const Signal out = render(2);
+        for (int speaker = 0; speaker < out.channels; ++speaker)
+        {
+            float last = gainsBefore[speaker];
+            for (const float sample : out.channel(speaker))
+                EXPECT_LT(std::fabs(std::exchange(last, sample) - sample), 0.05f) << "speaker " << speaker;
+        }
+    }
 
 private:
     OfflineEngine mEngine;
@@ -171,14 +182,21 @@ TEST(PanUnit, CrossfadesWhenItsInputGetsOtherChannels)
     const float spread = 1 / std::sqrt(5.0f);
     rig.expectGains({spread, spread, spread, 0, spread, spread}, "mono");
     rig.channel()->setPan(0);
-    const Signal out = rig.render(2);
-    for (int speaker = 0; speaker < out.channels; ++speaker)
-    {
-        float last = speaker == 3 ? 0 : spread;
-        for (const float sample : out.channel(speaker))
-            EXPECT_LT(std::fabs(std::exchange(last, sample) - sample), 0.05f) << "speaker " << speaker;
-    }
+    rig.expectSmoothChange({spread, spread, spread, 0, spread, spread});
     rig.expectGains({kHalfPower, kHalfPower, 0, 0, 0, 0}, "panned");
+}
+
+// A game may change the panning mode when the player chooses other speakers in its menu.
+TEST(PanUnit, CrossfadesWhenItsOutputGetsOtherChannels)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_5POINT1, {Samples(512 * 16 * 6, 0.2f), 6});
+    rig->setParameterFloat(EXTENT, 0);
+    rig->setParameterInt(PANNING_MODE, 1);
+    const Samples stereoGains = rig.renderGains();
+    EXPECT_GT(stereoGains[0], 0.2f);
+    rig->setParameterInt(PANNING_MODE, 2);
+    rig.expectSmoothChange(stereoGains);
+    rig.expectGains({0, 0, 1, 0.2f, 0, 0}, "all channels in front");
 }
 
 TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
