@@ -467,6 +467,22 @@ TEST(Music, PlaylistEntriesOfAnyPitchJoinWithoutAClick)
     }
 }
 
+TEST(Music, LoopsThatEndWithTheirInnerEventAreNotReportedAsLost)
+{
+    EventBank bank;
+    EventItem inner{.number = 200}, outer{.number = 100};
+    inner.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), inner, {.loopCount = -1})};
+    outer.timeLocked = {{bank.nested(200, outer), 0, 9600}, {bank.silence(-1, outer), 0, 96000}};
+    bank.add(inner);
+    bank.add(outer);
+    LogCapture log;
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_NEAR(peak(runtime.renderBlocks(60).left()), 0.5f * kSpeakerGain, 1e-3f);
+    EXPECT_FALSE(log.contains("lost their channels")) << log.text();
+}
+
 // At first there are more loops than channels. Later there are enough channels for all loops.
 TEST(Music, ALoopThatLostItsChannelIsHeardAgainWhenChannelsAreFree)
 {

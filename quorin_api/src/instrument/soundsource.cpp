@@ -322,6 +322,18 @@ void SoundSourceInstrumentInstance::retryLoopLater()
     mEnd.invalidate();
 }
 
+// Whether a group, or one that contains it, has reached its planned end, at which it stops its channels. Inner events
+// end like this. The group would also stop new channels immediately. `scope` locks the engine for the caller.
+static bool hasEnded(ZIRK::ChannelGroup *parent, SystemLockScope &scope)
+{
+    ChannelGroupI *group;
+    ZIRK_CHECK(ChannelGroupI::validate(parent, &group, &scope) == ZIRK_OK);
+    for (const ChannelControlI *ancestor = group; ancestor; ancestor = ancestor->mChannelGroupParent)
+        if (ancestor->hasPlannedEndPassed())
+            return true;
+    return false;
+}
+
 // Whether there is a channel for a loop that has lost its own. The loop may take a free channel immediately if its
 // sample data are still loaded, otherwise only from mRetryClock on. The loop may steal the channel of another sound
 // only from mRetryClock on, and not if that sound has a higher priority.
@@ -329,11 +341,8 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
 {
     const SystemCore &engine = *mCore.mEngine;
     SystemLockScope scope;
-    ChannelGroupI *group;
-    ZIRK_CHECK(ChannelGroupI::validate(mParent.group, &group, &scope) == ZIRK_OK);
-    for (const ChannelControlI *ancestor = group; ancestor; ancestor = ancestor->mChannelGroupParent)
-        if (ancestor->hasPlannedEndPassed()) // the channel would be stopped immediately
-            return false;
+    if (hasEnded(mParent.group, scope))
+        return false;
     const bool isRetryTime = mCore.mMasterClock >= mRetryClock;
     if (!engine.mFreeList.isEmpty())
         return isRetryTime || mResource->isDataAvailable();
@@ -372,7 +381,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     // Either the loop's channel was stolen, or its bank was unloaded while another bank still has the same sample data.
     if (!mIsPlaying && isUnfinishedLoop())
     {
-        mCore.mLostLoops += mResource->isDataAvailable(); // the log reports how many loops have lost their channel
+        SystemLockScope scope;
+        if (mResource->isDataAvailable() && !hasEnded(mParent.group, scope))
+            ++mCore.mLostLoops; // the log reports how many loops have lost their channel
         retryLoopLater();
     }
     if (mSourceState == SourceState::Playing)
