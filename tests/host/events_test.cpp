@@ -359,6 +359,30 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
     EXPECT_FALSE(group);
 }
 
+// When an event stops, the host starts the next one, which it has just created. In the callback of the first event, the
+// creation of the next one is still in the command queue.
+TEST_P(Events, ACallbackMayStartAnEventWhoseCreationIsPending)
+{
+    load(TowerBank());
+    ZIRK_QUORIN_EVENTINSTANCE *first = createInstance(TowerBank::kDrone);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(first), ZIRK_OK);
+    flushCommands();
+    const auto startNext = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    {
+        void *next = nullptr;
+        ZIRK_Quorin_EventInstance_GetUserData(instance, &next);
+        EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(static_cast<ZIRK_QUORIN_EVENTINSTANCE *>(next)), ZIRK_OK);
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_SetCallback(first, startNext, ZIRK_QUORIN_EVENT_CALLBACK_STOPPED), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(first, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    ZIRK_QUORIN_EVENTINSTANCE *next = createInstance(TowerBank::kDrone);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_SetUserData(first, next), ZIRK_OK);
+    flushCommands();
+    flushCommands(); // the callback has put the start behind the creation
+    EXPECT_EQ(getValue(ZIRK_Quorin_EventInstance_GetPlaybackState, next), ZIRK_QUORIN_PLAYBACK_PLAYING);
+}
+
 // When an event ends, the host can start it again in the callback that reports the end. So the event plays for ever.
 // Unloading the bank must still end the event.
 TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)

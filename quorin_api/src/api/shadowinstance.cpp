@@ -56,6 +56,7 @@ void ShadowEventInstance::linkPlayingInstance(EventInstance &instance)
 {
     const AsyncManager::EngineAndApiLockScope lock(*mDescription.manager().mAsyncManager);
     mPlayingInstance = &instance;
+    mIsCreated = true;
     instance.assignShadow(this);
 }
 

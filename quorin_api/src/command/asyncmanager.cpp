@@ -351,10 +351,15 @@ ZIRK_RESULT AsyncManager::notifyUpdatePhaseEnd()
     return result;
 }
 
-// In a pass, commands aren't queued, so they need no room.
+bool AsyncManager::executesImmediately(uint32_t object) const
+{
+    const CallbackTarget *event = findObject<CallbackTarget>(object); // null if the object isn't an event instance
+    return isInPass() && (!event || event->mIsCreated);
+}
+
 ZIRK_RESULT AsyncManager::makeRoom(uint32_t size)
 {
-    return isInPass() ? ZIRK_OK : mQueue.makeRoom(size, &mRuntime.mBufferUsage.commandqueue);
+    return mQueue.makeRoom(size, &mRuntime.mBufferUsage.commandqueue);
 }
 
 void AsyncManager::execute(QueuedCommand &command)
@@ -379,13 +384,14 @@ ZIRK_RESULT runCommand(QueuedCommand &command)
     AsyncManager &manager = *runtimeOf(command.object)->mAsyncManager;
     // A query only reads something, so it is queued only for a capture.
     const bool isQueued = !command.type->isQuery || manager.isCapturing();
-    if (isQueued)
+    const bool isImmediate = manager.executesImmediately(command.object); // the host calls in a callback of the pass
+    if (isQueued && !isImmediate)
         ZIRK_TRY(manager.makeRoom(command.size)); // fails before onCall has changed anything
     const ZIRK_RESULT result = command.type->onCall(command);
     // kSkipUpdate means that onCall has succeeded, and that onUpdate would have nothing to do.
     if (result != ZIRK_OK || !isQueued)
         return result == kSkipUpdate ? ZIRK_OK : result;
-    if (manager.isInPass()) // the host calls in a callback of the pass
+    if (isImmediate)
         manager.execute(command);
     else
         manager.add(command);

@@ -16,14 +16,15 @@
 
 #include <optional>
 
-// Executes event callbacks that were deferred to the host's next System::update. The shadow of an event instance
-// implements this class.
+// What this file needs of event instances. The shadow of an event instance implements this class.
 class CallbackTarget : public Handled<Kind::EventInstance>
 {
 public:
     // Calls the host's event callback with these arguments, if the host wants callbacks of this type
-    // (ZIRK_QUORIN_EVENT_CALLBACK_TYPE).
+    // (ZIRK_QUORIN_EVENT_CALLBACK_TYPE). Used for callbacks that were deferred to the host's next System::update.
     virtual ZIRK_RESULT executeCallback(uint32_t type, void *parameters) = 0;
+
+    bool mIsCreated = false; // whether a pass has created the event; until then, its commands wait in the queue
 
 protected:
     ~CallbackTarget() = default;
@@ -99,9 +100,10 @@ public:
     bool mayWait() const;
 
     // --- Commands. The caller must hold the API lock. Commands that the host gives in a callback from a pass are not
-    // queued but executed immediately.
-    bool isInPass() const;               // whether the calling thread is running a pass of this runtime
-    ZIRK_RESULT makeRoom(uint32_t size); // afterwards, `add` of a command of `size` bytes can't fail
+    // queued but executed immediately, unless the command that creates their object is still in the queue.
+    bool isInPass() const;                           // whether the calling thread is running a pass of this runtime
+    bool executesImmediately(uint32_t object) const; // `object`: the handle of the command's object
+    ZIRK_RESULT makeRoom(uint32_t size);             // afterwards, `add` of a command of `size` bytes can't fail
     void add(const QueuedCommand &command) { mQueue.add(command); }
     void execute(QueuedCommand &command); // adds the command to the captures, and calls its onUpdate
     // Passes the failure of a command to the host's error callback.
