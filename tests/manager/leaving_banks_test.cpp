@@ -147,6 +147,27 @@ TEST(UnloadedBank, EventsOfTheBankReportStoppedAndDestroyed)
     EXPECT_TRUE(log.contains("Destroying event instance " + std::string(handle)));
 }
 
+// The host seeks to a part of the event that plays another event, and unloads both in the same frame. The other event
+// is unloaded first, so it can't be played any more.
+TEST(UnloadedBank, AnEventThatCannotSeekAnyMoreReportsStopped)
+{
+    ToneBank tone;
+    EventItem outer{.number = 200};
+    outer.timeLocked = {{tone.bank.nested(kEvent, outer), 0, 24000}, {tone.bank.nested(kEvent, outer), 96000}};
+    tone.bank.add(outer);
+    EventRuntime runtime;
+    Quorin::Bank *bank = load(runtime, tone.complete());
+    Quorin::EventInstance *instance = runtime.create(outer.number);
+    EXPECT_EQ(instance->setCallback(recordCallback), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(5);
+    gCallbacks.clear();
+    EXPECT_EQ(instance->setTimelinePosition(2100), ZIRK_OK);
+    EXPECT_EQ(bank->unload(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(gCallbacks, "stopped destroyed ");
+}
+
 // An event waits for many samples from a slow disk. When its bank is unloaded, the runtime must not read all these
 // samples first.
 TEST(UnloadedBank, WaitingSamplesOfTheBankAreNotLoadedAnyMore)

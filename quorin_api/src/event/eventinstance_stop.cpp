@@ -46,12 +46,14 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
+    FirstFailure result; // the event also stops if an instrument can't play at the position of a seek
     if (DeferredTimelineCalls::unlink(this))
-        ZIRK_TRY(applyDeferredTimelineCalls());
+        result.note(applyDeferredTimelineCalls());
     DeferredStarts::unlink(this);
     // If the host has called start and the event has not started yet, the start is refused.
     const bool wasHostStartPending = std::exchange(mIsHostStartPending, false);
-    return wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
+    result.note(wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode));
+    return result;
 }
 
 // Where necessary, replaces the stop mode by one that is possible now.
