@@ -275,7 +275,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     // The frame of the stream that is at the ring's start.
-    const uint32_t firstFrame = mFitsIntoRing ? 0 : stream.startPosition();
+    const uint32_t firstFrame = mFitsIntoRing ? 0 : stream.flushedPosition();
     // Whether the play has not begun yet, and the ring contains the beginning of the stream.
     const bool hasUnplayedRing = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
     // The place of the ring's first frame.

@@ -357,10 +357,9 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 
 // Returns mInitialPosition, but corrects it for the current subsound: the position wraps at the end of the subsound,
 // and a position after the end of the loop is moved into the loop.
-uint32_t Stream::startPosition() const
+uint32_t Stream::startPosition(const Loop &currentLoop) const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;
-    const Loop currentLoop = loop();
     return currentLoop.wrapsAt(position) ? uint32_t(currentLoop.points.wrap(position)) : position;
 }
 

@@ -57,7 +57,9 @@ public:
     bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
     Loop loop() const { return {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}; }
     // The position at which each play begins, in samples.
-    uint32_t startPosition() const;
+    uint32_t startPosition() const { return startPosition(loop()); }
+    // The frame from which flush() filled the ring. The loop may have changed since.
+    uint32_t flushedPosition() const { return startPosition(mLoopAtFlush); }
     // Whether the loop has changed since flush() filled the ring.
     bool hasNewLoop() const { return !(mLoopAtFlush == loop()); }
     // Returns the position in the file at which the last fill() began.
@@ -99,6 +101,8 @@ private:
     bool isReadInBackground() const;
     bool canUseSettings() const;
     void clearPlayedAndEnded();
+
+    uint32_t startPosition(const Loop &currentLoop) const;
 
     Loop mLoopAtFlush; // the loop that was set when flush() filled the ring
     // The last read was cut off, perhaps within an encoded frame: seek before the next read.
