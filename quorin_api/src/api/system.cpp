@@ -3,7 +3,6 @@
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"
-#include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
 #include "system/pluginfactory.h"
 
@@ -139,17 +138,6 @@ ZIRK_RESULT initialize(Manager &manager, int maxChannels, ZIRK_QUORIN_INITFLAGS 
     return ZIRK_OK;
 }
 
-// Fades out everything that the engine plays.
-ZIRK_RESULT fadeOut(Manager &manager)
-{
-    ZIRK::ChannelGroup *master;
-    ZIRK_TRY(manager.mSystem->getMasterChannelGroup(&master));
-    SystemLockScope scope;
-    ChannelGroupI *masterGroup;
-    ZIRK_TRY(ChannelGroupI::validate(master, &masterGroup, &scope));
-    return masterGroup->fadeOut();
-}
-
 // Releases the runtime. The banks are unloaded first, while the runtime still works, because an unload calls the host's
 // callbacks, and these may call the runtime.
 ZIRK_RESULT release(Manager &manager)
@@ -166,8 +154,6 @@ ZIRK_RESULT release(Manager &manager)
         manager.refuseNewBanks(); // other threads may still be loading banks
         Quorin::System *system = hostPointerOf<Quorin::System>(manager.handle());
         logFailure("stopRecordCommands", system->stopCommandCapture());
-        // Stops the sounds that the host has started itself, too: their data may be in a bank that is unloaded below.
-        logFailure("stop", fadeOut(manager));
         manager.mAsyncManager->removeCommandSources(); // ends all replays of captures
         logFailure("unloadAll", system->unloadAll());
         logFailure("flushCommands", manager.mAsyncManager->flush(/*waitForSamples*/ false));

@@ -3,6 +3,7 @@
 // A bank has two objects: the ShadowBank, to which the host has a handle, and the RuntimeBankModel with the models and
 // the file. In names, the readers of a bank are other threads that still read its sound data while the bank is
 // unloaded.
+#include "channel/channelgroupi.h"
 #include "command/markers.h"
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
@@ -483,8 +484,23 @@ void Manager::destroyShadow(ShadowBank &shadow)
     PoolDelete()(&shadow);
 }
 
+ZIRK_RESULT Manager::fadeOutEngine()
+{
+    ZIRK::ChannelGroup *master;
+    ZIRK_TRY(mSystem->getMasterChannelGroup(&master));
+    SystemLockScope scope;
+    ChannelGroupI *masterGroup;
+    ZIRK_TRY(ChannelGroupI::validate(master, &masterGroup, &scope));
+    return masterGroup->fadeOut();
+}
+
 ZIRK_RESULT Manager::unloadAll()
 {
+    FirstFailure result;
+    // A release also stops the sounds that the host has started itself, because their data may be in one of the banks.
+    // Between the fade-out and the end of the events there must be no update pass: it would start endless loops again.
+    if (mIsReleasing)
+        result.note(fadeOutEngine());
     mPlayback->releaseAllEvents();
     DynamicArray<uint32_t> handles; // not pointers: a callback may unload banks, too
     {
@@ -493,7 +509,6 @@ ZIRK_RESULT Manager::unloadAll()
             if (shadow->hasLoadBegun()) // the host has requested the other banks after its call of unloadAll
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));
     }
-    FirstFailure result;
     for (uint32_t handle : handles)
         if (ShadowBank *shadow = findObject<ShadowBank>(handle))
             result.note(unloadBank(*shadow));
