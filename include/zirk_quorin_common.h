@@ -99,7 +99,9 @@ typedef unsigned int ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_ALL 0xFFFFFFFF
 /* The callback of System::setCallback. `commanddata`: null, unless the type says otherwise. `userdata`: the pointer of
    System::setUserData. If the callback returns an error, the update pass has this error as its result (see
-   System::update). */
+   System::update).
+   Note: calls that wait for an update pass, such as loadBankFile and flushCommands, also wait for this callback. So
+   don't hold a lock that the callback needs while you make such a call. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_SYSTEM_CALLBACK)(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE type,
                                                    void *commanddata, void *userdata);
 
