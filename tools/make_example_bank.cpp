@@ -274,8 +274,12 @@ int main(int argc, char **argv)
     EventBank bank;
     const uint32_t allVca = bank.vca("vca:/All");
     constexpr uint32_t kReverb = 19;
-    const uint32_t hallBus =
-        bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {parameterBytes(2500.0f)}, {.wetLevel = 0})}});
+    // The parameters in the order of ZIRK_DSP_SFXREVERB_DECAY_TIME and those after it. The last one is the dry level:
+    // the hall only returns the reverb, because the original sound would be heard twice.
+    std::vector<std::string> hall;
+    for (const float value : {2500, 20, 40, 5000, 50, 100, 100, 250, 0, 20000, 50, -6, -80})
+        hall.push_back(parameterBytes(value));
+    const uint32_t hallBus = bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, hall)}});
     const uint32_t musicBus = bank.groupBus("bus:/Music", {.effects = {bank.send(hallBus, -9)}, .vcas = {allVca}});
     // The snapshot in addCalm() changes the volume of this bus, so the volume (property 0) is listed here. Type 1 means
     // that it is a level in decibels.
