@@ -465,6 +465,30 @@ TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
+// While the server restarts, ALSA's plugin for it may accept sound that nobody ever hears. In this test, the plugin is
+// ALSA's null device. The engine must not stay with the plugin when the server is back.
+TEST(SoundServer, TheEngineReturnsToARestartedServerEvenIfAlsaPluginsStillWork)
+{
+    SoundServer server;
+    const std::string configuration = testing::TempDir() + "asound.conf";
+    std::ofstream(configuration) << "pcm_type.pulse { open _snd_pcm_null_open }\n"
+                                    "pcm.default { type pulse }\n";
+    setenv("ALSA_CONFIG_PATH", configuration.c_str(), 1);
+    {
+        LogCapture log;
+        Engine engine;
+        engine.play(mono(constant(0.5f, 4800)));
+        engine.listen(server, 0.5);
+        server.stop();
+        EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_NOSOUND));
+        server.start();
+        EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_WASAPI));
+        const Signal recorded = engine.listen(server, 0.5);
+        EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+    }
+    unsetenv("ALSA_CONFIG_PATH");
+}
+
 TEST(SoundServer, UpdatesDoNotWaitForAHangingServerWhenTheEngineLooksForDevices)
 {
     SoundServer server;

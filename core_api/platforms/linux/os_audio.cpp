@@ -291,7 +291,7 @@ private:
                               mCloseRequest.isRequested))
                 return 0;
             // If the server can be used, but has no such input, ALSA has none, either.
-            if (mServer->isConnected() || mCloseRequest.isRequested)
+            if (mServer->mustUseServer() || mCloseRequest.isRequested)
                 return -ENODEV;
             mServer.reset();
         }
@@ -386,7 +386,7 @@ public:
                             mCloseRequest.isRequested);
     }
 
-    bool isConnected() const { return mServer.isConnected(); }
+    bool mustUseServer() const { return mServer.mustUseServer(); }
 
 private:
     // Limits freeFrames to targetFrames, because the server asks for more frames than that for some devices, such as
@@ -581,7 +581,7 @@ private:
                 return 0;
             }
             // If the server can be used, but has no device, ALSA has none, either.
-            if (server->isConnected())
+            if (server->mustUseServer())
                 return -ENODEV;
         }
         if (mCloseRequest.isRequested)

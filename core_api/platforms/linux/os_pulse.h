@@ -175,8 +175,10 @@ public:
     PulseStream(const PulseStream &) = delete;
     PulseStream &operator=(const PulseStream &) = delete;
 
-    // False if the server can't be used. In that case, the device must be opened through ALSA.
-    bool isConnected() const { return mStream; }
+    // False if the server can't be used, and no stream of this process has used it before. Only then, the device must be
+    // opened through ALSA. A server that was used before is restarting. ALSA's plugin for PipeWire could still open the
+    // device at this moment, but would not report that PipeWire ends a little later, so the sound would stop forever.
+    bool mustUseServer() const { return mStream || sWasConnected; }
     // The number of frames that can be written or read now; -ENODEV when the server or the device is lost.
     virtual int available() const = 0;
 
@@ -252,7 +254,10 @@ private:
             return false;
         while (state() < pa.kContextReady && !stop)
             wait(-1);
-        return state() == pa.kContextReady;
+        if (state() != pa.kContextReady)
+            return false;
+        sWasConnected = true;
+        return true;
     }
 
     // The state of the stream, or that of the connection to the server while no stream exists.
@@ -265,6 +270,7 @@ private:
         static_cast<PulseStream *>(self)->mHasEvent = true;
     }
 
+    static inline std::atomic<bool> sWasConnected = false; // any stream of this process has reached the server
     pa_mainloop *mLoop = nullptr;
 };
 
