@@ -118,9 +118,9 @@ TEST(Instruments, APlaylistEndsWhenItsEventIsReleasedInACallback)
     EXPECT_FALSE(instance->isValid());
 }
 
-TEST(Instruments, AShuffledPlaylistPlaysNoEntryTwiceInARow)
+TEST(Instruments, AShuffledPlaylistPlaysItsEntriesByTheirWeights)
 {
-    for (const float weight : {1.0f, 2.0f}) // weight of the first entry; the others have 1
+    for (const float weight : {1.0f, 8.0f}) // weight of the first entry; the others have 1
     {
         SCOPED_TRACE(weight);
         Rig rig;
@@ -134,12 +134,14 @@ TEST(Instruments, AShuffledPlaylistPlaysNoEntryTwiceInARow)
         rig.load(runtime);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        const std::vector<float> heard = levelsIn(runtime.renderBlocks(1500).left());
-        ASSERT_GE(heard.size(), 300u); // the entries follow each other without gaps
-        for (size_t i = 1; i < heard.size(); ++i)
-            EXPECT_NE(heard[i], heard[i - 1]);
-        EXPECT_NEAR(double(std::count(heard.begin(), heard.end(), 0.1f)) / double(heard.size()),
-                    double(weight) / (double(weight) + 2), 0.06);
+        const Samples out = runtime.renderBlocks(1500).left(); // 320 entries
+        const auto firstEntryFrames = std::count_if(
+            out.begin(), out.end(), [](float sample) { return std::fabs(sample / kSpeakerGain - 0.1f) < 0.01f; });
+        EXPECT_NEAR(double(firstEntryFrames) / double(out.size()), double(weight) / (double(weight) + 2), 0.06);
+        if (weight == 1)
+        {
+            EXPECT_EQ(levelsIn(out).size(), 320u); // with equal weights, no entry plays twice in a row
+        }
     }
 }
 

@@ -89,14 +89,10 @@ template <class Entries> int PlaylistOrder::drawByWeight(const Entries &entries)
     return chosen;
 }
 
-// Begins a new round: each card gets the weight of its entry again. No entry plays twice in a row, so the entry that
-// has just played can't be the first of the new round. If all weights are equal, this entry plays one time less in the
-// new round. If the weights differ, an entry with a large weight can't always play as often as it should. Such an entry
-// keeps the rest of its weight for the next round, but never more than kMaxRoundsKept times its weight, because
-// otherwise the rest could grow without limit.
+// Begins a new round: each card gets the weight of its entry again. The entry that has just played plays one time less
+// in the new round. So if all weights are equal, this entry can't be the first of the new round.
 void PlaylistOrder::beginRound()
 {
-    constexpr float kMaxRoundsKept = 4;
     const auto &entries = mPlaylist.mEntries;
     const bool haveEqualWeights = std::all_of(
         entries.begin(), entries.end(), [&](const PlaylistEntry &entry) { return entry.weight == entries[0].weight; });
@@ -105,31 +101,23 @@ void PlaylistOrder::beginRound()
     for (int i = 0; i < mCards.count(); ++i)
     {
         Card &card = mCards[i];
-        card.weight = std::min(card.weight + entries[i].weight, kMaxRoundsKept * entries[i].weight);
-        if (i == mLastChosenEntry && haveEqualWeights && mCards.count() > 1)
+        card.weight += entries[i].weight;
+        if (i == mLastChosenEntry && mCards.count() > 1)
             card.weight -= mSmallestWeight;
         else if (i == mLastChosenAudibleEntry && haveEqualWeights && audibleCards > 1) // only silence has played since
             card.postponedWeight = std::exchange(card.weight, 0.0f);
     }
 }
 
-// Returns the index of a random card. The card that was drawn last is only drawn again if no other card has any weight
-// left.
+// Returns the index of a random card.
 int PlaylistOrder::drawCard()
 {
     for (int i = 0; i < mCards.count(); ++i)
         if (i != mLastChosenEntry && i != mLastChosenAudibleEntry)
             mCards[i].weight += std::exchange(mCards[i].postponedWeight, 0.0f);
-    Card *const previous =
-        mLastChosenEntry >= 0 && mLastChosenEntry < mCards.count() ? &mCards[mLastChosenEntry] : nullptr;
-    const auto weightOfOthers = [&] { return totalWeight(mCards) - (previous ? std::max(previous->weight, 0.0f) : 0); };
-    if (weightOfOthers() <= 0)
+    if (totalWeight(mCards) <= 0)
         beginRound();
-    const bool isPreviousExcluded = previous && weightOfOthers() > 0;
-    const float previousWeight = isPreviousExcluded ? std::exchange(previous->weight, 0.0f) : 0;
     const int chosen = drawByWeight(mCards);
-    if (isPreviousExcluded)
-        previous->weight = previousWeight;
     if (chosen >= 0)
         mCards[chosen].weight -= mSmallestWeight;
     return chosen;

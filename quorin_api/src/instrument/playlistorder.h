@@ -39,13 +39,12 @@ public:
 
 private:
     // Each entry of a shuffled playlist has a card. In each round, the entry with the smallest weight plays once, an
-    // entry with twice this weight plays twice, and so on. A new round begins when no card has any weight left, except
-    // perhaps the card of the entry that has just played.
+    // entry with twice this weight plays twice, and so on. A new round begins when no card has any weight left.
     struct Card
     {
         // What is left of the entry's weight in this round. Each play subtracts the smallest weight.
         float weight;
-        // Added to `weight` after another entry has played, so that no entry plays twice in a row.
+        // Added to `weight` after another entry has played, so that an entry doesn't play again after a mere silence.
         float postponedWeight;
         bool isSilence;
     };
