@@ -239,13 +239,14 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
     }
 }
 
-TEST(MultibandEqualizer, LowFrequencyFiltersHaveTheSameSlopeAtEverySampleRate)
+TEST(MultibandEqualizer, TheLowestFrequencyIsAPartOfTheSampleRate)
 {
     for (const int rate : {48000, 96000, 192000})
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.rate = rate});
-        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // by default, band A is a 12 dB low-pass
-        const Samples out = rig.process(sine(160, rate, rate, 0.5f));  // two octaves above the cutoff
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 20); // by default, band A is a 12 dB low-pass
+        const float lowestFrequency = float(rate) * 0.0005f;
+        const Samples out = rig.process(sine(4 * lowestFrequency, rate, rate, 0.5f)); // two octaves above the cutoff
         EXPECT_NEAR(20 * std::log10(rms(Samples(out.begin() + rate / 2, out.end())) / std::sqrt(0.125f)), -24, 1)
             << rate;
     }

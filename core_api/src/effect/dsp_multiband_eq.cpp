@@ -84,7 +84,7 @@ struct Settings
 // one of the two poles.
 SectionDesign Settings::design(float rate) const
 {
-    const float halfOmega = std::min(frequency / rate, 0.475f) * std::numbers::pi_v<float>, g = std::tan(halfOmega);
+    const float halfOmega = std::clamp(frequency / rate, 0.0005f, 0.475f) * std::numbers::pi_v<float>, g = std::tan(halfOmega);
     // Each filter gets a part of the Q, so that all filters in series have the Q that is set.
     const float damping = std::pow(q, -1.0f / std::max(filterCount(), 1));
     const float a = std::pow(10.0f, gain * 0.025f); // the square root of the gain
