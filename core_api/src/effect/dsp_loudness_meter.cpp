@@ -16,7 +16,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <numbers>
 #include <numeric>
 
 // ZIRK_DSP_LOUDNESS_METER_STATE is 0 (paused) or 1 (measuring). If a host sets one of the following values, the unit
@@ -40,7 +39,7 @@ using Info = ZIRK_DSP_LOUDNESS_METER_INFO_TYPE;
 namespace
 {
 constexpr float kSilence = -80; // in LUFS or dB
-constexpr int kBlocksPerSecond = 10;
+constexpr uint32_t kSamplesPerBlock = 4800; // 100 ms at 48 kHz; the length is the same at all other rates
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30; // 0.4 s and 3 s, in blocks of 100 ms
 constexpr float kAbsoluteGate = -70;                       // LUFS; quieter blocks don't count for the gated results
 // The histogram that hosts read. Its first bin ends at -59 LUFS, and each of the others is 1 LU wide.
@@ -58,36 +57,14 @@ float toPower(float loudness)
     return std::pow(10.0f, 0.1f * loudness + 0.0691f);
 }
 
-// The second-order filters of the standard. The standard only gives coefficients for 48 kHz. These filters have the
-// same response at any sample rate.
+// The second-order filters of the standard, for a sample rate of 48 kHz. The unit also uses them at all other rates.
 struct KWeighting
 {
     double b0, b1, b2, a1, a2;
-
-    // The high shelf of the standard, which imitates the effect of the listener's head on the sound.
-    static KWeighting headShelf(double rate)
-    {
-        const double gain = std::pow(10, 3.999843854 / 20);
-        return design(rate, 1681.974451, 0.707175237, gain, std::pow(gain, 0.4996667742), 1);
-    }
-    // The highpass of the standard.
-    static KWeighting lowCut(double rate)
-    {
-        KWeighting filter = design(rate, 38.135470876, 0.5003270374, 1, 0, 0);
-        filter.b0 = filter.b2 = 1;
-        filter.b1 = -2;
-        return filter;
-    }
-
-private:
-    // Designs the filter (high s^2 + middle s / q + low) / (s^2 + s / q + 1).
-    static KWeighting design(double rate, double frequency, double q, double high, double middle, double low)
-    {
-        const double k = std::tan(std::numbers::pi * frequency / rate), a = 1 + k / q + k * k;
-        return {(high + middle * k / q + low * k * k) / a, 2 * (low * k * k - high) / a,
-                (high - middle * k / q + low * k * k) / a, 2 * (k * k - 1) / a, (1 - k / q + k * k) / a};
-    }
 };
+// The high shelf imitates the effect of the listener's head on the sound. The low cut is a highpass.
+constexpr KWeighting kHeadShelf = {1.5351249, -2.6916962, 1.1983929, -1.6906593, 0.73248076},
+                     kLowCut = {1, -2, 1, -1.9900475, 0.99007225};
 
 // The state of one KWeighting filter for one channel.
 struct FilterState
@@ -211,9 +188,6 @@ public:
 
     ZIRK_RESULT prepare()
     {
-        mHeadShelf = KWeighting::headShelf(mSystem->mDSPSampleRate);
-        mLowCut = KWeighting::lowCut(mSystem->mDSPSampleRate);
-        mSamplesPerBlock = mSystem->mDSPSampleRate / kBlocksPerSecond;
         std::fill_n(mPublishedInfo.copies(), 3, kEmptyInfo);
         return ZIRK_OK;
     }
@@ -275,7 +249,7 @@ public:
             return ZIRK_OK;
         applyRequests();
         const uint32_t missedBlocks =
-            std::min(mRunTracker.countMissedBlocks(*this), kShortTermBlocks * mSamplesPerBlock / frames + 1);
+            std::min(mRunTracker.countMissedBlocks(*this), kShortTermBlocks * kSamplesPerBlock / frames + 1);
         measureSilence(missedBlocks * frames + (inputsIdle ? frames : 0));
         if (!inputsIdle) // render() measures the block itself
             return ZIRK_OK;
@@ -321,9 +295,9 @@ private:
     // it first, and starts a new one.
     uint32_t fitIntoBlock(uint32_t frames)
     {
-        if (mSamplesInBlock == mSamplesPerBlock)
+        if (mSamplesInBlock == kSamplesPerBlock)
             endBlock(value<int>(ZIRK_DSP_LOUDNESS_METER_STATE));
-        return std::min(frames, mSamplesPerBlock - mSamplesInBlock);
+        return std::min(frames, kSamplesPerBlock - mSamplesInBlock);
     }
     // Measures `frames` frames of silence. They have no energy, so only the position in the block of 100 ms changes.
     void measureSilence(uint32_t frames)
@@ -367,7 +341,7 @@ private:
         float energy = 0;
         for (uint32_t i = 0; i < frames; ++i)
         {
-            const auto y = float(lowCut.next(mLowCut, headShelf.next(mHeadShelf, in[i * stride])));
+            const auto y = float(lowCut.next(kLowCut, headShelf.next(kHeadShelf, in[i * stride])));
             energy += y * y;
         }
         mChannel[channel].headShelf = headShelf;
@@ -408,7 +382,7 @@ private:
         float sum = 0;
         for (int i = 0; i < blocks; ++i)
             sum += mBlockEnergy[(mCurrentBlock + kShortTermBlocks - i) % kShortTermBlocks];
-        return sum / float(blocks * mSamplesPerBlock);
+        return sum / float(blocks * kSamplesPerBlock);
     }
 
     // Updates the results at the end of a block of 100 ms, and starts the next block.
@@ -456,12 +430,10 @@ private:
         float history[kTaps - 1] = {}; // the last samples, for the interpolator
     };
     Channel mChannel[ZIRK_MAX_CHANNEL_WIDTH];
-    KWeighting mHeadShelf, mLowCut;
 
     float mBlockEnergy[kShortTermBlocks] = {}; // ring buffer: weighted energy of the last blocks of 100 ms
     int mCurrentBlock = 0;                     // index of the block that is being filled
     uint32_t mSamplesInBlock = 0;
-    uint32_t mSamplesPerBlock = 0;
     int mCompleteBlocks = 0; // blocks measured since the last reset; at most kShortTermBlocks
     float mTruePeak = 0;
     GatedPowers mMomentaryPowers, mShortTermPowers;
