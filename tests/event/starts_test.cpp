@@ -124,22 +124,29 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
         }
 }
 
-// The first start succeeds. The second one is refused, because it comes during the cooldown. The third one succeeds.
+// The first start succeeds. The second one is refused, because it comes during the cooldown. The third one succeeds,
+// also if the event plays streams, which are heard later than other sounds.
 TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
 {
-    EventBank bank;
-    bank.add(makeEndlessEvent(bank, 1, 0.5f));
-    EventRuntime runtime;
-    runtime.load(bank);
-    Quorin::EventInstance *instance = runtime.create(100);
-    for (const int blocksBeforeStart : {0, 30, 60}) // before each start; the cooldown lasts 47 blocks
+    constexpr uint32_t kImmediately = 0, kStreaming = 2;
+    for (const uint32_t schedulingMode : {kImmediately, kStreaming})
     {
-        gRefusedCallbacks = 0;
-        EXPECT_EQ(instance->setCallback(countStoppedAndRefused), ZIRK_OK);
-        simulateHang(runtime, blocksBeforeStart);
-        EXPECT_EQ(instance->start(), ZIRK_OK);
-        runtime.renderBlocks(1);
-        EXPECT_EQ(gRefusedCallbacks, blocksBeforeStart == 30) << blocksBeforeStart;
+        EventBank bank;
+        EventItem event = makeEndlessEvent(bank, 1, 0.5f);
+        event.schedulingMode = schedulingMode;
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        Quorin::EventInstance *instance = runtime.create(100);
+        for (const int blocksBeforeStart : {0, 30, 20}) // before each start; the cooldown lasts 47 blocks
+        {
+            gRefusedCallbacks = 0;
+            EXPECT_EQ(instance->setCallback(countStoppedAndRefused), ZIRK_OK);
+            simulateHang(runtime, blocksBeforeStart);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(1);
+            EXPECT_EQ(gRefusedCallbacks, blocksBeforeStart == 30) << schedulingMode << ", " << blocksBeforeStart;
+        }
     }
 }
 

@@ -286,9 +286,10 @@ bool EventInstance::isCoolingDown() const
            saturate<uint64_t>(double(cooldownSeconds) * mSystem.mRate.hz);
 }
 
+// Only nested events are scheduled ahead. The schedule delay of a root event doesn't count for the cooldown.
 ClockTime EventInstance::nextStartClock() const
 {
-    return mSystem.mMasterClock + saturate<uint32_t>(samplesUntilStart() + 0.5);
+    return mSystem.mMasterClock + (mInstrument ? saturate<uint32_t>(samplesUntilStart() + 0.5) : 0);
 }
 
 bool EventInstance::mayStart(FullBus &fullBus)

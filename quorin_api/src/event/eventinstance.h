@@ -289,7 +289,7 @@ private:
     bool hasClockMoved() const;       // since the start
     bool isPausedAfterPass() const;   // pauses take effect at the end of the update pass
     bool isCoolingDown() const;       // whether the last start of an instance is too recent for another one
-    ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
+    ClockTime nextStartClock() const; // mixer clock from which the cooldown after a start now would count
     // Whether the limits let the event start. If a bus has reached its limit, `fullBus` describes this bus afterwards.
     bool mayStart(FullBus &fullBus);
     ZIRK_RESULT refuseStart(); // undoes prepareToStart, and makes the callback STARTREFUSED
