@@ -394,9 +394,9 @@ TEST(Limits, AQuietSoundReplacesALoudOneWithoutDelay)
 }
 
 // An event in its release does not count for the limit of its bus any more. So another event has started on the bus,
-// and the bus is full again. A new instance of the first event replaces the releasing one, but must not exceed the
-// limit of the bus.
-TEST(Limits, AnInstanceThatReplacesAReleasingOneStillNeedsRoomOnItsBus)
+// and the bus is full again. A new instance of the first event replaces the releasing one, and starts beyond the limit
+// of the bus.
+TEST(Limits, AnInstanceThatReplacesAnotherOneNeedsNoRoomOnItsBus)
 {
     EventBank bank;
     bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = 1}));
@@ -420,7 +420,7 @@ TEST(Limits, AnInstanceThatReplacesAReleasingOneStillNeedsRoomOnItsBus)
     runtime.renderBlocks(4);
     EXPECT_EQ(newInstance->start(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(stateOf(newInstance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(newInstance), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
 // The host starts each hit in the block after the end of the previous one. The previous hit must not count for the

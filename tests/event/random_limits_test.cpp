@@ -128,9 +128,13 @@ struct Game
         { return other.event == &event && other.state != InstanceModel::Stopped; };
         const auto isOnBus = [&](const InstanceModel &other)
         { return other.state == InstanceModel::Playing && &other != stolenFromEvent; };
-        if ((event.limit.stealingMode != kVirtual && !mayStart(model, event.limit, stolenFromEvent, isOfSameEvent)) ||
-            !mayStart(model, busLimit, stolenFromBus, isOnBus))
+        if (event.limit.stealingMode != kVirtual && !mayStart(model, event.limit, stolenFromEvent, isOfSameEvent))
             return;
+        // An instance that replaces another one of its event starts even if the bus is full.
+        if (!mayStart(model, busLimit, stolenFromBus, isOnBus) && !stolenFromEvent)
+            return;
+        if (busLimit.stealingMode == kRefuse)
+            stolenFromBus = nullptr;
         for (InstanceModel *stolen : {stolenFromEvent, stolenFromBus})
             if (stolen)
                 stolen->state = InstanceModel::Stopped;

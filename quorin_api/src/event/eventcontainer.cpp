@@ -52,10 +52,8 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     if (!isFull())
         return true;
     const EventLimit limit = limitFor(event);
-    // A victim that is already in its release no longer counts for the limit of the bus. So its end makes no room on
-    // the bus.
-    if (EventInstance *victim = limit.victim())
-        *makesRoomOnBus = victim->inputBus() == event.inputBus() && victim->countsOnBuses();
+    if (const EventInstance *victim = limit.victim())
+        *makesRoomOnBus = victim->inputBus() == event.inputBus();
     return limit.admits(event);
 }
 

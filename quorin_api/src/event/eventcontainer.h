@@ -21,7 +21,7 @@ public:
 
     bool isFull() const; // whether the maximum number of instances is playing
     // Whether the instance limit lets the event start. `makesRoomOnBus` is set to true if an instance that plays
-    // through the same bus has to stop, so that the event can start.
+    // through the same bus has to stop, so that the event can start. The event then needs no room on the buses.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
     ZIRK_RESULT onStarted(EventInstance &event); // also stops other instances if the limit is exceeded
     void onStopped(EventInstance &event);
