@@ -307,8 +307,8 @@ TEST(MixerBank, AReloadedVCAWorksAgain)
         EXPECT_EQ(runtime->getVCA("vca:/Outer", &outer), ZIRK_OK);
         EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain / 2, 0.01f);
-        EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain, 0.01f);
+        EXPECT_EQ(bankToUnload->unload(), ZIRK_OK); // must not change the volume
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain / 2, 0.01f);
     }
 }
 

@@ -206,7 +206,6 @@ void PlaybackCore::onVCAUnload(const VCAModel &vca)
     if (!instance || &instance->vcaModel() != &vca)
         return;
     mVCAs.find(vca.mID).removeAndAdvance();
-    instance->disconnectControlled();
     PoolDelete()(instance);
 }
 

@@ -39,23 +39,8 @@ ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)
     return parent->mControlledVCAs.pushBack(this);
 }
 
-void VCAInstance::disconnectControlled()
-{
-    while (!mControlledBuses.isEmpty())
-    {
-        BusInstance *bus = mControlledBuses.last();
-        removeControlledBus(*bus);
-        ZIRK_CHECK(bus->applyVolume() == ZIRK_OK);
-    }
-    while (!mControlledVCAs.isEmpty())
-    {
-        VCAInstance *child = mControlledVCAs.last();
-        mControlledVCAs.removeAt(mControlledVCAs.count() - 1);
-        child->mControllingVCAs.remove(this);
-        ZIRK_CHECK(child->updateParentGain() == ZIRK_OK);
-    }
-}
-
+// What the VCA has controlled keeps its volume until something else changes this volume. So nothing becomes louder when
+// a bank is unloaded.
 VCAInstance::~VCAInstance()
 {
     for (BusInstance *bus : mControlledBuses)

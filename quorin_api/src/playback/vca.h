@@ -32,8 +32,6 @@ public:
     }
     // Called when getVolume() has changed: applies the new volume to all buses and VCAs that this VCA controls.
     ZIRK_RESULT updateVolume();
-    // Called when the VCA's model is unloaded. The buses and VCAs that this VCA controls continue without it.
-    void disconnectControlled();
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);
 
