@@ -363,19 +363,22 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
     }
 }
 
-// Row 0 sets the speed to 3 ticks per row. Row 1 doubles the tempo, so each tick takes half the time. Row 2 is repeated
-// twice, and row 3 ends the pattern.
+// Row 0 sets the speed to 3 ticks per row. Row 1 doubles the tempo, so each tick takes half the time. Row 2 lasts as
+// long as three rows. In row 3, the effect for a delay comes before a new speed, so 3 ticks are added to a row of 4.
+// Row 3 also ends the pattern.
 TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
 {
     ModuleFile file;
     file.patterns = {{{.row = 0, .effect = 0xF, .parameter = 3},
                       {.row = 1, .effect = 0xF, .parameter = 250},
                       {.row = 2, .effect = 0xE, .parameter = 0xE2},
-                      {.row = 3, .effect = 0xD}}};
+                      {.row = 3, .effect = 0xE, .parameter = 0xE1},
+                      {.row = 3, .channel = 1, .effect = 0xF, .parameter = 4},
+                      {.row = 3, .channel = 2, .effect = 0xD}}};
     for (ModuleFile::Format format : {MOD, XM})
     {
         OpenSong song(format, file.bytes(format));
-        EXPECT_EQ(song.format.lengthpcm, 3 * kTickFrames + (3 + 9 + 3) * kTickFrames / 2);
+        EXPECT_EQ(song.format.lengthpcm, 3 * kTickFrames + (3 + 9 + 7) * kTickFrames / 2);
         EXPECT_EQ(song->mDescription.setmusicspeed(song.operator->(), 2.0f), ZIRK_OK);
         song.read(3 * kTickFrames / 2 + 1);
         EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 1);

@@ -142,7 +142,7 @@ private:
     };
     LastCell mLastCells[kMaxMusicChannels];
     const uint8_t *mNextPackedRow = nullptr; // points to the next row in the packed data of the pattern
-    int mDelayTicks = 0;                     // additional ticks of the current row (command S6)
+    int mFineDelayTicks = 0;                 // additional ticks of the current row (command S6)
     uint8_t mGlobalVolumeSlide = 0;          // last parameter of command W that was not 0
     bool mHasTempoSlide = false;             // a cell in this row has a tempo slide
     DynamicArray<Output> mOutputs;           // one for each of mSources

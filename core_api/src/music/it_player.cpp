@@ -20,7 +20,7 @@ constexpr int kLongestPeriod = 1 << 20; // far below the audible range
 void CodecIT::reset(bool newSeed)
 {
     MusicSong::reset(newSeed);
-    mDelayTicks = 0;
+    mFineDelayTicks = 0;
     mGlobalVolumeSlide = 0;
     mNextPackedRow = nullptr;
     for (int i = 0; i < mChannels.count(); ++i)
@@ -81,9 +81,9 @@ void CodecIT::update(bool isAudible)
         if (isAudible)
             updateEffects();
     }
-    endTick(mSpeed * (1 + mDelayRows) + mDelayTicks);
+    endTick(mSpeed + mDelayTicks + mFineDelayTicks);
     if (mTick == 0)
-        mDelayTicks = 0;
+        mFineDelayTicks = 0;
 }
 
 bool CodecIT::beginRow()
@@ -200,13 +200,13 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumpedToOrder)
         switch (const uint8_t special = storeParameter(&channel.special, cell.parameter); special >> 4)
         {
         case 0x6: // pattern delay in ticks
-            mDelayTicks = special & 15;
+            mFineDelayTicks = special & 15;
             break;
         case 0xB: // pattern loop
             loopPattern(channel, special & 15);
             break;
         case 0xE: // pattern delay in rows
-            mDelayRows = special & 15;
+            mDelayTicks = mSpeed * (special & 15);
             break;
         }
         break;

@@ -228,7 +228,7 @@ void MusicSong::reset(bool newSeed)
 {
     stopAll();
     mOrder = mRow = mNextOrder = mNextRow = 0;
-    mTick = mDelayRows = 0;
+    mTick = mDelayTicks = 0;
     mTickFramesLeft = mPosition = 0;
     mTime = 0;
     mHasStartedAtOrder = mIsRepeatedRow = mHasRestartedList = false;
@@ -343,13 +343,13 @@ void MusicSong::update(bool isAudible)
     }
     else if (isAudible && !mIsRepeatedRow)
         updateEffects();
-    endTick(mSpeed * (1 + mDelayRows));
+    endTick(mSpeed + mDelayTicks);
 }
 
 void MusicSong::endTick(int ticksOfRow)
 {
     if (++mTick >= ticksOfRow)
-        mTick = mDelayRows = 0;
+        mTick = mDelayTicks = 0;
     applyHostSpeed();
     mTime += std::max(uint32_t(float(mWaveFormat.frequency) / (float(mTempo) * 0.4f)), 1u);
     mTickFrames = uint32_t(std::max(int32_t(positionAt(mTime) - mPosition), 1));

@@ -291,7 +291,7 @@ protected:
     bool mFinished = false;
     int mTick = 0;         // number of the current tick in the row
     int mSpeed = 6;        // ticks per row
-    int mDelayRows = 0;    // the pattern delay effect: the current row lasts as long as 1 + mDelayRows rows
+    int mDelayTicks = 0;   // additional ticks of the current row, set by the pattern delay effect
     int mTempo = 125;      // beats per minute; the song has 0.4 * mTempo ticks per second
     int mNextRow = -1;     // -1 until an effect or advanceRow() sets it
     int mNextOrder = -1;   // -1: the next row is in the same order

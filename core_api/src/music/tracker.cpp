@@ -155,7 +155,7 @@ void TrackerSong::startExtended(int effect, int value, TrackerChannel &channel, 
         voice.update |= MUSIC_PAN;
         break;
     case Extended::DELAY_PATTERN:
-        mDelayRows = value;
+        mDelayTicks = mSpeed * value;
         break;
     }
 }

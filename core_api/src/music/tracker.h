@@ -175,7 +175,7 @@ protected:
             FINE_VOLUME_DOWN = 0xB,
             CUT = 0xC,          // silences the note in a later tick
             DELAY = 0xD,        // starts the note in a later tick
-            DELAY_PATTERN = 0xE // makes the row longer: see mDelayRows
+            DELAY_PATTERN = 0xE // makes the row longer: see mDelayTicks
         };
     };
     // Plays the first tick of an extended effect, if it works the same way in all formats. `effect` is its number in
