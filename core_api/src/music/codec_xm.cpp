@@ -12,6 +12,8 @@ constexpr int kMissingPatternRows = 64; // length of a pattern that is in the li
 constexpr uint8_t kFirstMarker = 254;   // in the list of orders, 254 and 255 are markers instead of patterns
 constexpr uint8_t kKeyOffInFile = 97;   // becomes kKeyOff in MusicCell::note
 
+#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecXM", "openInternal", __VA_ARGS__)
+
 // Flags in the type of a sample.
 enum
 {
@@ -30,7 +32,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecXM::getDescription()
 ZIRK_RESULT CodecXM::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo)
 {
     mType = ZIRK_SOUND_TYPE_XM;
-    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecXM", __func__, "attempting to open as XM..\n");
+    CODEC_LOG("attempting to open as XM..\n");
     ZIRK_REQUIRE_OK(requireId("CodecXM", 0, "Extended Module: "));
     ModuleReader file;
     ZIRK_TRY(file.load(*mFile));
@@ -42,6 +44,7 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
 {
     constexpr uint32_t kHeaderOffset = 60;
     constexpr int kLinearPeriodsFlag = 1;
+    CODEC_LOG("Loading XM header\n");
     file.seek(17);
     file.getName(mTitle, 20);
     ZIRK_REQUIRE(file.get<uint8_t>() == 0x1A, ZIRK_ERR_FORMAT);
@@ -76,6 +79,7 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
             isPlayed[order] = true;
             patternCount = std::max(patternCount, order + 1);
         }
+    CODEC_LOG("Loading XM patterns\n");
     ZIRK_TRY(createPatterns(patternCount));
     file.seek(kHeaderOffset + headerSize);
     for (int i = 0; i < filePatternCount; ++i)
@@ -83,6 +87,7 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
     for (int i = filePatternCount; i < patternCount; ++i)
         ZIRK_TRY(createCells(mPatterns[i], kMissingPatternRows));
 
+    CODEC_LOG("Loading XM instruments\n");
     ZIRK_TRY(mInstruments.resize(std::min(instrumentCount, kMaxInstruments)));
     for (int i = 0; i < mInstruments.count() && file.bytesLeft() >= sizeof(uint32_t); ++i)
         ZIRK_TRY(readInstrument(file, i));
@@ -153,7 +158,10 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     XMInstrument &instrument = mInstruments[index];
     const uint64_t instrumentOffset = file.position();
     const uint32_t instrumentBytes = file.get<uint32_t>();
-    file.skip(22 + 1);
+    constexpr int kNameLength = 22;
+    char name[2 * kNameLength + 1];
+    file.getName(name, kNameLength);
+    file.skip(1);
     const int sampleCount = file.get<uint16_t>();
     if (!sampleCount)
     {
@@ -175,6 +183,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     instrument.vibratoRate = file.get<uint8_t>();
     instrument.fadeout = 2 * file.get<uint16_t>();
 
+    CODEC_LOG("Loading XM Instrument %s. %d samples\n", name, sampleCount);
     instrument.firstSample = mXMSamples.count();
     instrument.numSamples = std::min(sampleCount, XMInstrument::kMaxSamples);
     ZIRK_TRY(mXMSamples.resize(instrument.firstSample + instrument.numSamples));

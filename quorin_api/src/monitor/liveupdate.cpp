@@ -64,8 +64,9 @@ ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileCli
 // Accepts or refuses an authoring tool. Only one such tool can be connected at the same time.
 ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, ProfileClient *client)
 {
-    ZIRK_REQUIRE(packet.size >= kMinIntroductionSize, ZIRK_ERR_INTERNAL_FAULT);
     const void *const clientAddress = client; // for the log
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "readPacket", "Recieved init packet from client %p\n", clientAddress);
+    ZIRK_REQUIRE(packet.size >= kMinIntroductionSize, ZIRK_ERR_INTERNAL_FAULT);
     const auto version = readAt<uint32_t>(packet, 21);
     if (readAt<uint8_t>(packet, 20)) // the tool refuses a connection: ignored, because only tools ask for connections
         return ZIRK_OK;
@@ -195,8 +196,15 @@ ZIRK_RESULT LiveUpdate::addBankPath(const char *path, uint32_t length)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT LiveUpdate::clientConnected(ProfileClient *client)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "clientConnected", "client = %p\n", static_cast<void *>(client));
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
 {
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "clientDisconnected", "client = %p\n", static_cast<void *>(client));
     if (client != mControllingClient)
         return ZIRK_OK;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "reset", "Reset connection (reason %s)\n", "Disconnected");

@@ -36,6 +36,7 @@ public:
     ProfileDataType getPendingDataType() override { return {}; } // no queue: packets are sent immediately
     ZIRK_RESULT writePackets(ProfilePacketWriter &) override { return ZIRK_OK; }
     ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
+    ZIRK_RESULT clientConnected(ProfileClient *client) override;
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
 
 private:
