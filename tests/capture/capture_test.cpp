@@ -62,6 +62,15 @@ TEST_F(Capture, WritesNumbersWithAPointInEveryLocale)
     EXPECT_EQ(lines.back(), "System::setListenerWeight, 0, 0.1");
 }
 
+TEST_F(Capture, BeginsOnlyWithTheListenerWhenNoBankIsLoaded)
+{
+    startCapture(ZIRK_QUORIN_CAPTURE_NORMAL);
+    EXPECT_EQ(stopCapture(),
+              (Lines{"Playback::frame, 0", "# Printing initial instance state",
+                     "System::setListenerAttributes, 0, {{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false",
+                     "# Finished printing initial instance state"}));
+}
+
 TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
 {
     StreetBank bank;

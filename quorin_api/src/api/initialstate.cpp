@@ -9,8 +9,15 @@ void printInitialState(Manager &manager, AsyncCommandPrinter &printer)
 {
     printer.startFrame(true); // `true`: the frame contains commands
     printer.printComment("# Printing initial instance state\n");
-    manager.eachBank([&](const ShadowBank &bank) { printState(printer, bank); });
-    printFlushSampleLoading(printer, manager); // makes a replay wait until the sample data are loaded
+    bool hasBanks = false;
+    manager.eachBank(
+        [&](const ShadowBank &bank)
+        {
+            printState(printer, bank);
+            hasBanks = true;
+        });
+    if (hasBanks)
+        printFlushSampleLoading(printer, manager); // makes a replay wait until the sample data are loaded
     printListeners(printer, manager);
     printGlobalParameters(printer, manager);
     DynamicArray<const ShadowEventInstance *> instances;
