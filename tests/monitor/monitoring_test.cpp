@@ -302,6 +302,33 @@ TEST(Monitoring, ListsPlayingEvents)
     EXPECT_TRUE(in.isAtEnd());
 }
 
+// An event may have a property for the intensity of its snapshot. Tools get the intensity in any case.
+TEST(Monitoring, ListsTheIntensityOfEachSnapshot)
+{
+    MonitoredRuntime monitored;
+    EventBank bank;
+    bank.bankID = 2;
+    bank.section("snapshots");
+    bank.add({.number = 300, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot({.intensity = 80})});
+    bank.add({.number = 301,
+              .flags = 3,
+              .inputBus = 0,
+              .snapshot = bank.snapshot({.intensity = 60}),
+              .properties = {{.index = 3}}});
+    monitored.runtime.load(bank);
+    for (const uint32_t event : {300, 301})
+        EXPECT_EQ(monitored.runtime.create(event)->start(), ZIRK_OK);
+    monitored.runtime.renderBlocks(5);
+    const ToolPacket packet = monitored.switchOnAndReceive(HIERARCHY);
+    PacketReader in(packet, packet.bytes.size() - 24); // the packet ends with the properties and one more number
+    EXPECT_EQ(in.get<uint32_t>(), 2u);
+    for (const float intensity : {80, 60})
+    {
+        EXPECT_EQ(in.get<uint32_t>(), 3u);
+        EXPECT_EQ(in.get<float>(), intensity);
+    }
+}
+
 TEST(Monitoring, TellsInnerInstancesApartAndReportsEachStartOnce)
 {
     MonitoredRuntime monitored;

@@ -179,7 +179,8 @@ void Builder::addInstance(EventInstance &instance)
     PropertyRange properties = addProperties(instance);
     // Tools always get the intensity of a snapshot, even if nothing changes it.
     const SnapshotInstance *const snapshot = instance.mSnapshot.get();
-    if (snapshot && !instance.findProperty(kIntensityProperty))
+    const PlaybackProperty *const intensity = instance.findProperty(kIntensityProperty);
+    if (snapshot && !(intensity && intensity->isModified()))
     {
         mProperties.records.put(kIntensityProperty, snapshot->effectiveIntensity());
         ++mProperties.count;
