@@ -218,7 +218,7 @@ TEST_F(Replay, KeepsTheBanksAndLocksOfTheHost)
     EXPECT_EQ(bus->unlockChannelGroup(), ZIRK_OK);
 }
 
-TEST_F(Replay, RestoresTheVolumesAndMutesOfTheHost)
+TEST_F(Replay, ResetsTheBusesAndVCAsThatItHasUsed)
 {
     Quorin::Bank *bank = nullptr;
     Quorin::Bus *bus = nullptr;
@@ -226,30 +226,30 @@ TEST_F(Replay, RestoresTheVolumesAndMutesOfTheHost)
     ASSERT_EQ(runtime->loadBankFile(bankPath.c_str(), 0, &bank), ZIRK_OK);
     ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
     ASSERT_EQ(runtime->getVCA("vca:/City", &vca), ZIRK_OK);
-    EXPECT_EQ(bus->setVolume(0.3f), ZIRK_OK);
-    EXPECT_EQ(bus->setMute(true), ZIRK_OK);
-    EXPECT_EQ(vca->setVolume(0.4f), ZIRK_OK);
     loadReplay(kFrameCommand + "0\nSystem::getBus, " + idText(StreetBank().traffic) + ", 10\nSystem::getVCA, " +
                idText(StreetBank().city) +
-               ", 11\nBus::setVolume, 10, 0.5\nBus::setVolume, 10, 0.6\nVCA::setVolume, 11, 0.7\n" + kFrameCommand +
-               "4800\n");
-    const auto expectVolumes = [&](float busVolume, float vcaVolume)
+               ", 11\nBus::setVolume, 10, 0.6\nBus::setMute, 10, true\nBus::setPaused, 10, true\n"
+               "VCA::setVolume, 11, 0.7\n" +
+               kFrameCommand + "4800\n");
+    const auto expectSettings = [&](float busVolume, bool isBusSilent, float vcaVolume)
     {
         float volume = 0;
-        bool muted = false;
+        bool isSet = false;
         EXPECT_EQ(bus->getVolume(&volume), ZIRK_OK);
         EXPECT_EQ(volume, busVolume);
-        EXPECT_EQ(bus->getMute(&muted), ZIRK_OK);
-        EXPECT_TRUE(muted);
+        EXPECT_EQ(bus->getMute(&isSet), ZIRK_OK);
+        EXPECT_EQ(isSet, isBusSilent);
+        EXPECT_EQ(bus->getPaused(&isSet), ZIRK_OK);
+        EXPECT_EQ(isSet, isBusSilent);
         EXPECT_EQ(vca->getVolume(&volume), ZIRK_OK);
         EXPECT_EQ(volume, vcaVolume);
     };
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(5);
-    expectVolumes(0.6f, 0.7f);
+    expectSettings(0.6f, true, 0.7f);
     update(10);
     EXPECT_FALSE(isPlaying());
-    expectVolumes(0.3f, 0.4f);
+    expectSettings(1, false, 1);
 }
 
 TEST_F(Replay, CanBeReleasedInItsFrameCallback)

@@ -4,7 +4,6 @@
 // shadow.bus() is the model of the bus. shadow.playingInstance() is the bus in the mixer, or null while nothing plays
 // through the bus.
 #include "api/initialstate.h"
-#include "capture/asynccommandplayback.h"
 
 #include "runtime/firstfailure.h"
 
@@ -236,25 +235,6 @@ void printState(CommandPrinter &printer, const ShadowVCA &vca)
 {
     if (vca.mVolume != 1)
         print<SetVCAVolume>(printer, vca.mHandle, vca.mVolume);
-}
-
-// Writes the current value of the setting that `command` changes. A replay calls this function before it changes the
-// setting, and restores the old value when the replay ends (capture/asynccommandplayback.h).
-bool readSetting(const QueuedCommand &command, ArgumentWriter &value)
-{
-    if (const ShadowVCA *vca = findObject<ShadowVCA>(command.object);
-        vca && command.type == &Queued<SetVCAVolume>::kType)
-        value.add(vca->mVolume);
-    const ShadowBus *bus = findObject<ShadowBus>(command.object);
-    if (bus && command.type == &Queued<SetVolume>::kType)
-        value.add(bus->mVolume);
-    else if (bus && command.type == &Queued<SetPaused>::kType)
-        value.add(bus->mIsPaused);
-    else if (bus && command.type == &Queued<SetMute>::kType)
-        value.add(bus->mIsMuted);
-    else if (bus && command.type == &Queued<SetPortIndex>::kType)
-        value.add(bus->mPortIndex);
-    return value.length() > 0;
 }
 
 ZIRK_RESULT ShadowBus::get(Manager &manager, BusModel &bus, ShadowBus **shadow)

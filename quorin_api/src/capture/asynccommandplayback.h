@@ -89,13 +89,6 @@ private:
         double position;
         uint64_t ticks;
     };
-    // The value that a setting of a bus or VCA had before the replay changed it. Restored when the replay ends.
-    struct OriginalSetting
-    {
-        const CommandType *command; // the command that changes this setting, for example Bus::setVolume
-        uint32_t handle;            // of the bus or VCA
-        char value[32];             // as in a capture's line
-    };
     class Loader;
 
     // Converts a handle to a key for Map. Map chooses its buckets by the low bits of the key, but the lowest byte of a
@@ -109,8 +102,9 @@ private:
     int findFrame(float time) const;
     ZIRK_RESULT getCommand(int index, const CommandEntry **entry) const; // fails if the index is invalid
 
-    void undoChanges(); // releases what the replay has created, and restores the settings that it has changed
-    void restart();     // the next update calls undoChanges(), and replays the capture from its beginning
+    // Releases what the replay has created. All buses and VCAs that it has used get their default settings.
+    void undoChanges();
+    void restart(); // the next update calls undoChanges(), and replays the capture from its beginning
     ZIRK_RESULT executeDueCommands();
     // Two arguments of the next functions: `framesLeft` is the number of frames that this update may still execute.
     // `isWaiting` becomes true when the rest of the capture must wait for a later update.
@@ -121,7 +115,6 @@ private:
     void executeCommand(CommandEntry &entry);
     bool shouldExecute(const CommandEntry &entry);
     bool hasEndedBeforeSeekTarget(const CommandEntry &entry);
-    void rememberSetting(QueuedCommand &command); // adds to mOriginalSettings what the command will change
     ZIRK_RESULT executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
@@ -169,7 +162,6 @@ private:
     // update pass. The replay waits at this marker until onUpdatePhaseEnd() sets this flag.
     bool mMayPassPhaseMarker = false;
     Map<uint32_t, ReplayObject> mHandleMap; // key: mapKeyOf() of the handle in the capture
-    DynamicArray<OriginalSetting> mOriginalSettings;
 };
 
 // --- These functions are implemented in api/, which knows the objects that belong to the host's handles.
@@ -183,6 +175,3 @@ int timelinePosition(uint32_t eventInstance);
 double timelineSpeedOf(uint32_t eventInstance);
 // Returns whether an instance of this event that was started `milliseconds` ago would have ended by itself.
 bool wouldHaveEndedAfter(uint32_t eventDescription, uint64_t milliseconds);
-// If `command` changes a setting of a bus or VCA, writes the current value of that setting in the form of the command's
-// argument. Returns false for other commands.
-bool readSetting(const QueuedCommand &command, ArgumentWriter &value);

@@ -171,12 +171,6 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
 
 void AsyncCommandPlayback::undoChanges()
 {
-    for (int i = mOriginalSettings.count() - 1; i >= 0; --i)
-        if (!(mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS) &&
-            isExistingObject(mOriginalSettings[i].handle, mOriginalSettings[i].command->kind))
-            executeExtraCommand(mOriginalSettings[i].command->name, mOriginalSettings[i].handle,
-                                mOriginalSettings[i].value);
-    mOriginalSettings.removeAll();
     DynamicArray<uint32_t> banksToUnload; // after all other objects are released, because these may need the banks
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
     {
@@ -196,8 +190,14 @@ void AsyncCommandPlayback::undoChanges()
             executeExtraCommand("EventInstance::release", replayObject.handle);
             break;
         case Kind::Bus:
+            executeExtraCommand("Bus::setVolume", replayObject.handle, "1");
+            executeExtraCommand("Bus::setPaused", replayObject.handle, "false");
+            executeExtraCommand("Bus::setMute", replayObject.handle, "false");
             if (replayObject.isLocked)
                 executeExtraCommand("Bus::unlockChannelGroup", replayObject.handle);
+            break;
+        case Kind::VCA:
+            executeExtraCommand("VCA::setVolume", replayObject.handle, "1");
             break;
         case Kind::Bank:
             if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // with this flag, the host has loaded the banks
@@ -373,19 +373,6 @@ bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
            wouldHaveEndedAfter(description->handle, (mSeekTicks - std::max(startTicks, releaseTicks)) / kTicksPerMs);
 }
 
-void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
-{
-    const bool isStored = std::any_of(mOriginalSettings.begin(), mOriginalSettings.end(),
-                                      [&](const OriginalSetting &each)
-                                      { return each.command == command.type && each.handle == command.object; });
-    if (isStored)
-        return;
-    OriginalSetting setting = {command.type, command.object, {}};
-    ArgumentWriter value(setting.value, sizeof(setting.value));
-    if (readSetting(command, value))
-        mOriginalSettings.pushBack(setting);
-}
-
 // Executes a copy of the command in `entry`. In the copy, fixupInput() has replaced the recorded handle.
 ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command)
 {
@@ -401,8 +388,6 @@ ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entr
         break;
     }
     ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
-    if (command.type->kind == Kind::Bus || command.type->kind == Kind::VCA)
-        rememberSetting(command);
     const bool isSeeking = mSeekTargetIndex != kNone;
     // The event instance that the command changes during a seek, or null. Its timeline position must be calculated.
     ReplayObject *event =
