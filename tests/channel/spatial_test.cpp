@@ -180,6 +180,16 @@ TEST(SurroundSpatial3D, TheHeightOfASoundDoesNotChangeItsSpeakers)
     }
 }
 
+TEST(SurroundSpatial3D, ASoundAtTheListenerPlaysOnAllSpeakers)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+    engine.play(engine.sound(mono(constant(1.0f, 10 * kBlock)), 48000, ZIRK_3D));
+    const Signal out = engine.renderBlocks(1);
+    for (int speaker = 0; speaker < 6; ++speaker)
+        EXPECT_NEAR(out.samples[size_t(speaker)], speaker == ZIRK_SPEAKER_LOW_FREQUENCY ? 0 : 2 * kHalfPower / 5, 1e-4f)
+            << speaker;
+}
+
 TEST(SurroundSpatial3D, ANeutralUnitDoesNotChangeA3DGroup)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})

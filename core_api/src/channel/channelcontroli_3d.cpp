@@ -78,7 +78,7 @@ void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDir
     if (sourceDirection.x == 0 && sourceDirection.z == 0)
     {
         for (const SpeakerPosition *speaker : speakers)
-            addGain(*speaker, 1 / std::sqrt(float(speakers.size())));
+            addGain(*speaker, std::numbers::sqrt2_v<float> / float(speakers.size()));
         return;
     }
     if (speakers.empty())
