@@ -375,10 +375,10 @@ TEST_F(Spatial3D, AConeLowersTheLevelOutsideItsAngle)
 TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
 {
     Samples risingSignal;
-    for (int i = 0; i < 40 * kBlock; ++i)
+    for (int i = 0; i < 100 * kBlock; ++i)
         risingSignal.push_back(float(i) / 65536);
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(risingSignal), 48000, ZIRK_3D));
-    const ZIRK_VECTOR position = {0, 0, 1}, approaching = {0, 0, -34}, still = {0, 0, 0};
+    const ZIRK_VECTOR position = {0, 0, 1}, approaching = {0, 0, -34}, still = {0, 0, 0}, supersonic = {0, 0, -1700};
     channel->set3DAttributes(&position, &approaching);
     channel->setPaused(false);
     const auto countPlayedFrames = [&]
@@ -397,6 +397,9 @@ TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
     channel->set3DAttributes(nullptr, &still);
     engine.renderBlocks(1);
     EXPECT_NEAR(countPlayedFrames(), 10 * kBlock, 1);
+    channel->set3DAttributes(nullptr, &supersonic); // five times the speed of sound
+    engine.renderBlocks(1);
+    EXPECT_NEAR(countPlayedFrames(), 10 * kBlock * 6, 1);
 }
 
 TEST_F(Spatial3D, A3DLevelOf0PlaysTheSoundAsIn2D)

@@ -13,7 +13,7 @@
 
 namespace
 {
-constexpr float kMaxDopplerFactor = 4;         // two octaves up
+constexpr float kMinDopplerFactor = 0.000001f; // for a source that moves away faster than sound
 constexpr float kDefaultOcclusionFadeMs = 500; // if the host has not set geometryMaxFadeTime
 constexpr float kMinOcclusionSpeed = 0.0001f;  // change per millisecond
 constexpr float kMaxDirectionLength = 1.11f;   // the host's direction vectors may be a little longer than 1
@@ -525,8 +525,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
         const ZIRK_VECTOR velocity = headRelative ? mVelocity : mVelocity - nearest->mVelocity;
         const float speedAway = dot(velocity, relativePosition) / mDistance; // from the listener
         const float speedOfSound = mSystem->mDistanceFactor * kSpeedOfSound;
-        mDopplerFactor =
-            std::clamp((speedOfSound - dopplerScale * speedAway) / speedOfSound, 0.000001f, kMaxDopplerFactor);
+        mDopplerFactor = std::max((speedOfSound - dopplerScale * speedAway) / speedOfSound, kMinDopplerFactor);
     }
     return ZIRK_OK;
 }
