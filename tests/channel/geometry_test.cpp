@@ -376,7 +376,7 @@ TEST(ReverbZones, TheReverbFadesWithTheDistanceFromTheZone)
     EXPECT_LT(renderTailLevel(0), inside / 1000) << "without a zone";
 }
 
-TEST(ReverbZones, AZoneFadesAllFrequenciesEquallyAndKeepsTheHostsReverb)
+TEST(ReverbZones, AZoneBlendsIntoTheHostsReverb)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
@@ -408,11 +408,16 @@ TEST(ReverbZones, AZoneFadesAllFrequenciesEquallyAndKeepsTheHostsReverb)
     };
     renderTail(0); // during this time, the reverb ramps to its new settings
     const Tail inside = renderTail(0), halfWay = renderTail(15);
-    // In the middle between the zone's minimum and maximum distance, the zone has half its weight. The engine applies
-    // this weight to e^(dB / 5), not to the linear level. So the level falls by 5 * ln(0.5) = -3.5 dB.
-    const float levelAtHalfLoudness = std::pow(10.0f, 5 * std::log(0.5f) / 20);
-    EXPECT_NEAR(halfWay.level / inside.level, levelAtHalfLoudness, 0.01f);
-    EXPECT_NEAR(halfWay.highFrequencies / inside.highFrequencies, levelAtHalfLoudness, 0.01f);
+    // In the middle between the zone's minimum and maximum distance, the zone has half its weight. The other half is
+    // the host's own reverb, which is silent and dull until the host sets it. The mean of times and percentages is
+    // linear, that of the high cut geometric (632 Hz), and the level is 5 * ln(0.5) = -3.5 dB.
+    const ZIRK_REVERB_PROPERTIES mean = {1500, 7, 11, 5000, 100, 100, 100, 250, 0, 632.4555f, 73, -3.465736f};
+    ASSERT_EQ(zone->setProperties(&mean), ZIRK_OK);
+    renderTail(0);
+    const Tail expected = renderTail(0);
+    EXPECT_NEAR(halfWay.level / expected.level, 1, 0.01f);
+    EXPECT_NEAR(halfWay.highFrequencies / expected.highFrequencies, 1, 0.01f);
+    ASSERT_EQ(zone->setProperties(&hall), ZIRK_OK);
 
     // The host's own reverb is heard outside of the zone, until the host switches it off.
     EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);

@@ -59,9 +59,6 @@ ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties)
 void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
 {
     mTotalWeight += weight;
-    if (properties.WetLevel <= kSilentLevel)
-        return;
-    mAudibleWeight += weight;
     for (const Property &property : kProperties)
     {
         const float value = properties.*property.value;
@@ -74,12 +71,10 @@ void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
 
 ZIRK_REVERB_PROPERTIES ReverbBlend::result() const
 {
-    ZIRK_REQUIRE(mAudibleWeight > 0, kSilentReverb);
     ZIRK_REVERB_PROPERTIES result;
     for (const Property &property : kProperties)
     {
-        const bool isWetLevel = property.value == &ZIRK_REVERB_PROPERTIES::WetLevel;
-        const float mean = mSum.*property.value / (isWetLevel ? mTotalWeight : mAudibleWeight);
+        const float mean = mSum.*property.value / mTotalWeight;
         result.*property.value = property.scale == LINEAR      ? mean
                                  : property.scale == FREQUENCY ? std::exp(mean)
                                  : mean > 0                    ? 5 * std::log(mean)

@@ -13,7 +13,7 @@ ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties);
 extern const ZIRK_REVERB_PROPERTIES kSilentReverb;
 
 // The weighted mean of several reverbs. Times and percentages are averaged directly, frequencies by their logarithm,
-// and levels approximately by their power. A silent reverb lowers the mean wet level; its other properties don't count.
+// and levels approximately by their power.
 class ReverbBlend
 {
 public:
@@ -24,7 +24,6 @@ public:
 private:
     ZIRK_REVERB_PROPERTIES mSum = {}; // weighted sums, on the scale on which each property is averaged
     float mTotalWeight = 0;
-    float mAudibleWeight = 0; // sum of the weights of all reverbs that are not silent
 };
 
 class ReverbI : public ListNode<ReverbI>
