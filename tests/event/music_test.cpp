@@ -99,6 +99,7 @@ TEST(Music, ASeekCancelsTheSoundsOfTheOldPosition)
                 runtime.renderBlocks(5);
             }
             EXPECT_EQ(instance->setTimelinePosition(10000), ZIRK_OK);
+            runtime.renderBlocks(1);
             int position = 0;
             EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
             EXPECT_EQ(position, 10000);

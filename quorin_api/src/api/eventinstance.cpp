@@ -47,32 +47,30 @@ struct Stop : Command<"EventInstance::stop">
 // Executes a pending call of the host: calls `step` with the playing instance. Afterwards, the call no longer counts as
 // pending. If `step` leads to a callback of the host, `executing` makes the getters return the new state in this
 // callback.
-template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*pendingCalls, Step step)
+template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Step step)
 {
     Manager &manager = shadow.description().manager();
     const uint32_t handle = shadow.mHandle; // a copy, because `shadow` may be deleted in a callback
-    ++(shadow.*pendingCalls).executing;
+    ++shadow.mPendingStartsAndStops.executing;
     const ZIRK_RESULT result = shadow.playingInstance() ? step(*shadow.playingInstance()) : ZIRK_ERR_BAD_HANDLE;
     const AsyncManager::EngineAndApiLockScope lock(*manager.mAsyncManager);
     if (Shadow *remaining = findObject<Shadow>(handle))
     {
-        --(remaining->*pendingCalls).executing;
-        --(remaining->*pendingCalls).count;
+        --remaining->mPendingStartsAndStops.executing;
+        --remaining->mPendingStartsAndStops.count;
     }
     return result;
 }
 
 ZIRK_RESULT Start::onUpdate(Shadow &shadow)
 {
-    return executePending(shadow, &Shadow::mPendingStartsAndStops,
-                          [](EventInstance &event) { return event.startForHost(); });
+    return executePending(shadow, [](EventInstance &event) { return event.startForHost(); });
 }
 
 ZIRK_RESULT Stop::onUpdate(Shadow &shadow)
 {
     const StopMode stopMode = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
-    return executePending(shadow, &Shadow::mPendingStartsAndStops,
-                          [stopMode](EventInstance &event) { return event.stop(stopMode); });
+    return executePending(shadow, [stopMode](EventInstance &event) { return event.stop(stopMode); });
 }
 
 struct Release : Command<"EventInstance::release">
@@ -113,18 +111,8 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
 {
     int position; // in ms
 
-    ZIRK_RESULT onCall(Shadow &shadow)
-    {
-        shadow.mSeekPosition = int(positionTicks() / kTicksPerMs);
-        ++shadow.mPendingSeeks.count;
-        return ZIRK_OK;
-    }
-    ZIRK_RESULT onUpdate(Shadow &shadow)
-    {
-        return executePending(shadow, &Shadow::mPendingSeeks,
-                              [&](EventInstance &event) { return event.seekForHost(positionTicks()); });
-    }
-    Ticks positionTicks() const { return Ticks(std::max(position, 0)) * kTicksPerMs; }
+    ZIRK_RESULT onCall(Shadow &) { return ZIRK_OK; } // only refuses an invalid handle
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.seekForHost(Ticks(std::max(position, 0)) * kTicksPerMs); }
 };
 
 // --- Sound

@@ -141,19 +141,16 @@ public:
     // `value` receives what the host has set, and `finalValue` includes the changes by curves and modulators.
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
-    // Counts the calls of the host that the update pass hasn't finished yet. `count` is guarded by the API lock. Only
-    // the thread of the update pass uses `executing`.
-    struct PendingCalls
+    // Counts the starts and stops of the host that the update pass hasn't finished yet. `count` is guarded by the API
+    // lock. Only the thread of the update pass uses `executing`.
+    struct
     {
         int count = 0; // all pending calls
         // The calls that the pass is executing now. In a callback of the host, getPlaybackState() doesn't treat these
         // calls as pending, and so returns the new state.
         int executing = 0;
-    };
-    PendingCalls mPendingStartsAndStops;
+    } mPendingStartsAndStops;
     bool mWasLastCallStart = false; // whether the host's newest start or stop was a start
-    PendingCalls mPendingSeeks;     // calls of setTimelinePosition
-    int mSeekPosition = 0;          // in ms; set by the newest call of setTimelinePosition
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};

@@ -140,7 +140,7 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 
 ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 {
-    position = mPendingSeeks.count > 0 ? mSeekPosition : int(mPublishedValues.position);
+    position = mPublishedValues.position;
     return ZIRK_OK;
 }
 
