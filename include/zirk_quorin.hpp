@@ -533,9 +533,10 @@ public:
 
     /* --- Parameters of this instance. Global parameters can be read here, but only System can set them --- */
 
-    /* Returns a parameter of the instance. `value`: the value that was set. `finalvalue`: the value that is heard now.
-       The two values differ, for example, while the parameter still moves to the value that was set. Either pointer may
-       be null. */
+    /* Returns a parameter of the instance. `value`: the value that was set here, or the default if none was.
+       `finalvalue`: the value that is heard now, or 0 before the first System::update after createInstance. The two
+       values differ, for example, while the parameter still moves to the value that was set, and for parameters that
+       can't be set here. Either pointer may be null. */
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
     /* Sets a parameter of the instance. A value outside its range is set to the nearest end of the range.
        `ignoreseekspeed`: if true, the parameter jumps to the value; if false, it moves there at the speed that the

@@ -62,14 +62,17 @@ TEST(Values, AParameterChangesTheVolumeByItsCurve)
     Drone drone;
     const uint32_t curve = drone.bank.curve(drone.event.masterTrack(), 0, {{0, -20}, {10, 0}});
     drone.event.trackProperties = {{.index = 0, .curves = {curve}}};
-    drone.event.parameters = {drone.bank.parameter({.name = "Power", .maximum = 10}, {curve})};
+    drone.event.parameters = {drone.bank.parameter({.name = "Power", .maximum = 10, .value = 1}, {curve})};
     drone.start();
-    EXPECT_NEAR(drone.gain(), gainOf(-20), 1e-3f);
+    float value = -1, finalValue = -1;
+    EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
+    EXPECT_EQ(value, 1);
+    EXPECT_EQ(finalValue, 0); // the instance doesn't play yet
+    EXPECT_NEAR(drone.gain(), gainOf(-18), 1e-3f);
     EXPECT_EQ(drone.instance->setParameterByName("power", 5), ZIRK_OK);
     EXPECT_NEAR(drone.gain(), gainOf(-10), 1e-3f);
     EXPECT_EQ(drone.instance->setParameterByName("Power", 50), ZIRK_OK);
     EXPECT_NEAR(drone.gain(), 1, 1e-3f);
-    float value = 0, finalValue = 0;
     EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
     EXPECT_EQ(value, 10);
     EXPECT_EQ(finalValue, 10);

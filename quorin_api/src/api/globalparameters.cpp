@@ -42,11 +42,7 @@ template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *
 {
     const ParameterInstance *parameter = findGlobalParameter(manager, key);
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-    const ParameterModel &model = parameter->parameterModel();
-    // The runtime calculates the values of built-in parameters. For all others, the host gets the value that it has
-    // set.
-    return writeBothResults(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(),
-                            value, finalValue);
+    return writeBothResults(parameter->parameterModel().apiValue(), parameter->effectiveValue(), value, finalValue);
 }
 
 // What the commands of parametercommands.h need to know of global parameters.

@@ -194,11 +194,8 @@ ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *f
     const ShadowParameter &parameter = mParameters[index];
     ParameterInstance *playingParameter =
         mPlayingInstance ? mPlayingInstance->findParameterByModel(parameter.model->mID) : nullptr;
-    const float effectiveValue = playingParameter ? playingParameter->effectiveValue() : parameter.value;
-    // If the host can't set the parameter, `value` comes from the playing instance.
-    const bool canHostSet = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
-    return writeBothResults(canHostSet || !playingParameter ? parameter.value : playingParameter->value(),
-                            effectiveValue, value, finalValue);
+    return writeBothResults(parameter.value, playingParameter ? playingParameter->effectiveValue() : 0, value,
+                            finalValue);
 }
 
 ZIRK_RESULT ShadowEventInstance::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalValue)
