@@ -455,9 +455,8 @@ public:
     /* Returns the number of all tags, and the number of those that are new or have changed since you last read them
        with getTag. */
     ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
-    /* Returns a tag. `name`: null for any name; in Ogg and FLAC files, upper and lower case don't matter. `index`:
-       counts the tags with this name from 0; -1 finds the next tag that is new or has changed. Fails with
-       ZIRK_ERR_TAG_MISSING if there is none. */
+    /* Returns a tag. `name`: null for any name; upper and lower case matter. `index`: counts the tags with this name
+       from 0; -1 finds the next tag that is new or has changed. Fails with ZIRK_ERR_TAG_MISSING if there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* Tells how far a sound has opened in the background, and how well a stream is supplied with data. The return value
        is the result of opening the sound, or of the last seek in the background.

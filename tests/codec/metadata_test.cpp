@@ -60,31 +60,29 @@ TEST(Metadata, ReportsWhichTagsHaveChanged)
     EXPECT_EQ(allAsText(newTags), "");
 }
 
-// Compares Metadata with a plain vector of tags, which the test searches from its start. Some names differ only in
-// case, and tags are added one by one or as a list.
+// Compares Metadata with a plain vector of tags, which the test searches from its start. Tags are added one by one or
+// as a list.
 TEST(Metadata, FindsTheSameTagsAsALinearSearch)
 {
     struct PlainTag
     {
         std::string name, value;
-        ZIRK_TAGTYPE type;
         bool isUpdated;
     };
     std::vector<PlainTag> expected;
     Metadata tags;
     std::mt19937 random(1);
-    const char *const names[] = {"TITLE", "Title", "title", "ARTIST"};
+    const char *const names[] = {"TITLE", "title", "costarring", "liquid"}; // the last two have the same hash
     for (int step = 0; step < 3000; ++step)
     {
         const char *const name = names[random() % 4];
         if (step % 10 == 0)
         {
             const std::string value = std::to_string(step);
-            const ZIRK_TAGTYPE type = random() % 2 ? ZIRK_TAGTYPE_VORBISCOMMENT : ZIRK_TAGTYPE_ICY;
             Metadata newTags;
-            add(step % 20 ? tags : newTags, name, value.c_str(), false, type);
+            add(step % 20 ? tags : newTags, name, value.c_str());
             EXPECT_EQ(tags.add(newTags), ZIRK_OK);
-            expected.push_back({name, value, type, true});
+            expected.push_back({name, value, true});
         }
         const char *const wantedName = random() % 4 ? name : nullptr;
         // With an index below 0, getTag returns the first updated tag.
@@ -92,9 +90,7 @@ TEST(Metadata, FindsTheSameTagsAsALinearSearch)
         int matchesToSkip = index;
         const auto isMatch = [&](const PlainTag &candidate)
         {
-            const bool ignoresCase = candidate.type == ZIRK_TAGTYPE_VORBISCOMMENT;
-            if (wantedName &&
-                (ignoresCase ? strcasecmp(wantedName, candidate.name.c_str()) != 0 : wantedName != candidate.name))
+            if (wantedName && wantedName != candidate.name)
                 return false;
             return index < 0 ? candidate.isUpdated : matchesToSkip-- == 0;
         };
@@ -361,16 +357,4 @@ TEST(Metadata, LimitsTheNumberAndSizeOfTags)
             ASSERT_EQ(tags.getTag("0", 0, &tag), ZIRK_OK);
             EXPECT_STREQ(static_cast<char *>(tag.data), "new");
         }
-}
-
-TEST(Metadata, IgnoresCaseInTheNamesOfVorbisComments)
-{
-    Metadata tags;
-    add(tags, "Title", "one", true, ZIRK_TAGTYPE_VORBISCOMMENT);
-    add(tags, "TITLE", "two", true, ZIRK_TAGTYPE_VORBISCOMMENT);
-    add(tags, "Artist", "other", true, ZIRK_TAGTYPE_ICY);
-    EXPECT_EQ(allAsText(tags), "Title=two* Artist=other* ");
-    ZIRK_TAG tag;
-    EXPECT_EQ(tags.getTag("title", 0, &tag), ZIRK_OK);
-    EXPECT_EQ(tags.getTag("ARTIST", 0, &tag), ZIRK_ERR_TAG_MISSING);
 }

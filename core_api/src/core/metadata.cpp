@@ -15,11 +15,7 @@ struct Metadata::Tag
     // The memory for a tag with `length` bytes of data.
     static uint64_t bytesFor(const char *name, uint32_t length) { return sizeof(Tag) + ZIRK_strlen(name) + length; }
     uint64_t bytes() const { return bytesFor(mName.get(), mLength); }
-    // Upper and lower case count as different, except in Vorbis comments.
-    bool hasName(const char *name) const
-    {
-        return (mType == ZIRK_TAGTYPE_VORBISCOMMENT ? ZIRK_stricmp : ZIRK_strcmp)(mName.get(), name) == 0;
-    }
+    bool hasName(const char *name) const { return ZIRK_strcmp(mName.get(), name) == 0; }
     ZIRK_RESULT setData(const void *data, uint32_t length, ZIRK_TAGDATATYPE type);
     void replaceData(OwnedArray<uint8_t> data);
 
@@ -32,19 +28,18 @@ struct Metadata::Tag
     uint32_t mLength = 0;         // in bytes, with the terminator
     bool mUpdated = true;         // true until the host reads the tag
     bool mUnique = false;         // see addTag()
-    // The next two fields are only valid in the first tag of each name. For them, names that differ only in case are
-    // the same name.
-    int mSameNameCount = 0;     // number of tags with that name
-    bool mHasOtherCase = false; // some of these names differ in case
+    // The next two fields are only valid in the first tag of each key: see tagKeyOf().
+    int mSameKeyCount = 0;       // number of tags with that key
+    bool mHasOtherNames = false; // some of these tags have different names
 };
 
-// Returns the key of the first tag with this name. The upper half of the key is a hash that ignores case, the lower
-// half is 0. Further tags with the same name have the keys after it.
+// Returns the key of the first tag with this name. The upper half of the key is a hash of the name, the lower half is
+// 0. Further tags with the same hash have the keys after it.
 static uint64_t tagKeyOf(const char *name)
 {
     uint32_t hash = 0x811C9DC5; // FNV-1a
     for (; *name; ++name)
-        hash = (hash ^ uint8_t(ZIRK_tolower(*name))) * 0x01000193;
+        hash = (hash ^ uint8_t(*name)) * 0x01000193;
     return uint64_t(hash) << 32;
 }
 
@@ -111,7 +106,7 @@ Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int in
     const Tag *first = mTagsByName.get(key);
     // If all tags whose names have the same hash match, `index` can be added to the key. Otherwise, the matching tags
     // must be counted.
-    const bool allTagsMatch = first && !first->mHasOtherCase && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
+    const bool allTagsMatch = first && !first->mHasOtherNames && !type && first->hasName(name);
     uint32_t keyOffset = allTagsMatch ? uint32_t(std::exchange(index, 0)) : 0;
     for (; Tag *tag = mTagsByName.get(key + keyOffset); ++keyOffset)
         if ((!type || tag->mType == *type) && tag->hasName(name) && index-- == 0)
@@ -129,17 +124,17 @@ Metadata::Tag *Metadata::findUpdated(const char *name)
     return nullptr;
 }
 
-// Adds a tag at the end of the list. The first tag of each name counts how many tags have this name.
+// Adds a tag at the end of the list. The first tag of each key counts how many tags have this key.
 ZIRK_RESULT Metadata::append(Owned<Tag> tag)
 {
     const uint64_t key = tagKeyOf(tag->mName.get());
-    tag->mSameNameCount = 0;
-    tag->mHasOtherCase = false;
+    tag->mSameKeyCount = 0;
+    tag->mHasOtherNames = false;
     Tag *const existing = mTagsByName.get(key), *const first = existing ? existing : tag.get();
     ZIRK_TRY(mTags.ensureCapacity(mTags.count() + 1));
-    ZIRK_TRY(mTagsByName.insert(key + uint32_t(first->mSameNameCount), tag.get()));
-    ++first->mSameNameCount;
-    first->mHasOtherCase |= ZIRK_strcmp(first->mName.get(), tag->mName.get()) != 0;
+    ZIRK_TRY(mTagsByName.insert(key + uint32_t(first->mSameKeyCount), tag.get()));
+    ++first->mSameKeyCount;
+    first->mHasOtherNames |= !first->hasName(tag->mName.get());
     mBytes += tag->bytes();
     return mTags.pushBack(tag.release());
 }

@@ -46,8 +46,7 @@ private:
     bool hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced);
 
     DynamicArray<Tag *> mTags; // owned
-    // The key consists of a hash of the name, which ignores case, and the tag's index among the tags of that name: see
-    // tagKeyOf().
+    // The key consists of a hash of the name, and the tag's index among the tags with that hash: see tagKeyOf().
     Map<uint64_t, Tag *> mTagsByName;
     int mFirstUpdated = 0; // all tags before this index have been read
     uint64_t mBytes = 0;   // memory of all tags, without the allocator's overhead
