@@ -698,7 +698,7 @@ typedef enum ZIRK_TAGDATATYPE ZIRK_INT32
     ZIRK_TAGDATATYPE_BINARY = 0,
     ZIRK_TAGDATATYPE_INT = 1,     /* 32 bits */
     ZIRK_TAGDATATYPE_FLOAT = 2,   /* 32 bits */
-    ZIRK_TAGDATATYPE_STRING = 3,  /* text in Latin-1 */
+    ZIRK_TAGDATATYPE_STRING = 3,  /* text in Latin-1, but some writers use UTF-8 */
     ZIRK_TAGDATATYPE_UTF16 = 4,   /* text that begins with a byte-order mark */
     ZIRK_TAGDATATYPE_UTF16BE = 5, /* text, highest byte first */
     ZIRK_TAGDATATYPE_UTF8 = 6

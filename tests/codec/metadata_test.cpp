@@ -149,23 +149,6 @@ TEST(Metadata, TheLengthOfTextIncludesItsTerminator)
     }
 }
 
-// Radio stations don't say how their titles are encoded. Most use UTF-8.
-TEST(Metadata, DistinguishesUTF8FromLatin1)
-{
-    const std::pair<const char *, ZIRK_TAGDATATYPE> cases[] = {{"Plain", ZIRK_TAGDATATYPE_STRING},
-                                                               {"F\xFCr \xC9lise", ZIRK_TAGDATATYPE_STRING},
-                                                               {"F\xC3\xBCr \xC3\x89lise", ZIRK_TAGDATATYPE_UTF8}};
-    Metadata tags;
-    for (const auto &[text, type] : cases)
-    {
-        ZIRK_TAG tag;
-        add(tags, "TITLE", text, true);
-        ASSERT_EQ(tags.getTag("TITLE", 0, &tag), ZIRK_OK);
-        EXPECT_EQ(tag.datatype, type) << text;
-        EXPECT_STREQ(static_cast<char *>(tag.data), text);
-    }
-}
-
 TEST(Metadata, AcceptsTagsWithoutData)
 {
     Metadata tags;

@@ -108,6 +108,7 @@ TEST_F(SoundTest, TakesItsNameFromATitleTag)
     };
     const std::pair<std::string, const char *> cases[] = {
         {std::string("\0Caf\xe9", 5), "Caf\u00e9"},
+        {std::string("\0Caf\xc3\xa9", 6), "Caf\u00e9"},                                       // not really Latin-1
         {std::string("\1\xff\xfe\x20\x26\x61\x00\x3d\xd8\x00\xde", 11), "\u2620a\U0001F600"}, // UTF-16
         {"\3\u2620", "\u2620"},
         {std::string("\0", 1), ""}};

@@ -5,7 +5,6 @@
 #include "runtime/give.h"
 #include "runtime/strings.h"
 
-#include <algorithm>
 #include <cstring>
 
 constexpr uint64_t kMaxBytes = 16 << 20; // limit for the memory of all tags of a sound
@@ -58,13 +57,6 @@ static uint32_t terminatorBytes(ZIRK_TAGDATATYPE type)
     }
 }
 
-// Whether a text is UTF-8; false for plain ASCII, where the encoding doesn't matter. Text that should be Latin-1, or
-// has no declared encoding, is often UTF-8, such as the titles that radio stations send.
-static bool isUTF8(const char *text)
-{
-    return ZIRK_validate_utf8(text) && std::any_of(text, text + ZIRK_strlen(text), [](char c) { return c & 0x80; });
-}
-
 // Replaces the data, but keeps the old data until the host reads the tag again: a network stream may change the tag
 // while the host still copies the old data.
 void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
@@ -87,8 +79,7 @@ ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDA
             std::memcpy(copy.get(), data, length);
         replaceData(std::move(copy));
     }
-    const bool isReallyUTF8 = type == ZIRK_TAGDATATYPE_STRING && isUTF8(reinterpret_cast<const char *>(mData.get()));
-    mDataType = isReallyUTF8 ? ZIRK_TAGDATATYPE_UTF8 : type;
+    mDataType = type;
     mLength = uint32_t(bytesWithTerminator);
     mUpdated = true;
     return ZIRK_OK;

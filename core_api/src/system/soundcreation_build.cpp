@@ -476,6 +476,8 @@ ZIRK_RESULT SoundCreation::setName()
         utf8FromUtf16(static_cast<const uint8_t *>(tag.data), tag.datalen, name, sizeof(name));
     else if (tag.datatype == ZIRK_TAGDATATYPE_UTF8)
         ZIRK_strcpy_safe(name, text, sizeof(name));
+    else if (tag.datatype == ZIRK_TAGDATATYPE_STRING && ZIRK_validate_utf8(text)) // many writers use UTF-8 here too
+        ZIRK_strcpy_safe(name, text, sizeof(name));
     else if (tag.datatype == ZIRK_TAGDATATYPE_STRING)
         ZIRK_strfromlatin1(name, sizeof(name), text);
     if (tag.data)
