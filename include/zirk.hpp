@@ -1089,7 +1089,7 @@ public:
 /* A zone of the world that has its own reverb. While the first listener is in the zone, all channels are heard with
    this reverb, 2D channels too. The zones control reverb 0, or the one that reverb3Dinstance in ZIRK_ADVANCEDSETTINGS
    names; ChannelControl::setReverbProperties sets how much a channel sends to it. Where zones overlap, the listener
-   hears a blend. A new zone has no size and is silent. */
+   hears a blend. A new zone has no size and is silent: only a listener exactly at its position hears that. */
 class ZIRK_EXPORT Reverb3D
 {
 public:

@@ -123,9 +123,9 @@ ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES &properties)
 float ReverbI::weightAt(const ZIRK_VECTOR &listener) const
 {
     const float distance = length(listener - mPosition);
-    if (distance >= mMaxDistance) // always true for a new zone, whose maximum distance is 0
-        return 0;
     if (distance <= mMinDistance)
         return 1;
+    if (distance >= mMaxDistance)
+        return 0;
     return 1 - (distance - mMinDistance) / (mMaxDistance - mMinDistance);
 }
