@@ -133,8 +133,8 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
     auto created = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, nullptr);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     Owned<EffectInstance> effect;
-    if (const ZIRK_RESULT result = EffectInstance::create(
-            mSystem, model.mEffect, {&mEvent, created.get(), /*isGlobal*/ false, /*speakerMode*/ 0}, &effect))
+    if (const ZIRK_RESULT result =
+            EffectInstance::create(mSystem, model.mEffect, {&mEvent, *created, /*speakerMode*/ 0}, &effect))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstrumentInstanceCreationVisitor", "visitEffectInstrumentModel",
                  "Received error code %d when attempting to instantiate effect instrument, substituting an empty "

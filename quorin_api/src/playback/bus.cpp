@@ -151,8 +151,7 @@ ZIRK_RESULT BusInstance::createEffectsAt(const DynamicArray<Ref<EffectModel>> &m
     {
         const uint32_t speakerMode = i < speakerModes.count() ? speakerModes[i] : 0;
         Owned<EffectInstance> effect;
-        // nullptr: no instrument plays this effect.
-        ZIRK_TRY(EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), speakerMode}, &effect));
+        ZIRK_TRY(EffectInstance::create(mCore, models[i], {mEvent, *this, speakerMode}, &effect));
         ZIRK_TRY(mGroup->addDSP(chainIndex, effect->dsp()));
         ZIRK_TRY(effects.pushBack());
         effects.last() = std::move(effect);

@@ -114,23 +114,6 @@ ZIRK_RESULT EffectInstance::findDataParameters()
 
 // --- Properties.
 
-bool EffectInstance::isActive() const
-{
-    return mContext.instrument ? mContext.instrument->isActive() : !mContext.event || mContext.event->isActive();
-}
-
-InstanceFactory &EffectInstance::instanceFactory()
-{
-    return mContext.event ? mContext.event->instanceFactory() : *mCore.mInstanceFactory;
-}
-
-ModulatorManager &EffectInstance::modulatorManager()
-{
-    if (mContext.instrument)
-        return mContext.instrument->modulatorManager();
-    return mContext.event ? mContext.event->modulatorManager() : *mCore.mModulators;
-}
-
 DynamicArray<EffectInstance *> &EffectInstance::sideChainEffects() const
 {
     return mContext.event ? mContext.event->sideChainEffects() : mCore.mSideChainEffects;

@@ -10,10 +10,9 @@
 // Where an effect is used.
 struct EffectContext
 {
-    PlayingEvent *event = nullptr;               // null for effects on buses of the mixer
-    PlaybackPropertyOwner *instrument = nullptr; // the instrument that plays the effect; null for effects on buses
-    bool isGlobal = false;                       // the effect is on a bus of the mixer
-    uint32_t speakerMode = 0;                    // speaker mode of the effect's output; 0: that of the mixer
+    PlayingEvent *event;          // null for effects on buses of the mixer
+    PlaybackPropertyOwner &owner; // the bus that contains the effect, or the instrument that plays it
+    uint32_t speakerMode;         // speaker mode of the effect's output; 0: that of the mixer
 };
 
 class EffectInstance : public PlaybackPropertyOwner
@@ -75,11 +74,11 @@ public:
     ZIRK_RESULT notifyPanStart();
 
     const PropertyOwner *model() const override { return &mModel; }
-    bool isActive() const override;
-    bool isSnapshotTarget() const override { return mContext.isGlobal; }
+    bool isActive() const override { return mContext.owner.isActive(); }
+    bool isSnapshotTarget() const override { return mContext.owner.isSnapshotTarget(); }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
-    InstanceFactory &instanceFactory() override;
-    ModulatorManager &modulatorManager() override;
+    InstanceFactory &instanceFactory() override { return mContext.owner.instanceFactory(); }
+    ModulatorManager &modulatorManager() override { return mContext.owner.modulatorManager(); }
 
 protected:
     EffectInstance(PlaybackCore &core, const EffectModel &model, const EffectContext &context)

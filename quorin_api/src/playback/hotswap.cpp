@@ -400,9 +400,7 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
         }
         else
         {
-            // nullptr: no instrument plays this effect.
-            result.note(
-                EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), speakerMode}, &effect));
+            result.note(EffectInstance::create(mCore, models[i], {mEvent, *this, speakerMode}, &effect));
             if (!effect)
                 continue;
             result.note(mGroup->getDSPIndex(neighbour, &neighbourIndex));
