@@ -372,6 +372,45 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
     }
 }
 
+// Speech ducks music with an attack of 300 ms. Music that was ducked before a pause, or would have been ducked in the
+// pause, must not be too loud afterwards.
+TEST(Values, MusicIsStillDuckedAfterAPause)
+{
+    constexpr uint32_t kVolume = 0;
+    EventBank bank;
+    const uint32_t duckingModulator = bank.follower(0, kVolume, -20, -60, -20, 300, 100);
+    const uint32_t group = bank.groupBus("bus:/Group", BusItem{});
+    bank.inputBus(10, bank.groupBus("bus:/Group/Speech", BusItem{.output = group,
+                                                                 .volume = -80,
+                                                                 .effects = {bank.sideChain({}, {duckingModulator})}}));
+    bank.inputBus(11, bank.groupBus("bus:/Group/Music",
+                                    BusItem{.output = group,
+                                            .properties = {{.index = kVolume, .modulators = {duckingModulator}}}}));
+    for (const uint32_t event : {100u, 200u})
+    {
+        EventItem item{.number = event, .inputBus = event / 100 + 9};
+        item.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), item, {.loopCount = -1})}};
+        item.sustainPoints = {480};
+        bank.add(item);
+    }
+    for (const bool isSpeechPaused : {true, false})
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *speech = runtime.create(100), *music = runtime.create(200);
+        ZIRK::Quorin::Bus *bus;
+        ASSERT_EQ(runtime->getBus(isSpeechPaused ? "bus:/Group" : "bus:/Group/Music", &bus), ZIRK_OK);
+        EXPECT_EQ(music->start(), ZIRK_OK);
+        EXPECT_EQ(isSpeechPaused ? speech->start() : ZIRK_OK, ZIRK_OK);
+        runtime.renderBlocks(100);
+        EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+        EXPECT_EQ(isSpeechPaused ? ZIRK_OK : speech->start(), ZIRK_OK);
+        runtime.renderBlocks(100);
+        EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+        EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), gainOf(-20) * 0.5f * kSpeakerGain, 1e-3f) << isSpeechPaused;
+    }
+}
+
 // The event sends to a return bus, which sends to a second return bus. The first return bus belongs to a group that is
 // paused together with the event. When only the group resumes, no sound from before the pause may be heard.
 TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)

@@ -98,7 +98,7 @@ public:
     bool isPausedItself() const { return mIsPausedItself; }
     // Whether the clock of the bus doesn't move, so nothing is heard: this bus, or a bus that it plays into, is paused
     // or has a pitch of 0.
-    bool isClockStopped() const;
+    bool isClockStopped() const override;
     // Whether the mixer has already paused this bus, or a bus that it plays into. After pauseAtEndOfPass, the mixer
     // pauses the bus only at the end of the update pass.
     bool isPausedByMixer() const;

@@ -37,6 +37,8 @@ public:
     // Whether modulators or other effects react to the signal of this effect, even while nobody hears the signal. True
     // for sidechains, and for sends to a return bus that contains an effect for which this function returns true.
     virtual bool feedsSideChain() const { return false; }
+    // Whether the effect is a sidechain whose model lists the modulator with this ID.
+    virtual bool feedsModulator(const ZIRK_GUID &) const { return false; }
     // Tells the host that a plugin's unit was created (true) or will be destroyed (false).
     virtual void reportPluginToHost(bool) {}
     // For sends: connects the return bus, if it was missing until now.
@@ -75,6 +77,7 @@ public:
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mContext.owner.isActive(); }
+    bool isClockStopped() const override { return mContext.owner.isClockStopped(); }
     bool isSnapshotTarget() const override { return mContext.owner.isSnapshotTarget(); }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override { return mContext.owner.instanceFactory(); }

@@ -14,10 +14,10 @@ public:
     }
     ~SideChainEffectInstance() override;
 
-    const SideChainEffectModel &sideChainModel() const { return mSideChainModel; }
     float level() const { return mLevel; } // gain of the signal for the targets and modulators, in dB
     ZIRK_RESULT setMuted(bool muted) override;
     bool feedsSideChain() const override { return true; }
+    bool feedsModulator(const ZIRK_GUID &id) const override { return mSideChainModel.mModulators.contains(id); }
     ZIRK_RESULT connectTarget(EffectInstance &target); // connects `target` if the model lists it
     void disconnectTarget(EffectInstance &target);
 
@@ -58,9 +58,9 @@ public:
     }
     ~SpectralSideChainEffectInstance() override;
 
-    const SpectralSideChainEffectModel &spectralModel() const { return mSpectralModel; }
     float level() const { return mLevel; } // gain by which modulators multiply the measured level, in dB
     bool feedsSideChain() const override { return true; }
+    bool feedsModulator(const ZIRK_GUID &id) const override { return mSpectralModel.mModulators.contains(id); }
 
 private:
     ZIRK_RESULT createDSP() override;

@@ -29,22 +29,31 @@ ZIRK_RESULT LevelFollower::start()
 {
     mPosition = mReleaseStartPosition = 0;
     mIsRunning = true;
-    mWasSilenced = false;
+    mIsInterrupted = false;
     return refresh();
+}
+
+bool LevelFollower::isInterrupted() const
+{
+    if (const PlayingEvent *event = mContext.event)
+        return event->isSilencedByLimit() || event->isClockStopped();
+    const auto isStoppedSideChain = [&](const EffectInstance *effect)
+    { return effect->feedsModulator(mModel.mID) && effect->isClockStopped(); };
+    return mContext.property.owner().isClockStopped() &&
+           std::any_of(allSideChains().begin(), allSideChains().end(), isStoppedSideChain);
 }
 
 ZIRK_RESULT LevelFollower::refresh()
 {
     if (!mIsRunning)
         return ZIRK_OK;
-    // While an event is virtual or paused, its sidechains are silent, so its followers keep their positions. If they
-    // fell to 0, an event that ducks itself would be too loud for a moment when it is heard again. In the first pass
-    // after that change, the last mixed block is still silent.
+    // During an interruption, followers keep their positions. If they fell to 0, music that is ducked would be too loud
+    // for a moment when it is heard again. In the first pass after the interruption, the last mixed block is still
+    // silent.
     if (deltaTime() > 0)
     {
-        const PlayingEvent *event = mContext.event;
-        const bool isSilenced = event && (event->isSilencedByLimit() || event->isClockStopped());
-        if (!std::exchange(mWasSilenced, isSilenced) && !isSilenced)
+        const bool wasInterrupted = std::exchange(mIsInterrupted, isInterrupted());
+        if (!wasInterrupted && !mIsInterrupted)
         {
             float target = mPosition; // measure() doesn't change `target` if there is no signal to measure
             ZIRK_TRY(measure(target));
@@ -83,7 +92,7 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         if (effect->effectModel().mType != ModelType::SideChainEffect)
             continue;
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
-        if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isMutedOrBypassed())
+        if (!sideChain->feedsModulator(mModel.mID) || sideChain->isMutedOrBypassed())
             continue;
         // Usually, the sidechain has already enabled metering. But if its model listed no modulator at that time, and
         // a bank that was loaded later has added this one to the list, metering must be enabled here.
@@ -117,7 +126,7 @@ static ZIRK_RESULT forEachSpectralSideChain(const DynamicArray<EffectInstance *>
         if (effect->effectModel().mType != ModelType::SpectralSideChainEffect)
             continue;
         const auto *sideChain = static_cast<const SpectralSideChainEffectInstance *>(effect);
-        if (!sideChain->spectralModel().mModulators.contains(modulator.mID) || sideChain->isMutedOrBypassed())
+        if (!sideChain->feedsModulator(modulator.mID) || sideChain->isMutedOrBypassed())
             continue;
         bool isIdle = false;
         float value = 0;

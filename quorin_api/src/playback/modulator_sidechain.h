@@ -29,13 +29,16 @@ protected:
 private:
     ZIRK_RESULT createProperties() override { return resetAmount(); }
     ZIRK_RESULT basicUpdate() override { return refresh(); }
+    // Whether a sidechain and the object that the follower changes are both silent for a while: their event is virtual
+    // or paused, or their buses are paused.
+    bool isInterrupted() const;
     ZIRK_RESULT refresh(); // measures the signal, if time has passed, and calculates mValue
     void moveTowards(float target, float milliseconds);
     virtual float attackTime() const = 0;  // ms; time in which the position rises from 0 to its target
     virtual float releaseTime() const = 0; // ms; time in which the position falls to its target
 
     bool mIsRunning = false;
-    bool mWasSilenced = false;          // whether the event was virtual or paused in the previous pass
+    bool mIsInterrupted = false;        // the result of isInterrupted() in the last pass
     float mValueAt0 = 0, mValueAt1 = 0; // the modulator's value at position 0 and at position 1
     float mPosition = 0;                // 0 to 1, after smoothing
     float mReleaseStartPosition = 0;    // mPosition when the release began

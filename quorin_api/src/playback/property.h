@@ -56,6 +56,8 @@ public:
     // Whether the owner plays. The modulators of an active owner are updated in each pass, those of an inactive owner
     // only when their input changes.
     virtual bool isActive() const = 0;
+    // For buses of the mixer and their effects: whether the clock of the bus is stopped, see BusInstance.
+    virtual bool isClockStopped() const { return false; }
     // Gets the new value of a property. `index`: a PropertyIndex. `changeClock`: the clock at which the change must be
     // heard; 0: immediately.
     virtual ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) = 0;
