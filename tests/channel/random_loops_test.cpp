@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr unsigned kBlock = 512; // the shortest length of a mixer block
 
 // Plays a sound at the mixer's rate, frame by frame.
 struct LoopModel
@@ -29,27 +29,25 @@ struct LoopModel
     std::vector<int> passedPoints = {}; // indexes of the sync points that were heard
 
     bool isLooping() const { return mode != ZIRK_LOOP_OFF && loopCount != 0; }
-    // Changes the direction. The sound continues at `mirroredPosition`, or at the nearest end of the loop if this
-    // position is outside of the loop.
-    void turnAround(int mirroredPosition)
-    {
-        position = std::clamp(mirroredPosition, start, end);
-        playsBackwards = !playsBackwards;
-        hasReversed = position == end;
-    }
-    // Continues in the loop when the sound has reached `frame`, which is the end of the loop or a later frame.
-    void continueInLoop(int frame)
+    // Continues in the loop when `position` has left it, or when a sound that plays backwards has passed frame 0.
+    void continueInLoop()
     {
         if (mode == ZIRK_LOOP_BIDIRECTIONAL)
-            return turnAround(2 * end - frame);
-        position = start + (frame - start) % (end - start);
+        {
+            position = std::clamp(2 * (playsBackwards ? start : end) - position, start, end);
+            playsBackwards = !playsBackwards;
+            hasReversed = position == end;
+            return;
+        }
+        const int loopLength = end - start;
+        position = start + ((position - start) % loopLength + loopLength) % loopLength;
         loopCount -= loopCount > 0;
     }
     // Returns the frame that is heard now, or `length` when the sound has ended.
     int playFrame()
     {
         if (isLooping() && !playsBackwards && position >= end) // the loop has changed and ends before `position`
-            continueInLoop(position);
+            continueInLoop();
         if (position >= length && !hasReversed)
             return length;
         const int heardFrame = position - std::exchange(hasReversed, false);
@@ -58,12 +56,9 @@ struct LoopModel
             passedPoints.push_back(int(point - points.begin()));
         const bool isInLoop = isLooping() && (!playsBackwards || position >= start);
         position += playsBackwards ? -1 : 1;
-        // Backwards, the sound turns around at the start of the loop. If it was before the loop, it plays down to frame
-        // 0, and then continues in the loop.
-        if (isLooping() && playsBackwards && position < (isInLoop ? start : 0))
-            turnAround(2 * start - position);
-        else if (isInLoop && !playsBackwards && position == end)
-            continueInLoop(position);
+        // Backwards, a sound that was before the loop plays down to frame 0, and then continues in the loop.
+        if (isLooping() && (playsBackwards ? position < (isInLoop ? start : 0) : position == end))
+            continueInLoop();
         else if (position < 0)
             position = length;
         return heardFrame;
@@ -90,7 +85,9 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
         LoopModel model{.length = 20000 + randomBelow(40000), .points = {}};
         const Samples data = count(model.length);
         const Signal signal = stereo(data, data); // a stream reads this memory while it plays
-        OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
+        // In long blocks, a short loop starts again several times between two updates.
+        OfflineEngine engine{
+            {.blockLength = kBlock << (seed % 5), .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
         const bool isStream = seed % 2;
         ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_LOOP_OFF | (isStream ? ZIRK_CREATESTREAM : 0));
         for (int offset = randomBelow(4000); offset < model.length; offset += 1 + randomBelow(4000))
@@ -107,12 +104,12 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
         std::string callLog;
         // The output of the next `rampBlocks` blocks is not compared, because a volume change is still being ramped.
         int rampBlocks = 0;
-        bool isAudible = true;
+        bool isAudible = true, isReversed = false;
         for (int block = 0; block < 300 && (model.position < model.length || model.hasReversed); ++block)
         {
             // When the sound has just turned around, nothing is changed (-1).
-            const int callKind = model.hasReversed ? -1 : randomBelow(30),
-                      loopStart = randomBelow(model.length - 4 * kBlock), loopLength = 4 * kBlock + randomBelow(20000);
+            const int callKind = model.hasReversed ? -1 : randomBelow(30), loopStart = randomBelow(model.length - 2000),
+                      loopLength = 300 + randomBelow(randomBelow(2) ? 20000 : 2000);
             const auto logCall = [&](const char *name, int value)
             { callLog += std::to_string(block) + " " + name + " " + std::to_string(value) + ", "; };
             if (callKind == 0)
@@ -129,7 +126,8 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
             {
                 model.mode =
                     std::array{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}[randomBelow(3 - isStream)];
-                model.playsBackwards &= model.mode == ZIRK_LOOP_BIDIRECTIONAL;
+                if (model.mode != ZIRK_LOOP_BIDIRECTIONAL)
+                    model.playsBackwards = isReversed;
                 logCall("mode", int(model.mode));
                 ASSERT_EQ(channel->setMode(model.mode), ZIRK_OK);
             }
@@ -145,6 +143,12 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
                 rampBlocks = 3;
                 logCall("volume", isAudible);
                 ASSERT_EQ(channel->setVolume(isAudible), ZIRK_OK);
+            }
+            else if (callKind == 4 && !isStream && model.mode != ZIRK_LOOP_BIDIRECTIONAL)
+            {
+                model.playsBackwards = isReversed = !isReversed;
+                logCall("backwards", isReversed);
+                ASSERT_EQ(channel->setFrequency(isReversed ? -48000 : 48000), ZIRK_OK);
             }
             SCOPED_TRACE(callLog);
             // The update of this block reports the sync points of the previous block.

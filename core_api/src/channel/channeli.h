@@ -214,7 +214,7 @@ private:
         bool operator==(const Playhead &) const = default;
     };
     // Adds the indices of the sync points between two playheads to `passed`.
-    void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;
+    void findSyncPoints(const Playhead &from, const Playhead &to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     // If the channels of the sound are separate signals and not for speakers, the fader mixes them to mono or stereo.
     // Returns this mode; ZIRK_SPEAKERMODE_DEFAULT for all other sounds.

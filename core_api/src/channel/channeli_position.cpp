@@ -127,12 +127,12 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
     return ZIRK_OK;
 }
 
-// The caller holds CRIT_SOUND.
-void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
+// Follows playback from `from` to `to`, from one end of the loop to the next. The caller holds CRIT_SOUND.
+void ChannelI::findSyncPoints(const Playhead &from, const Playhead &to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
     // Adds the points from `firstSample` up to, but not including, `end`. If `backwards` is true, the last comes first.
-    const auto addPoints = [&](uint32_t firstSample, uint32_t end, bool backwards)
+    const auto addPoints = [&](int64_t firstSample, int64_t end, bool backwards)
     {
         const int count = sound.mSyncPoints.count();
         for (int i = 0; i < count; ++i)
@@ -142,50 +142,40 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
                 passed.pushBack(point.mIndex);
         }
     };
-    if (from.backwards && to.backwards && to.sample >= sound.mLength) // playback has passed the first sample and ended
-        return addPoints(0, from.sample + 1, true);
-
-    const bool isBidirectional = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL;
+    const uint32_t mode = mRealChannel->mMode;
+    const bool isBidirectional = mode & ZIRK_LOOP_BIDIRECTIONAL;
     const LoopPoints loop = mRealChannel->mLoopPoints;
-    const uint32_t loopStart = loop.start, loopEnd = uint32_t(loop.end());
+    const int64_t loopStart = loop.start, loopEnd = int64_t(loop.end());
+    // A bidirectional loop that has just turned at the end of the sound has not ended.
+    const bool hasEnded = to.sample >= sound.mLength && !(isBidirectional && to.loopsLeft);
+    const int64_t destination = hasEnded && to.backwards ? -1 : to.sample; // backwards, a sound ends before frame 0
     double distance = double(to.distancePlayed - from.distancePlayed) / kOneFrame; // in frames
-    // If playback began after the loop's end and has jumped into the loop, move `from` into the loop, too.
-    if (!from.backwards && from.sample >= loopEnd && (to.backwards || to.sample < from.sample))
-        from = isBidirectional ? Playhead{std::max(loopStart, loopEnd - std::min(from.sample - loopEnd, loopEnd)), true}
-                               : Playhead{uint32_t(loop.wrap(from.sample)), false};
-    // If playback began before the loop, and has passed the first sample backwards, it has gone on in the loop, too.
-    if (from.backwards && from.sample < loopStart && (!to.backwards || to.sample > from.sample))
-    {
-        addPoints(0, from.sample + 1, true);
-        distance -= from.sample + 1;
-        from = isBidirectional ? Playhead{std::min(2 * loopStart + 1, loopEnd), false}
-                               : Playhead{loopEnd - 1 - loopStart % loop.length, true};
-    }
 
-    // How often has playback reached an end of the loop, where it jumps or changes direction? `distance` consists of
-    // whole rounds, after each of which playback has come back to `from`, and of the way from there to `to`. After the
-    // end of a stream, `distance` can be too long. So the number of loops that were left limits the result.
-    int endsReached = to.backwards - from.backwards;
-    const bool hasStreamEnded = mRealChannel->isStream() && to.sample >= sound.mLength;
-    if (mRealChannel->mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loop.length)
+    // Limits how often playback can reach an end of the loop, and so the time that a loop of a few samples takes here.
+    int endsLeft = mode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loop.length ? 2000 : 0;
+    if (hasEnded && mRealChannel->isStream()) // `distance` can be too long
+        endsLeft = std::clamp(from.loopsLeft, 0, endsLeft);
+    int64_t sample = from.sample;
+    bool backwards = from.backwards;
+    for (; endsLeft > 0; --endsLeft)
     {
-        const auto placeInRound = [&](const Playhead &playhead)
-        { return playhead.backwards ? 2.0 * loopEnd - playhead.sample : playhead.sample; };
-        const int endsPerRound = isBidirectional ? 2 : 1;
-        const double rounds =
-            std::round((distance + placeInRound(from) - placeInRound(to)) / endsPerRound / loop.length);
-        constexpr int kMaxRounds = 1000; // limits the time that a loop of a few samples takes here
-        const int mostRounds = hasStreamEnded ? std::clamp(from.loopsLeft, 0, kMaxRounds) : kMaxRounds;
-        endsReached += int(std::min<double>(rounds, mostRounds)) * endsPerRound;
+        if (isBidirectional && backwards && sample == loopEnd) // has just turned, and plays the last frame once more
+        {
+            --sample;
+            --distance;
+        }
+        // If playback reaches the end of the loop before `destination`, `distance` is at least one round longer than
+        // the direct way. Half a round is tolerated: the mixer stores the distance of a block before its position.
+        const int64_t directWay = backwards ? sample - destination : destination - sample;
+        if (backwards == to.backwards && distance - double(directWay) < loop.length * (isBidirectional ? 1.0 : 0.5))
+            break;
+        // Backwards, a sound that has not reached its loop yet continues there after frame 0.
+        const int64_t end = !backwards ? std::max(sample, loopEnd) : sample < loopStart ? -1 : loopStart - 1;
+        backwards ? addPoints(end + 1, sample + 1, true) : addPoints(sample, end, false);
+        distance -= double(std::abs(end - sample));
+        sample = continueInLoop(end, loopStart, loopEnd, isBidirectional, backwards);
     }
-    for (; endsReached > 0; --endsReached)
-    {
-        from.backwards ? addPoints(loopStart, from.sample + 1, true) : addPoints(from.sample, loopEnd, false);
-        from.backwards ^= isBidirectional;
-        // A bidirectional loop plays its last sample twice, but its first sample once.
-        from.sample = from.backwards ? loopEnd - 1 : loopStart + isBidirectional;
-    }
-    to.backwards ? addPoints(to.sample + 1, from.sample + 1, true) : addPoints(from.sample, to.sample, false);
+    to.backwards ? addPoints(destination + 1, sample + 1, true) : addPoints(sample, destination, false);
 }
 
 ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)

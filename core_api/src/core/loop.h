@@ -20,6 +20,20 @@ struct LoopPoints
     bool operator==(const LoopPoints &) const = default;
 };
 
+// Playback has left the loop from `start` to `end`, and reached `position`. Returns the position in the loop at which
+// it continues. In a bidirectional loop, also reverses the direction.
+inline int64_t continueInLoop(int64_t position, int64_t start, int64_t end, bool isBidirectional, bool &isBackwards)
+{
+    if (isBidirectional)
+    {
+        const int64_t turningPoint = isBackwards ? start : end;
+        isBackwards = !isBackwards;
+        return std::clamp(2 * turningPoint - position, start, end);
+    }
+    const int64_t offsetInLoop = (position - start) % (end - start);
+    return offsetInLoop < 0 ? end + offsetInLoop : start + offsetInLoop;
+}
+
 // Converts a frame number when the host changes the speed of a song, which becomes `factor` times as long. UINT32_MAX
 // stands for an unknown end and is not changed.
 inline uint32_t scaleFrames(uint32_t frame, double factor)

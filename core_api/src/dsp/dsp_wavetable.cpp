@@ -206,18 +206,15 @@ struct DSPWaveTable::SoundLimits
 // In a bidirectional loop, also reverses the direction.
 int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
 {
-    const int64_t start = limits.loopStart * kOneFrame, end = limits.loopEnd * kOneFrame;
+    bool isBackwards = mDirection;
+    position = continueInLoop(position, limits.loopStart * kOneFrame, limits.loopEnd * kOneFrame, limits.bidirectional,
+                              isBackwards);
     mHasLooped = true;
     if (limits.bidirectional)
-    {
-        const int64_t turningPoint = mDirection ? start : end;
-        mDirection = !mDirection;
-        return std::clamp(2 * turningPoint - position, start, end);
-    }
-    if (mLoopCount > 0)
+        mDirection = isBackwards;
+    else if (mLoopCount > 0)
         mLoopCount = mLoopCount - 1;
-    const int64_t offsetInLoop = (position - start) % (end - start);
-    return offsetInLoop < 0 ? end + offsetInLoop : start + offsetInLoop;
+    return position;
 }
 
 // Returns the number of output frames for which a stream's ring has data. If the ring is less than half full, the
