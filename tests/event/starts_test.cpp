@@ -81,14 +81,14 @@ TEST(Starts, EventsStartedInOneGameFrameBeginInTheSameBlock)
     }
 }
 
-// A sound must begin on the exact sample, even if an envelope, a curve or the Doppler effect already changes the pitch
-// of its event at the start. The first start of an instance and a restart must both be exact.
+// A sound must begin on the exact sample, even if an envelope, a curve, the Doppler effect or the host in a callback
+// already changes the pitch of its event at the start. The first start of an instance and a restart must both be exact.
 TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
 {
     constexpr uint32_t kSampleAccurate = 1, kPitch = 1; // a scheduling mode, and a property
     const std::string envelope = "an envelope", attack = "the attack of an envelope", curve = "a curve",
-                      doppler = "the Doppler effect";
-    for (const std::string &changedBy : {envelope, attack, curve, doppler})
+                      doppler = "the Doppler effect", host = "the host";
+    for (const std::string &changedBy : {envelope, attack, curve, doppler, host})
         for (const float semitones : {-12.0f, 0.0f, 12.0f})
         {
             EventBank bank;
@@ -101,18 +101,28 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
             else if (changedBy == curve)
                 pitch.curves = event.curves = {
                     bank.curve(event.masterTrack(), kPitch, {{0, semitones}, {48000, semitones}}, true)};
+            else if (changedBy == host)
+            {
+                pitch.curves = {bank.curve(event.masterTrack(), kPitch, {{0, 0}, {1, semitones}})};
+                event.parameters = {bank.parameter({.name = "Speed"}, pitch.curves)};
+            }
             event.trackProperties = {pitch};
             event.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 24000)), event), 0, 24000}};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
             Quorin::EventInstance *instance = runtime.create(100);
+            if (changedBy == host)
+                instance->setCallback([](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, Quorin::EventInstance *starting, void *)
+                                      { return starting->setParameterByName("Speed", 1); },
+                                      ZIRK_QUORIN_EVENT_CALLBACK_STARTING);
             constexpr float kSpeedOfSound = 340;
             const float speedAway = kSpeedOfSound * (std::exp2(-semitones / 12) - 1); // shifts the pitch by `semitones`
             const ZIRK_3D_ATTRIBUTES attributes = {{1, 0, 0}, {speedAway, 0, 0}, {0, 0, 1}, {0, 1, 0}};
             EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
             for (const bool isFirstStart : {true, false})
             {
+                EXPECT_EQ(changedBy == host ? instance->setParameterByName("Speed", 0) : ZIRK_OK, ZIRK_OK);
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples out = runtime.renderBlocks(8).left();
                 const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });

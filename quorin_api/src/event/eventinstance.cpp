@@ -271,8 +271,6 @@ ZIRK_RESULT EventInstance::startModulators()
     ZIRK_TRY(mModulators.start(clock(), true)); // also applies their first values
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
-    for (ParameterLayoutInstance *layout : mLayouts)
-        ZIRK_TRY(layout->refreshControllers());
     return ZIRK_OK;
 }
 
@@ -351,11 +349,7 @@ ZIRK_RESULT EventInstance::startPlaying(bool isRestart)
     if (isWaitingForSampleData())
         return ZIRK_OK;
     if (mState == State::DelayedForSampleData) // the host may have changed parameters or the position meanwhile
-    {
-        for (ParameterLayoutInstance *layout : mLayouts)
-            ZIRK_TRY(layout->refreshControllers());
         ZIRK_TRY(startModulators());
-    }
     // The timeline starts only now, because the host may have changed the position or the pitch since it called start.
     ZIRK_TRY(mTimeline.start(clock()));
     mModulators.postponeStart(mTimeline.startClock());
@@ -365,10 +359,7 @@ ZIRK_RESULT EventInstance::startPlaying(bool isRestart)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Active));
     ZIRK_TRY(refreshOutputRouting());
     for (ParameterLayoutInstance *layout : mLayouts)
-        ZIRK_TRY(layout->refreshControllers());
-    for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->start(/*startsInstruments*/ true));
-    ZIRK_TRY(recalculate3DProperties());
 
     ZIRK_TRY(mTriggers.prepareStart());
     FirstFailure result; // if an instrument can't start, the event plays without that instrument

@@ -411,7 +411,6 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
     Owned<ParameterLayoutInstance> layout;
     ZIRK_TRY(mInstanceFactory->createParameterLayoutInstance(model, *parameter, &layout));
     ZIRK_TRY(layout->startControllers());
-    ZIRK_TRY(layout->start(/*startsInstruments*/ true));
     return mGlobalLayouts.pushBack(layout.release());
 }
 
@@ -456,10 +455,7 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
         result.note(event->connectMissingParts());
     for (ParameterLayoutInstance *layout : mGlobalLayouts)
         if (reconnectParameter(*layout))
-        {
             result.note(layout->startControllers());
-            result.note(layout->start(/*startsInstruments*/ true));
-        }
     return result;
 }
 

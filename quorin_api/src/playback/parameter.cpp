@@ -279,20 +279,15 @@ ZIRK_RESULT ParameterLayoutInstance::startControllers()
 {
     if (!mParameter)
         return ZIRK_OK;
-    ZIRK_TRY(refreshControllers());
+    ZIRK_TRY(setControllerInputs(0, mParameter->effectiveValue()));
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->setActive(true));
     return IntrusiveList<ParameterObserver>::isLinked(this) ? ZIRK_OK : mParameter->addObserver(*this);
 }
 
-ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
-{
-    return mParameter ? setControllerInputs(0, mParameter->effectiveValue()) : ZIRK_OK;
-}
-
 ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
 {
-    if (startsInstruments && mEvent)
+    if (startsInstruments)
         ZIRK_TRY(reevaluateInstruments(/*immediately*/ true));
     mIsStarted = true;
     return ZIRK_OK;
@@ -316,9 +311,9 @@ void ParameterLayoutInstance::stop()
 ZIRK_RESULT ParameterLayoutInstance::onParameterValueChanged(ParameterInstance &, float, float newValue)
 {
     if (!mIsStarted)
-        return ZIRK_OK;
-    ZIRK_TRY(setControllerInputs(mEvent ? mEvent->clock() + mEvent->scheduleDelay() : 0, newValue));
-    return mEvent && mEvent->isTimelineActive() ? reevaluateInstruments(/*immediately*/ false) : ZIRK_OK;
+        return setControllerInputs(0, newValue);
+    ZIRK_TRY(setControllerInputs(mEvent->clock() + mEvent->scheduleDelay(), newValue));
+    return mEvent->isTimelineActive() ? reevaluateInstruments(/*immediately*/ false) : ZIRK_OK;
 }
 
 void ParameterLayoutInstance::attachParameter(ParameterInstance &parameter)

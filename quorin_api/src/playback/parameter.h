@@ -152,12 +152,10 @@ public:
     // Adapts the layout to its model after a live update. `factory` creates the curves that are new in the model.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
-    // An event calls startControllers(), refreshControllers() and start() in this order when it starts.
-    // Activates the curves with the parameter's value as their input, and registers as an observer of the parameter.
+    // Activates the curves. From now on, they follow the parameter's value.
     ZIRK_RESULT startControllers();
-    ZIRK_RESULT refreshControllers(); // only sets the input of the curves to the parameter's present value
-    // From now on, changes of the parameter reach the curves and instruments. With `startsInstruments`, starts all
-    // instruments whose conditions are met.
+    // Called when the event begins to play, after startControllers(). From now on, changes of the parameter also reach
+    // the instruments. With `startsInstruments`, starts all instruments whose conditions are met.
     ZIRK_RESULT start(bool startsInstruments);
     void stop(); // removes the input of the curves
     // Called at creation, and when the parameter's bank was loaded again.
