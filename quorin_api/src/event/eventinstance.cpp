@@ -49,9 +49,14 @@ void EventInstance::setState(State state)
     mState = state;
     if (hasBegunOrEnded)
         updateInputBusList();
+    publishState();
+}
+
+void EventInstance::publishState()
+{
     if (!mShadow)
         return;
-    const bool isStartDeferred = state == State::Stopped && DeferredStarts::isLinked(this);
+    const bool isStartDeferred = mState == State::Stopped && DeferredStarts::isLinked(this);
     mShadow->setPlaybackState(isStartDeferred ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
 }
 
@@ -153,7 +158,7 @@ ZIRK_RESULT EventInstance::startForHost()
     mIsHostStartPending = true;
     DeferredStarts::unlink(this); // if the host calls start several times, the last call counts
     mSystem.mDeferredStarts.pushBack(this);
-    setState(mState); // tells the shadow that the event is starting
+    publishState();
     return ZIRK_OK;
 }
 
@@ -186,7 +191,7 @@ ZIRK_RESULT EventInstance::startOrRefuse()
             mTimeline.reset();
             mDeferredKeyOffs = 0;
         }
-        setState(mState);
+        publishState();
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
     if (isFadingAfterStop())
@@ -372,7 +377,7 @@ ZIRK_RESULT EventInstance::startPlaying(bool isRestart)
     else
         mMasterTrack->pauseAtEndOfPass(mIsPaused); // so that all events of this pass begin in the same block
     mIsStarted = true;
-    setState(mState); // updates the shadow, too; a callback may have stopped the event
+    publishState(); // a callback may have stopped the event
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
     if (result != ZIRK_OK)
         trace(result, __FILE__, __LINE__);
@@ -399,8 +404,7 @@ ZIRK_RESULT EventInstance::update()
             result.note(updatePlaying());
     }
     result.note(applyDeferredTimelineCalls());
-    if (mState != State::Stopped)
-        setState(mState);
+    publishState();
     publishValues();
     return result;
 }

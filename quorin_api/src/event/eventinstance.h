@@ -311,7 +311,8 @@ private:
     ZIRK_RESULT fadeAfterStop(); // for immediate stops: the event counts as stopped while its last block fades out
     ZIRK_RESULT stopByConditions(ClockTime clock);  // for events with the flag StopsByConditions
     ZIRK_RESULT resetToStopped(bool skipsCallback); // ends the event immediately, from any state
-    void setState(State state);                     // also tells the shadow
+    void setState(State state);                     // also publishes the state
+    void publishState();                            // copies the state that the host sees into the shadow
     void updateInputBusList();                      // adds the event to the list of its input bus, or removes it
     void publishValues();                           // copies the values that the host can read into the shadow
     bool mayStartOnBuses(FullBus &fullBus);

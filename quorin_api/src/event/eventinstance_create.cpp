@@ -153,8 +153,7 @@ void EventInstance::countAsHostEvent()
 void EventInstance::assignShadow(EventShadow *shadow)
 {
     mCallbacks.mReceiver = mShadow = shadow;
-    if (mShadow)
-        mShadow->setPlaybackState(getPlaybackState());
+    publishState();
     publishValues();
 }
 

@@ -185,7 +185,7 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
     const EventCallbacks::DeferScope deferHostCalls(mCallbacks); // as in reevaluateInstrument
     ZIRK_TRY(mTriggers.reevaluateAll(clock));
     ZIRK_TRY(mModulators.triggerRelease(clock));
-    setState(mState);
+    publishState();
     return ZIRK_OK;
 }
 
