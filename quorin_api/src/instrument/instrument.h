@@ -44,6 +44,7 @@ struct EndTime
     double samplesAfterClock = 0;
 
     static EndTime at(double exactClock); // splits `exactClock` into `clock` and `samplesAfterClock`
+    double exactClock() const { return double(clock) + samplesAfterClock; }
     // Allows for rounding errors between the clocks of nested playlists.
     bool isNoLaterThan(ClockTime other) const
     {

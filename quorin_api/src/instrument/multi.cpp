@@ -107,7 +107,7 @@ void MultiInstrumentInstance::skipWholeRounds()
         mSkippedEntries = 0;
         return;
     }
-    const double exactEnd = double(mScheduledEntriesEnd.clock) + mScheduledEntriesEnd.samplesAfterClock;
+    const double exactEnd = mScheduledEntriesEnd.exactClock();
     const int entryCount = playlist().mEntries.count();
     // The rounds differ in length if an entry is itself a playlist, because it may play another sound each time. They
     // also differ if the entries are chosen at random. If such a playlist has no end, this doesn't matter, because it
@@ -140,7 +140,7 @@ void MultiInstrumentInstance::skipWholeRounds()
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
 {
     ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));
-    const EndTime initialEnd = mScheduledEntriesEnd;
+    const double initialEnd = mScheduledEntriesEnd.exactClock();
     constexpr int kMaxEntries = 100; // maximum number of entries that one call schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mScheduledEntriesEnd.state == EndTime::Known && mScheduledEntriesEnd.clock < localHorizon;
@@ -177,10 +177,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         if (mEntriesLeft > 0)
             --mEntriesLeft;
         ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));
-        const bool hasScheduledWholeRound = i >= playlist().mEntries.count();
-        // If the playlist had entries to skip (initialEnd.samplesAfterClock < 0), the clock also stays the same.
-        if (hasScheduledWholeRound && mScheduledEntriesEnd.clock <= initialEnd.clock &&
-            mScheduledEntriesEnd.samplesAfterClock >= 0 && initialEnd.samplesAfterClock >= 0)
+        if (i >= playlist().mEntries.count() && mScheduledEntriesEnd.exactClock() <= initialEnd)
             break; // no entry of the playlist has a length, so this loop would never end
     }
     return ZIRK_OK;
