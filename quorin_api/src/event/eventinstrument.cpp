@@ -128,8 +128,10 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     // leaves out the beginning of the event.
     const bool isMissedTime = start.staysInSync && position > 0 && position == start.offset && ownStartOffset() == 0 &&
                               start.offsetPercent == 0;
-    return isMissedTime && position >= length && mInnerEvent ? mInnerEvent->triggers().continueSoundsAfterEnd()
-                                                             : ZIRK_OK;
+    if (isMissedTime && position >= length && mInnerEvent)
+        ZIRK_TRY(mInnerEvent->triggers().continueSoundsAfterEnd());
+    updateClocksPastEnd();
+    return ZIRK_OK;
 }
 
 double EventInstrumentInstance::missedFraction() const
@@ -158,6 +160,7 @@ void EventInstrumentInstance::stopNow()
 
 ZIRK_RESULT EventInstrumentInstance::updateClocks()
 {
+    updateClocksPastEnd();
     return mInnerEvent ? innerEventGroup()->getDSPClock(&mInnerClock, &mParentClock) : ZIRK_OK;
 }
 
@@ -274,6 +277,19 @@ ZIRK_RESULT EventInstrumentInstance::crossfadeIntoSuccessor(const InstrumentMode
     return ZIRK_OK;
 }
 
+// Sounds that last longer than the inner event's timeline may not be over yet; see Triggers::continueSoundsAfterEnd.
+void EventInstrumentInstance::updateClocksPastEnd()
+{
+    if (!mInnerEvent || mClocksPastEnd <= 0 || mInnerEvent->triggers().triggered().instances().isEmpty())
+        return;
+    const EndTime soundsEnd = mInnerEvent->triggers().triggered().getEndTime();
+    const double clocksPastEnd = double(mInnerStart) - soundsEnd.exactClock();
+    if (soundsEnd.state == EndTime::Known && clocksPastEnd > 0) // all of them are over, too
+        mClocksPastEnd = std::min(mClocksPastEnd, missedFraction() + clocksPastEnd / playbackSpeed());
+    else if (soundsEnd.state != EndTime::Unknown)
+        mClocksPastEnd = 0;
+}
+
 // Returns when the inner event ends, whether it is cut off or ends by itself.
 EndTime EventInstrumentInstance::getEndTime()
 {
@@ -281,16 +297,6 @@ EndTime EventInstrumentInstance::getEndTime()
         return {EndTime::Known, mParentClock};
     if (const ClockTime stopClock = getStopTime())
         return {EndTime::Known, stopClock};
-    if (mClocksPastEnd > 0 && !mInnerEvent->triggers().triggered().instances().isEmpty())
-    {
-        // These sounds last longer than the inner event's timeline. See Triggers::continueSoundsAfterEnd.
-        const EndTime soundsEnd = mInnerEvent->triggers().triggered().getEndTime();
-        const double clocksPastEnd = double(mInnerStart) - double(soundsEnd.clock) - soundsEnd.samplesAfterClock;
-        if (soundsEnd.state == EndTime::Known && clocksPastEnd > 0) // all of them are over, too
-            mClocksPastEnd = std::min(mClocksPastEnd, missedFraction() + clocksPastEnd / playbackSpeed());
-        else if (soundsEnd.state != EndTime::Unknown)
-            mClocksPastEnd = 0;
-    }
     EndTime end = mInnerEvent->getEndTime();
     if (end.state != EndTime::Known)
         return end;

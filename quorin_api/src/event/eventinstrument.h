@@ -77,6 +77,7 @@ private:
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override;
     // The inner event starts at a whole tick. Returns how many samples later the exact start offset lies.
     double missedFraction() const;
+    void updateClocksPastEnd(); // sets mClocksPastEnd again, after sounds were loaded
     ZIRK::ChannelGroup *innerEventGroup() const;
     const EventInstrumentModel &eventInstrumentModel() const
     {
