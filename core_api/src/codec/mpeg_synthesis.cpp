@@ -103,7 +103,7 @@ inline void MPEGDecoder::synthesiseWithLanes(const SubbandBlock &block, int chan
         return;
 
     // Returns some of the 32 samples that a spectrum gives for a channel: those from sample `i` on, one in each lane.
-    const auto calculateSamples = [&](int channel, int spectrum, int i)
+    const auto calculateSamples = [&](int channel, int spectrum, int i) __attribute__((always_inline))
     {
         Floats sum = {};
         for (int m = 0; m < 16; m += 2)

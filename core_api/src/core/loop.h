@@ -4,8 +4,8 @@
 #include <cstdint>
 
 // The start and length of a loop, in frames. Both are read and written together as one atomic value, so that no thread
-// sees a new start with an old length.
-struct LoopPoints
+// sees a new start with an old length. Clang only does that without a lock if the type itself is aligned to its size.
+struct alignas(8) LoopPoints
 {
     uint32_t start = 0;
     uint32_t length = 0;

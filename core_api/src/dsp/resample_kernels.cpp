@@ -123,13 +123,11 @@ template <class Format> int32_t readPair(const void *source, int64_t index)
     return pair;
 }
 
-// Returns the fractions (the lower 32 bits) of N positions: `position`, and the next ones at a distance of `step`.
-template <int N> Lanes<uint32_t, N> fractionsOf(uint64_t position, uint64_t step)
+// Sets `lanes` to the fractions (the lower 32 bits) of `position` and of the next positions, at a distance of `step`.
+template <class Integers> void setFractions(Integers &lanes, uint64_t position, uint64_t step)
 {
-    Lanes<uint32_t, N> fractions;
-    for (int i = 0; i < N; ++i)
-        fractions[i] = uint32_t(position + i * step);
-    return fractions;
+    for (uint32_t i = 0; i < sizeof lanes / sizeof lanes[0]; ++i)
+        lanes[i] = uint32_t(position + i * step);
 }
 
 // Calculates `N` output samples at the same time: 4 or 8.
@@ -140,7 +138,8 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
     using Floats = Lanes<float, N>;
     using Ints = Lanes<int32_t, N>;
     uint64_t current = *position;
-    Lanes<uint32_t, N> fractions = fractionsOf<N>(current, step);
+    Lanes<uint32_t, N> fractions;
+    setFractions(fractions, current, step);
     for (; frames >= N; frames -= N, fractions += uint32_t(N * step), out += N)
     {
         const Floats f = __builtin_convertvector((Ints)(fractions >> 1), Floats) * 0x1p-31f;
@@ -186,6 +185,19 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
     resampleAny<Format, Linear, 1>(out, frames, source, position, step, 1);
 }
 
+// Returns the lanes of `from` whose numbers are in `index`.
+ZIRK_WIDE Float8 pickLanes(const Float8 &from, const Lanes<int32_t, 8> &index)
+{
+#if defined(__x86_64__)
+    return __builtin_ia32_permvarsf256(from, index);
+#else
+    Float8 picked;
+    for (int i = 0; i < 8; ++i)
+        picked[i] = from[index[i]];
+    return picked;
+#endif
+}
+
 // A faster loop for steps of at most one sample. Eight positions then need only nine samples that follow each other.
 // The loop loads these once, and each lane picks its two samples. Returns how many output frames it has written. The
 // caller must calculate the last frames with another loop, because this one would read past the end of the source.
@@ -199,7 +211,8 @@ ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const vo
     uint64_t current = *position;
     // The last index from which nine samples can be read.
     const int64_t lastStart = frameIndexOf(current + (frames - 1) * step) + 1 - 8;
-    Lanes<uint32_t, 8> fractions = fractionsOf<8>(current, step);
+    Lanes<uint32_t, 8> fractions;
+    setFractions(fractions, current, step);
     // For each of the eight positions, `index` (below) is the number of samples from the first position's sample to its
     // own sample. The number depends on the fractions: if the position's fraction is smaller than that of the first
     // position, the number is indexAfterWrap, otherwise one less.
@@ -215,11 +228,11 @@ ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const vo
             here[i] = Format::read(source, frameIndexOf(current) + i);
         for (int i = 0; i < 8; ++i)
             next[i] = Format::read(source, frameIndexOf(current) + i + 1);
-        const Lanes<uint32_t, 8> firstFraction = __builtin_shuffle(fractions, Lanes<uint32_t, 8>{});
+        const Lanes<uint32_t, 8> firstFraction = __builtin_shufflevector(fractions, fractions, 0, 0, 0, 0, 0, 0, 0, 0);
         const Lanes<int32_t, 8> index = indexAfterWrap + (fractions >= firstFraction);
         const Floats f = __builtin_convertvector((Lanes<int32_t, 8>)(fractions >> 1), Floats) * (0x1p-31f * kScale);
-        const Floats start = __builtin_shuffle(__builtin_convertvector(here, Floats), index);
-        const Floats rise = __builtin_shuffle(__builtin_convertvector(next - here, Floats), index);
+        const Floats start = pickLanes(__builtin_convertvector(here, Floats), index);
+        const Floats rise = pickLanes(__builtin_convertvector(next - here, Floats), index);
         storeLanes<Floats>(out + framesWritten, start * kScale + rise * f);
     }
     *position = current;
@@ -241,7 +254,8 @@ template <class Format, class Method>
 void resampleMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
     uint64_t current = *position;
-    Lanes<uint32_t, 4> fractions = fractionsOf<4>(current, step);
+    Lanes<uint32_t, 4> fractions;
+    setFractions(fractions, current, step);
     for (; frames >= 4; frames -= 4, current += 4 * step, fractions += uint32_t(4 * step), out += 4)
     {
         // columns[k] has one sample for each of the four positions: the sample that is k - kBefore frames after the

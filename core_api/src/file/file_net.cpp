@@ -191,7 +191,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
         append("Authorization: Basic %s\r\n", mTarget.credentials);
     if (startOffset)
         append("Range: bytes=%u-\r\n", startOffset);
-    append("Connection: close\r\n\r\n");
+    append("%s", "Connection: close\r\n\r\n");
 
     int timeoutMs = 0;
     ZIRK_Net_GetTimeout(&timeoutMs);

@@ -149,7 +149,8 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
 // Writes each sample with a single atomic store, because the mixer may be reading the same samples now. The mixer
 // itself reads without atomics, which the thread sanitizer would report as a race.
 template <class SampleBits>
-[[gnu::no_sanitize("thread")]] static void storeSamples(uint8_t *destination, const uint8_t *source, uint32_t bytes)
+__attribute__((no_sanitize("thread"))) static void storeSamples(uint8_t *destination, const uint8_t *source,
+                                                                uint32_t bytes)
 {
     auto *const destinationSamples = reinterpret_cast<SampleBits *>(destination);
     auto *const sourceSamples = reinterpret_cast<const SampleBits *>(source);

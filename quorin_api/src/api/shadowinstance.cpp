@@ -105,8 +105,10 @@ ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
         const AsyncManager::EngineAndApiLockScope lock(*manager.mAsyncManager);
         return lock.result() == ZIRK_OK ? executeCallback(type, parameter) : lock.result();
     }
-    Owned<DeferredCallback> callback = make<DeferredCallback>(mHandle, type);
+    Owned<DeferredCallback> callback = make<DeferredCallback>();
     ZIRK_REQUIRE(callback, ZIRK_ERR_NO_MEMORY);
+    callback->instance = mHandle;
+    callback->type = type;
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
     {
         const auto &marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameter);

@@ -293,7 +293,7 @@ void PlaybackSystem::destroyReleasedEvents()
 {
     // Events that the host releases in callbacks of this loop wait until the next pass.
     mReleasedEvents.each(
-        [this](EventInstance *event)
+        [](EventInstance *event)
         {
             if (DeferredStarts::isLinked(event)) // the event is about to play once more
                 return;

@@ -24,7 +24,7 @@ ZIRK_RESULT ProgrammerSounds::borrow(ZIRK_QUORIN_HOST_SOUND &sound)
 ZIRK_RESULT ProgrammerSounds::giveBack(const ZIRK_QUORIN_HOST_SOUND &sound)
 {
     --mSoundsInUse;
-    Owned<SoundToReturn> soundToReturn = make<SoundToReturn>(String(), sound.sound, sound.subsound);
+    Owned<SoundToReturn> soundToReturn = make<SoundToReturn>(sound);
     const bool canWait = soundToReturn && soundToReturn->name.set(sound.name) == ZIRK_OK &&
                          mSoundsToReturn.reserve(mSoundsToReturn.count() + 1) == ZIRK_OK;
     if (!canWait || isUnused(*soundToReturn))

@@ -23,6 +23,8 @@ public:
 private:
     struct SoundToReturn
     {
+        explicit SoundToReturn(const ZIRK_QUORIN_HOST_SOUND &given) : sound(given.sound), subsound(given.subsound) {}
+
         String name;
         ZIRK_SOUND *sound;
         int subsound;
