@@ -9,8 +9,6 @@
 
 namespace
 {
-constexpr int kBlock = 512;
-
 // Returns a slow tone that is never below 0, so that its channels can't cancel each other. The levels of the channels
 // are 1, 0.95, 0.9 and so on.
 Signal wave(int channels)

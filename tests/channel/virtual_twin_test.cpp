@@ -7,8 +7,6 @@
 
 namespace
 {
-constexpr int kBlock = 512; // frames
-
 // One of the two channels that a test compares, the real or the virtual one, with its own groups.
 struct Twin
 {

@@ -28,7 +28,7 @@ TEST(GraphThreads, ManyThreadsCanChangeAGraphWhileTheMixerRunsTheGraph)
     std::thread settingsThread(
         [&]
         {
-            uint64_t clockSum = 0; // its value doesn't matter
+            [[maybe_unused]] uint64_t clockSum = 0; // its value doesn't matter
             while (!areHostsDone)
                 for (DSPI *group : groups)
                 {

@@ -316,10 +316,10 @@ TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(104).left(4800);
-    const auto [low, high] = std::minmax_element(out.begin(), out.end());
-    EXPECT_NEAR(*low / *high, std::pow(10.0f, -24 / 20.0f), 1e-3f);
+    const float low = *std::min_element(out.begin(), out.end()), high = *std::max_element(out.begin(), out.end());
+    EXPECT_NEAR(low / high, std::pow(10.0f, -24 / 20.0f), 1e-3f);
     const auto framesBetween = std::count_if(
-        out.begin(), out.end(), [&](float sample) { return sample > *low * 1.01f && sample < *high * 0.99f; });
+        out.begin(), out.end(), [&](float sample) { return sample > low * 1.01f && sample < high * 0.99f; });
     EXPECT_LE(framesBetween, 31 * 64); // one second has at most 31 edges, and each lasts 64 samples
 }
 

@@ -207,7 +207,8 @@ TEST(Pause, BeginsAndEndsWithoutAClick)
         {
             SCOPED_TRACE(std::string(what) + ", a pause of " + pausedPath);
             EventBank bank;
-            const auto effectsAt = [&](EffectPlace place) -> std::vector<uint32_t>
+            const auto effectsAt = [&, isSend = isSend,
+                                    effectPlace = effectPlace](EffectPlace place) -> std::vector<uint32_t>
             {
                 if (place != effectPlace)
                     return {};

@@ -230,7 +230,7 @@ TEST_P(RandomOrders, OutputAndCallbacksMatchTheModel)
         std::string log;
         size_t returnedValues = 0; // how many samples of both speakers render() has returned
         // Returns the next blocks of the left speaker. With a mixer thread, waits until they are mixed.
-        const auto render = [&](int blocks)
+        const auto render = [&, blockLength = blockLength](int blocks)
         {
             if (isSynchronous)
                 return host.runtime.renderBlocks(blocks).left();

@@ -199,7 +199,7 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
         const std::string path = testing::TempDir() + "sound" + std::to_string(level) + ".wav";
         std::ofstream(path, std::ios::binary) << makeWav(mono(constant(level * kTone, 480000)), 48000);
         sendLiveUpdate(runtime, makeBank(
-                                    [&](BankDraft &draft)
+                                    [&, mode = mode](BankDraft &draft)
                                     {
                                         draft.bank.lists["WAIS"].clear();
                                         const uint32_t sound = draft.bank.looseWaveform(path, mode);

@@ -267,7 +267,7 @@ TEST(Tracker, AnEnvelopeAndAFadeoutReduceTheVolume)
     file.patterns = {{{.note = kMiddleC, .instrument = 1},
                       {.row = 1, .effect = kEnvelopePosition},
                       {.row = 2, .note = kModuleKeyOff}}};
-    OpenSong song(XM, file.xm());
+    OpenSong song(ModuleFile::XM, file.xm());
     // The envelope falls to its second point, the sustain point, and stays at 32 until the key-off. After the key-off,
     // the rest of the envelope and the fadeout both reduce the volume.
     for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 64.0, 56.0, 48.0, 40.0, 32.0, 32.0, //

@@ -453,7 +453,7 @@ TEST_F(SoundDevice, OpeningSpeakersBlocksNoOtherThread)
         EXPECT_NE(speakers.stream, nullptr) << "the old device still plays";
         std::atomic<bool> hasReturned = false;
         std::thread caller(
-            [&]
+            [&, &call = call]
             {
                 EXPECT_EQ(call(), ZIRK_OK);
                 hasReturned = true;
@@ -524,7 +524,7 @@ TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)
         audio.isOpeningBlocked = true;
         std::thread starter([&, sound = recordedSound] { EXPECT_EQ(system->recordStart(0, sound, true), ZIRK_OK); });
         EXPECT_TRUE(waitUntil([&] { return audio.openingThreadCount > 0; }));
-        std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
+        std::thread caller([&call = call] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
         audio.isOpeningBlocked = false;
         caller.join();

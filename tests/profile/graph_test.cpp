@@ -119,7 +119,7 @@ TEST(ProfileGraph, ReportsLevelsInWholeDecibels)
         ZIRK::Channel *channel =
             engine.play(engine.sound(stereo(constant(peak, 480), silence(480)), 48000, ZIRK_LOOP_NORMAL));
         engine.renderBlocks(8);
-        const auto showsPeak = [&]
+        const auto showsPeak = [&, peakDb = peakDb]
         {
             const std::vector<Node> nodes = nodesOfUnit(head, readNodes(tool.next(kGraph)));
             return nodes.size() == 1 && nodes[0].peaksDb == std::vector<int>{peakDb, -80};

@@ -784,7 +784,7 @@ TEST_P(NetStream, StopsReadingFromAServerThatNeverSendsASound)
         SCOPED_TRACE(fileStart);
         std::atomic<size_t> sentBytes = 0;
         HttpServer server(
-            [&](HttpConnection &client)
+            [&, &fileStart = fileStart, &repeatedPart = repeatedPart](HttpConnection &client)
             {
                 std::string repeatedParts;
                 while (repeatedParts.size() < 1 << 20)
