@@ -60,8 +60,12 @@ public:
     ZIRK_RESULT start(ClockTime clock);
     // Called once after a start. Schedules the instruments from the start position on.
     ZIRK_RESULT scheduleFromStart(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
-    // Continues where the last scheduling has ended.
-    ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
+    // Continues where the last scheduling has ended. Does nothing while the timeline is being scheduled: if an event
+    // contains itself, the start of the inner event calls this function for the outer one.
+    ZIRK_RESULT scheduleAhead(ClockTime horizon)
+    {
+        return mIsScheduling ? ZIRK_OK : performScheduling(mArrival, horizon);
+    }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon); // called in each pass while instruments may still begin
     // The next two functions are called by update, or without it while the event is paused or ending.
     //
@@ -366,5 +370,6 @@ private:
     Map<ZIRK_GUID, bool> mRegionsWithFailedRoll; // regions whose random roll has failed, until the cursor leaves them
     int mTempoMarkerIndex = -1;     // index of the tempo marker to which the next beats belong; -1: not known yet
     int mUnusedKeyOffs = 0;         // each of them lets the timeline pass one sustain point
+    bool mIsScheduling = false;     // see scheduleAhead
     TransitionPlan mTransitionPlan; // the transition that is being scheduled
 };

@@ -33,6 +33,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         mArrival = Arrival::Jump;
 
     FirstFailure failure;
+    const bool wasScheduling = std::exchange(mIsScheduling, true);
     while (pass.ticksLeft > 0)
     {
         const Ticks ticksBefore = pass.ticksLeft;
@@ -43,6 +44,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         if (result != ZIRK_OK && pass.ticksLeft == ticksBefore)
             break;
     }
+    mIsScheduling = wasScheduling;
     // After a jump, the bars and beats of the outermost event lie at other clocks. Instruments that wait for a bar or
     // beat are moved to its new clock.
     if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
