@@ -186,8 +186,8 @@ template <class T> using OwnedArray = std::unique_ptr<T[], PoolFree>;
 // Like OwnedArray, but aligned to 16 bytes for vector instructions. For samples and decoders.
 template <class T> using AlignedArray = std::unique_ptr<T[], PoolFreeAligned>;
 
-// Creates an object in the global pool. Members that the constructor doesn't set are 0. Returns null when there is no
-// memory.
+// Creates an object in the global pool. Returns null when there is no memory. The constructor must set each member that
+// is read before it is written: the compiler may drop the zeros that were in the memory.
 template <class T, class... Args> Owned<T> make(Args &&...args)
 {
     static_assert(alignof(T) <= 8, "the pool aligns to 8 bytes: use allocAligned");
