@@ -344,3 +344,5 @@ TEST_P(HostileBanks, UpdatesReturnSoonAndTheOutputIsFinite)
     EXPECT_LT(longestUpdate, 0.5);
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, HostileBanks, testing::Range(0u, 50u));
+// With this seed, an event contained itself, and was scheduled again while its transition was being scheduled.
+INSTANTIATE_TEST_SUITE_P(SeedThatCrashed, HostileBanks, testing::Values(210u));
