@@ -482,10 +482,9 @@ TEST_F(PortTest, AReopenedPortPlaysNoOldSound)
     EXPECT_EQ(peak(device.port.left()), 0);
 }
 
-// A controller has one speaker. A sound must have the same level on this speaker, whether the sound is on one channel
-// of the group or on all channels. The level must be right from the first sample on. So the test compares each sample
-// of a low tone.
-TEST_F(PortTest, ASoundKeepsItsLevelOnAPortWithOneSpeaker)
+// A controller has one speaker. It plays all channels but the low-frequency one, each with the same part of the power.
+// So the level of a sound does not depend on what else plays.
+TEST_F(PortTest, APortWithOneSpeakerPlaysAllChannelsEqually)
 {
     const Samples tone = sine(50, 48000, 48000, 0.5f);
     const struct
@@ -513,8 +512,9 @@ TEST_F(PortTest, ASoundKeepsItsLevelOnAPortWithOneSpeaker)
             update(20);
             const Samples heard = device.port.left();
             ASSERT_GE(heard.size(), 512u * 20);
+            const float gain = usesAllSpeakers ? 1 : 1 / std::sqrt(float(c.fullRangeChannels));
             for (int i = 0; i < 512 * 20; ++i)
-                ASSERT_NEAR(heard[i], tone[i], 1e-4f) << i;
+                ASSERT_NEAR(heard[i], tone[i] * gain, 1e-4f) << i;
             for (ZIRK::Sound *sound : sounds)
                 EXPECT_EQ(sound->release(), ZIRK_OK);
             sounds.clear();

@@ -5,63 +5,13 @@
 #include "output/output.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <utility>
-
-// The downmix for a mono port: the sum of all speakers, times a gain. The gain keeps the total power of all speakers,
-// so a sound on one speaker keeps its level, and so does a sound on all speakers. With a plain sum, the sound on all
-// speakers would be too loud. With lower gains, the sound on one speaker would be too quiet.
-class MonoDownmix
-{
-public:
-    void process(float *out, const float *in, uint32_t frames, int channels, int rate)
-    {
-        // This channel is not part of the mix. -1: there is none.
-        const int lowFrequencyChannel = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1;
-        float blockSpeakerPower = 0, blockMonoPower = 0;
-        for (uint32_t frame = 0; frame < frames; ++frame, in += channels)
-        {
-            float sum = 0;
-            for (int channel = 0; channel < channels; ++channel)
-                if (channel != lowFrequencyChannel)
-                {
-                    sum += in[channel];
-                    blockSpeakerPower += in[channel] * in[channel];
-                }
-            blockMonoPower += sum * sum;
-            out[frame] = sum;
-        }
-        const bool isFirstSound = mMonoPower == 0;
-        const float smoothing = isFirstSound ? 1.0f : 1 - std::exp(-float(frames) / (kGainSeconds * float(rate)));
-        mSpeakerPower += (blockSpeakerPower - mSpeakerPower) * smoothing;
-        mMonoPower += (blockMonoPower - mMonoPower) * smoothing;
-        // A NaN in one block must not stay in the sums.
-        if (mMonoPower < kSilentPower || !std::isfinite(mSpeakerPower + mMonoPower))
-            mSpeakerPower = mMonoPower = 0;
-        const float targetGain = mMonoPower > 0 ? std::min(std::sqrt(mSpeakerPower / mMonoPower), 1.0f) : mGain;
-        if (isFirstSound)
-            mGain = targetGain;
-        const float gainStep = (targetGain - mGain) / float(frames);
-        for (uint32_t frame = 0; frame < frames; ++frame)
-            out[frame] *= mGain + gainStep * float(frame);
-        mGain = targetGain;
-    }
-
-private:
-    static constexpr float kGainSeconds = 0.05f;  // time constant of the gain
-    static constexpr float kSilentPower = 1e-12f; // while mMonoPower is lower, the gain stays the same
-
-    // The sum of the powers of all speakers, and the power of their mono sum. Both are smoothed over time.
-    float mSpeakerPower = 0, mMonoPower = 0;
-    float mGain = 1;
-};
 
 // The data of the unit.
 struct PortHead
 {
     OutputRingBuffer ring;
-    MonoDownmix monoDownmix;
     bool hasWritten = false; // the unit has written to the ring buffer since the last reset
     bool fadesIn = false;    // the next block fades in
 };
@@ -101,21 +51,16 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
         return ZIRK_OK;
     OutputRingBuffer &ring = *ringOf(state);
     ZIRK_ASSERT_TEXT(ring.isInit(), "instance->mRingBuffer.isInit()", ZIRK_ERR_INTERNAL_FAULT);
-    const SystemCore &system = *DSPI::from(state)->mSystem;
     const int channels = in->buffernumchannels[0];
-    const bool isMonoPort = ring.bytesPerFrame() == sizeof(float) && channels > 1;
-    const uint32_t bytes = length * uint32_t(isMonoPort ? 1 : channels) * uint32_t(sizeof(float));
+    const uint32_t bytes = length * uint32_t(channels) * uint32_t(sizeof(float));
     ZIRK_CHECK_TEXT(bytes == ring.blockSizeBytes(),
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
     const uint32_t storedBytes = std::min(bytes, ring.blockSizeBytes());
-    if (const OutputRingBuffer *mainRing = system.mOutputRingBuffer; mainRing && !ring.hasSameWritePosition(*mainRing))
+    if (const OutputRingBuffer *mainRing = DSPI::from(state)->mSystem->mOutputRingBuffer;
+        mainRing && !ring.hasSameWritePosition(*mainRing))
         ring.syncWritePosition(*mainRing); // this is the first block, or the previous block could not be mixed
     void *const block = ring.writePtr();
-    if (isMonoPort)
-        headOf(state)->monoDownmix.process(static_cast<float *>(block), in->buffers[0], length, channels,
-                                           system.mDSPSampleRate);
-    else
-        memcpy(block, in->buffers[0], storedBytes);
+    memcpy(block, in->buffers[0], storedBytes);
     memset(static_cast<char *>(block) + storedBytes, 0, ring.blockSizeBytes() - storedBytes);
     headOf(state)->hasWritten = true;
     if (std::exchange(headOf(state)->fadesIn, false))

@@ -56,10 +56,7 @@ ZIRK_RESULT Output::connectPort(OutputPort *port, int rate)
 {
     ZIRK_REQUIRE(port->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(port->head->setParameterInt(kChannelCountParameter, port->channels));
-    if (port->channels == 1 && mSystem->mSpeakerMode != ZIRK_SPEAKERMODE_RAW) // the head itself mixes down to mono
-        ZIRK_TRY(port->head->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode));
-    else
-        ZIRK_TRY(port->head->setChannelFormat(0, port->channels, speakerModeFromChannels(port->channels)));
+    ZIRK_TRY(port->head->setChannelFormat(0, port->channels, speakerModeFromChannels(port->channels)));
     if (rate != mSystem->mDSPSampleRate)
         ZIRK_TRY(createResampler(mSystem, mSystem->mDSPBlockSize, port->channels, mSystem->mDSPSampleRate, rate,
                                  copyportResampleCallback, port, &port->resampler));
