@@ -164,26 +164,22 @@ TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
     expectReports(1, 0, "the other system is released");
 }
 
-TEST_F(Calls, QueryingAStoppedChannelIsNotReportedAsAnError)
+TEST_F(Calls, CallsOnStoppedAndReleasedObjectsAreReported)
 {
     initSystem();
-    ZIRK::Channel *stoppedChannel = nullptr, *playingChannel = nullptr;
+    ZIRK::Channel *stoppedChannel = nullptr;
     ZIRK::ChannelGroup *releasedGroup = nullptr;
     ZIRK::Sound *sound = createConstantSound();
     ASSERT_EQ(system->createChannelGroup("gone", &releasedGroup), ZIRK_OK);
     ASSERT_EQ(releasedGroup->release(), ZIRK_OK);
     ASSERT_EQ(system->playSound(sound, nullptr, true, &stoppedChannel), ZIRK_OK);
     ASSERT_EQ(stoppedChannel->stop(), ZIRK_OK);
-    ASSERT_EQ(system->playSound(sound, nullptr, true, &playingChannel), ZIRK_OK);
     reports.clear();
-    bool isPlaying = true;
-    int index = 0;
-    EXPECT_EQ(stoppedChannel->isPlaying(&isPlaying), ZIRK_ERR_CHANNEL_REUSED);
-    EXPECT_EQ(stoppedChannel->getIndex(&index), ZIRK_ERR_CHANNEL_REUSED);
-    EXPECT_TRUE(reports.empty());
-    EXPECT_EQ(playingChannel->setChannelGroup(releasedGroup), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(stoppedChannel->setVolume(0.5f), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(releasedGroup->stop(), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(reports.size(), 2u);
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_EQ(reports[0].instance, stoppedChannel);
+    EXPECT_EQ(reports[0].function, "ChannelControl::setVolume");
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 

@@ -265,24 +265,14 @@ template <class Object, class... Args>
     return result;
 }
 
-// Returns whether a call failed because the sound of a channel has already ended. Games often make such calls. So they
-// return the error, but don't call the error callback. Only the handles of channels are odd numbers.
-inline bool isEndedChannel(ZIRK_RESULT result, const void *handle)
-{
-    return uintptr_t(handle) & 1 && (result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED);
-}
-
-// Like reportFailure, for a call on an invalid handle. Does not call the error callback if the channel has ended.
-template <class Object, class... Args>
-[[gnu::noinline, gnu::cold]] ZIRK_RESULT reportBadHandle(ZIRK_RESULT result, const CallSite &site, const Args &...args)
-{
-    if (!isEndedChannel(result, site.handle))
-        return reportFailure<Object>(result, site, args...);
-    trace(result, site.file, site.line);
-    return result;
-}
-
 // --- Calling a method.
+
+// The event runtime still calls its channels when their sounds may have ended. The host has not made these calls, so
+// such a failure is only logged. Only the handles of channels are odd numbers.
+inline bool isEndedChannelOfRuntime(const SystemLockScope *scope, const void *handle)
+{
+    return uintptr_t(handle) & 1 && scope && scope->lockedSystem() && scope->lockedSystem()->belongsToRuntime();
+}
 
 // Finds the object that belongs to a handle. Some classes have no lock, so their validate() has no `scope`.
 template <class Object, class Scope> ZIRK_RESULT resolveHandle(const void *handle, Object **object, Scope scope)
@@ -301,9 +291,13 @@ ZIRK_RESULT callWithScope(SystemLockScope *scope, const CallSite &site, const Ar
     using Object = typename ObjectOf<decltype(Method)>::Type;
     Object *object = nullptr;
     ZIRK_RESULT result = resolveHandle(site.handle, &object, scope);
-    if (result != ZIRK_OK)
-        return reportBadHandle<Object>(result, site, args...);
-    result = invokeMethod(object, Method, args...);
+    if (result != ZIRK_OK && isEndedChannelOfRuntime(scope, site.handle))
+    {
+        trace(result, site.file, site.line);
+        return result;
+    }
+    if (result == ZIRK_OK)
+        result = invokeMethod(object, Method, args...);
     return result == ZIRK_OK ? ZIRK_OK : reportFailure<Object>(result, site, args...);
 }
 
