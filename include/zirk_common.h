@@ -398,8 +398,8 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_PLUGIN = 1,     /* the first output that you registered or loaded */
     ZIRK_OUTPUTTYPE_NOSOUND = 2,    /* mixes in real time, but plays nothing */
     /* Writes the mix to a WAV file, in real time. The file is complete after System::close. System::setDriver chooses
-       the sample format of the file; driver 0 is 16 bits. If you choose this output again, it begins another file:
-       "mix2.wav" after "mix.wav". */
+       the sample format of the file; driver 0 is 16 bits. The driver data of System::init is the name of the file.
+       Without it, or if you choose this output or another driver after init, the file is "zirkoutput.wav". */
     ZIRK_OUTPUTTYPE_WAVWRITER = 3,
     /* Mixes one block (System::setDSPBufferSize) in each System::update, not in real time, and plays nothing. */
     ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,

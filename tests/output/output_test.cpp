@@ -406,55 +406,33 @@ TEST(WavWriter, ContinuesAtTheRightFrameAfterTheDiskWasFull)
     EXPECT_EQ(peak(Samples(written.begin() + 6 * 512, written.begin() + 9 * 512)), 0);
 }
 
-TEST(WavWriter, AnotherFormatIsWrittenToTheSameFile)
-{
-    LogCapture log;
-    std::string name = testing::TempDir() + "zirk_driver_test.wav";
-    ZIRK::System *system = nullptr;
-    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
-    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
-    ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
-    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
-    ASSERT_EQ(system->setDriver(4), ZIRK_OK);
-    ASSERT_EQ(system->update(), ZIRK_OK);
-    ASSERT_EQ(system->release(), ZIRK_OK);
-    std::ifstream file(name);
-    std::string header(22, 0);
-    file.read(header.data(), 22);
-    EXPECT_EQ(header[20], 3) << "floats";
-}
-
-// Each take (the time from the choice of this output to the choice of another one) is longer than the take before. So
-// the lengths of the files show whether each file contains its own take.
-TEST(WavWriter, BeginsANewFileEachTimeThatTheHostChoosesThisOutput)
+// Only init has a file name. What the host chooses later writes to the default file.
+TEST(WavWriter, AnotherDriverDoesNotOverwriteTheFileOfInit)
 {
     const LogCapture log;
     const std::string folder = testing::TempDir() + "zirk.takes/";
     std::filesystem::create_directory(folder);
-    std::string name = folder + "take.wav";
+    const std::filesystem::path previousFolder = std::filesystem::current_path();
+    std::filesystem::current_path(folder);
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
-    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
-    for (int take = 1; take <= 3; ++take)
-    {
-        for (int i = 0; i < take * 10; ++i)
-            EXPECT_EQ(system->update(), ZIRK_OK);
-        EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-        if (take < 3)
-        {
-            EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
-        }
-    }
+    char name[] = "take.wav";
+    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name), ZIRK_OK);
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(system->setDriver(4), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_OK);
     EXPECT_EQ(system->release(), ZIRK_OK);
-    int previousFrames = 0;
-    for (const char *take : {"take.wav", "take2.wav", "take3.wav"})
-    {
-        const WavFile file = readWav(folder + take);
-        EXPECT_TRUE(file.complete) << take;
-        EXPECT_GT(file.signal.frames(), previousFrames) << take;
-        previousFrames = file.signal.frames();
-    }
+    std::filesystem::current_path(previousFolder);
+
+    const WavFile take = readWav(folder + "take.wav");
+    EXPECT_TRUE(take.complete);
+    EXPECT_GE(take.signal.frames(), 10 * 512);
+    std::ifstream file(folder + "zirkoutput.wav");
+    std::string header(22, 0);
+    file.read(header.data(), 22);
+    EXPECT_EQ(header[20], 3) << "floats";
     std::filesystem::remove_all(folder);
 }
 

@@ -275,8 +275,6 @@ public:
     IntrusiveList<OutputPort> mPortList;      // CRIT_PORTS
     // True while a port is being opened. The port's device may ask for its signal before the port is in mPortList.
     Relaxed<bool> mIsOpeningPort;
-    OwnedArray<char> mMixFileName; // file name from the host, for outputs that write files; null for the default
-    int mMixFileCount = 0;         // number of files that the outputs have begun; none of them may be overwritten
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.

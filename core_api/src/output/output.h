@@ -113,8 +113,6 @@ public:
     uint32_t mChannelOrder = 0; // a ZIRK_CHANNELORDER; see remapChannelOrder()
     uint32_t mSpeakerMask = 0;  // a bit for each ZIRK_SPEAKER; 0 if the device does not tell its speakers
 
-    OwnedArray<char> mFileName; // name of the file that the output writes, if it writes one; set by the first init()
-
     // The driver has asked for a restart. The next update of the system restarts the output.
     std::atomic<bool> mRestartRequested = false;
     // The device has failed, so the mixer does not run until the restart.

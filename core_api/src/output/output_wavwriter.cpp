@@ -1,5 +1,4 @@
-// The outputs that write the mix to a WAV file. Each driver stands for a sample format. When a host selects such
-// an output once more, the new output writes to a new file: after "mix.wav" comes "mix2.wav".
+// The outputs that write the mix to a WAV file. Each driver stands for a sample format.
 #include "core/systemcore.h"
 #include "output/blockoutput.h"
 #include "output/output.h"
@@ -10,7 +9,6 @@
 #include <utility>
 
 constexpr char kDefaultFileName[] = "zirkoutput.wav";
-constexpr int kMaxNumberDigits = 10; // of the number in a file name, such as "mix2.wav"
 
 namespace
 {
@@ -104,42 +102,8 @@ ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int namelen, 
     return ZIRK_OK;
 }
 
-// Copies the name to new memory.
-ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
-{
-    const int size = ZIRK_strlen(name) + 1;
-    *copy = makeArray<char>(uint32_t(size));
-    ZIRK_REQUIRE(*copy, ZIRK_ERR_NO_MEMORY);
-    ZIRK_strcpy_safe(copy->get(), name, size);
-    return ZIRK_OK;
-}
-
-// Sets the name of the file that the output writes. An output that is closed and opened again, for example in another
-// format, writes to the same file name again.
-ZIRK_RESULT chooseFileName(Output &output, const char *requestedName)
-{
-    SystemCore &system = *output.mSystem;
-    if (requestedName)
-    {
-        ZIRK_TRY(copyName(requestedName, &system.mMixFileName));
-        system.mMixFileCount = 0;
-    }
-    if (!requestedName && output.mFileName)
-        return ZIRK_OK;
-    const char *const baseName = system.mMixFileName ? system.mMixFileName.get() : kDefaultFileName;
-    if (!system.mMixFileCount)
-        return copyName(baseName, &output.mFileName);
-    const int size = ZIRK_strlen(baseName) + kMaxNumberDigits + 1;
-    output.mFileName = makeArray<char>(uint32_t(size));
-    ZIRK_REQUIRE(output.mFileName, ZIRK_ERR_NO_MEMORY);
-    const char *const dot = ZIRK_strrchr(baseName, '.');
-    const bool hasExtension = dot && !ZIRK_strchr(dot, '/') && !ZIRK_strchr(dot, '\\');
-    const char *const extension = hasExtension ? dot : baseName + ZIRK_strlen(baseName);
-    ZIRK_snprintf(output.mFileName.get(), size, "%.*s%d%s", int(extension - baseName), baseName,
-                  system.mMixFileCount + 1, extension);
-    return ZIRK_OK;
-}
-
+// The driver data of System::init is the name of the file. There is none when the host changes the output or the driver
+// later, so the file of init is never overwritten.
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, int *outputRate,
                  ZIRK_SPEAKERMODE *speakerMode, int *speakerModeChannels, ZIRK_SOUND_FORMAT *outputFormat,
                  int dspbufferlength, int *, int *, void *extradriverdata)
@@ -150,11 +114,8 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
     Owned<WavWriter> writer = make<WavWriter>();
     ZIRK_REQUIRE(writer, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(writer->init(state, outputRate, speakerMode, speakerModeChannels, outputFormat, dspbufferlength));
-    Output &output = *Output::from(state);
-    const bool isNewFile = extradriverdata || !output.mFileName;
-    ZIRK_TRY(chooseFileName(output, static_cast<const char *>(extradriverdata)));
-    ZIRK_TRY(writer->open(output.mFileName.get(), *outputFormat));
-    output.mSystem->mMixFileCount += isNewFile;
+    const char *const fileName = extradriverdata ? static_cast<const char *>(extradriverdata) : kDefaultFileName;
+    ZIRK_TRY(writer->open(fileName, *outputFormat));
     state->plugindata = static_cast<BlockOutput *>(writer.release());
     return ZIRK_OK;
 }

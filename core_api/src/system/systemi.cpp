@@ -349,8 +349,6 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
         mOutput->close();
     else if (mOutput)
         releaseOutput();
-    mMixFileName.reset();
-    mMixFileCount = 0;
     for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
         ZIRK_TRY(releaseDSPCodecPool(type));
     freeChannels();
