@@ -829,9 +829,7 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     unsigned int fileblocksize;
     ZIRK_CHANNELORDER channelorder;     /* the order of the channels in the data; 0: that of the file format */
     ZIRK_SOUNDGROUP *initialsoundgroup; /* null: the master sound group */
-    /* Where a stream starts. If this is after the end of the sound, a stream that loops starts at the place that it
-       would have reached by playing for this time, and any other stream starts at 0. */
-    unsigned int initialseekposition;
+    unsigned int initialseekposition; /* where a stream starts; a position after the end of the sound wraps around */
     ZIRK_TIMEUNIT initialseekpostype; /* the unit of initialseekposition */
     int ignoresetfilesystem;          /* not 0: read this sound from the disk, despite System::setFileSystem */
     unsigned int audioqueuepolicy;    /* no effect */

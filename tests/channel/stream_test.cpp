@@ -138,18 +138,18 @@ TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-TEST_F(Streams, AnInitialSeekPositionBeyondTheEndIsUsedOnlyInALoop)
+TEST_F(Streams, AnInitialSeekPositionBeyondTheEndWrapsAround)
 {
     const Signal source = mono(data);
     ZIRK_CREATESOUNDEXINFO info = makeStreamInfo(100000, nullptr);
     info.initialseekposition = 130000;
-    for (const auto &[mode, start] : {std::pair(ZIRK_LOOP_OFF, 0u), std::pair(ZIRK_LOOP_NORMAL, 30000u)})
+    for (const ZIRK_MODE mode : {ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL})
     {
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(engine->createStream(reinterpret_cast<const char *>(source.samples.data()),
                                        mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),
                   ZIRK_OK);
-        EXPECT_EQ(positionOf(engine.play(sound)), start);
+        EXPECT_EQ(positionOf(engine.play(sound)), 30000u);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }

@@ -381,11 +381,10 @@ ZIRK_RESULT SoundCreation::prepareFirstPlay(Stream &stream)
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
     ZIRK_REQUIRE(playedStream.toSamples(mInfo.initialseekposition, unit, &playedStream.mInitialPosition),
                  ZIRK_ERR_BAD_ARGUMENT);
-    // A position after the end is corrected here: in a looping stream it wraps, otherwise it is set to 0. This is not
-    // done later, because a guessed length may grow until then, and would give another position.
-    if (playedStream.mLength && playedStream.mInitialPosition >= playedStream.mLength)
-        playedStream.mInitialPosition =
-            playedStream.mMode & ZIRK_LOOP_NORMAL ? playedStream.mInitialPosition % playedStream.mLength : 0;
+    // A position after the end wraps around. This is not done later, because a guessed length may grow until then, and
+    // would give another position.
+    if (playedStream.mLength)
+        playedStream.mInitialPosition %= playedStream.mLength;
     ZIRK_TRY(playedStream.setPosition(playedStream.startPosition(), ZIRK_TIMEUNIT_PCM));
     // Decoders make many small reads, and a slow medium may take as long for each of them as for a whole buffer. So a
     // compressed file gets its buffer before the first samples are decoded. Uncompressed samples need only one large
