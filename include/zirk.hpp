@@ -205,9 +205,8 @@ public:
     ZIRK_RESULT setPluginPath(const char *path);
     /* Loads a plugin library by its file name, with or without the extension (".so" or ".dll"). `priority` only matters
        for codecs: those with a low number are tried first; the built-in ones have 250 to 2600. Fails with
-       ZIRK_ERR_FILE_MISSING if the library does not exist, ZIRK_ERR_PLUGIN_NEEDS_RESOURCE if another library that it
-       needs is missing (the log names it), ZIRK_ERR_FILE_LOAD if it is not a plugin, and ZIRK_ERR_PLUGIN_SDK if it was
-       built for another version. */
+       ZIRK_ERR_FILE_MISSING if the library does not exist, ZIRK_ERR_FILE_LOAD if it is not a plugin or needs a library
+       that is missing (the log names it), and ZIRK_ERR_PLUGIN_SDK if it was built for another version. */
     ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority = 0);
     /* Unloads a plugin. Fails with ZIRK_ERR_DSP_STILL_LINKED while a DSP unit of the plugin exists.
        Note: the code of the library stays in the process. To run a new build of a plugin, load it under another file

@@ -421,7 +421,7 @@ TEST(Library, LoadsByNameOrReportsWhyNot)
     std::ofstream(tempFile("needy.so"), std::ios::binary) << incompleteLibrary;
     {
         LogCapture log;
-        EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("needy.so").c_str(), &library), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
+        EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("needy.so").c_str(), &library), ZIRK_ERR_FILE_LOAD);
         EXPECT_TRUE(log.contains("lib?.so.6")) << log.text();
     }
 
@@ -429,7 +429,7 @@ TEST(Library, LoadsByNameOrReportsWhyNot)
     std::ofstream(textFile) << std::string(4096, 'x');
     LogCapture log;
     EXPECT_EQ(ZIRK_OS_Library_Load(textFile.c_str(), &library), ZIRK_ERR_FILE_LOAD);
-    EXPECT_TRUE(log.contains("not_a_library.so' is no library that can be loaded")) << log.text();
+    EXPECT_TRUE(log.contains("not_a_library.so' can't be loaded")) << log.text();
 }
 
 TEST(DeviceList, ReportsChangesOnceAndNotBeforeASecondHasPassed)

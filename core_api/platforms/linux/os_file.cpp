@@ -178,15 +178,10 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
     // dlerror() only returns a text in the user's language, not an error code. But in any language, this text begins
     // with the name of the file that failed, and contains the system's text for the error.
     const char *reason = dlerror();
-    const int error = reason && strstr(reason, strerror(ENOENT)) ? ENOENT : ELIBBAD;
-    if (error == ENOENT && access(triedName, F_OK) != 0 && strncmp(reason, triedName, strlen(triedName)) == 0)
+    const bool isAnyFileMissing = reason && strstr(reason, strerror(ENOENT));
+    if (isAnyFileMissing && access(triedName, F_OK) != 0 && strncmp(reason, triedName, strlen(triedName)) == 0)
         return ZIRK_ERR_FILE_MISSING;
-    if (error == ENOENT)
-    {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' needs another library: %s\n", name, reason);
-        return ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
-    }
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' is no library that can be loaded: %s\n", name,
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be loaded: %s\n", name,
              reason ? reason : "for no known reason");
     return ZIRK_ERR_FILE_LOAD;
 }

@@ -33,7 +33,7 @@ ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state);
 ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state);
 
 // Loads a shared library by its UTF-8 name. Returns ZIRK_ERR_FILE_MISSING, without a log line, when the library does
-// not exist, and ZIRK_ERR_PLUGIN_NEEDS_RESOURCE when another library that it needs is missing.
+// not exist, and ZIRK_ERR_FILE_LOAD when it can't be loaded, for example because another library is missing.
 struct ZIRK_OS_LIBRARY;
 ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library);
 ZIRK_RESULT ZIRK_OS_Library_GetProcAddress(ZIRK_OS_LIBRARY *library, const char *symbol, void **address);
