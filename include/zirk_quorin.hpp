@@ -257,7 +257,8 @@ public:
     /* Sets how much a listener counts, 0 to 1, 1 by default. Use it to fade from one listener to another. The weights
        of all listeners should add up to 1 or more; with less, events get softer.
        If a listener is the only one that hears an event (EventInstance::setListenerMask), it hears the event in full at
-       any weight above 0. If there is only one listener at all, its weight has no effect. */
+       any weight above 0. If there is only one listener at all, its weight has no effect. For events with an object
+       panner, all listeners with a weight above 0 count alike. */
     ZIRK_RESULT setListenerWeight(int index, float weight);
     ZIRK_RESULT getListenerWeight(int index, float *weight);
 

@@ -93,12 +93,14 @@ TEST_F(ObjectPan, TheObjectIsPlacedForTheListenersInRange)
     EXPECT_NEAR(device.objects.begin()->second.position.z, 1, 1e-6);
 }
 
-TEST_F(ObjectPan, IgnoresListenersWithoutWeight)
+// The sound has the level for the nearest listener, whatever the weights are. But a listener without weight is ignored.
+TEST_F(ObjectPan, WeightsOnlyTellWhichListenersAreIgnored)
 {
     playObject({{6, 0, 0}});
-    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {.numlisteners = 3, .weight = {0, 0.5f, 0.5f}};
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {.numlisteners = 3, .weight = {0, 0.5f, 0.25f}};
     attributes.relative[0].position = {-1, 0, 0};
-    attributes.relative[1].position = attributes.relative[2].position = {6, 0, 0};
+    attributes.relative[1].position = {6, 0, 0};
+    attributes.relative[2].position = {100, 0, 0};
     ASSERT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     update(3);
     EXPECT_NEAR(device.played.right(device.played.frames() - 1)[0], 0.25f, 1e-5);

@@ -9,6 +9,7 @@
 #include "effect/units.h"
 #include "runtime/latest.h"
 
+#include <cfloat>
 #include <cmath>
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_OBJECTPAN_NUM_PARAMETERS>(
@@ -31,10 +32,9 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_OBJECTPAN_NUM_PARAME
 struct ObjectParameters
 {
     ZIRK_VECTOR position;
-    float azimuth; // degrees
+    float azimuth;  // degrees
+    float distance; // from the nearest listener
     float horizontalDistance;
-    int listenerCount;
-    HeardSource heard[ZIRK_MAX_LISTENERS]; // how each listener hears the source; the nearest listener first
     AttenuationRange range;
     int rolloff;
     int extentMode;
@@ -72,7 +72,6 @@ public:
 private:
     void updateRange();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
-    // The gain of the source at its distances from all listeners.
     float distanceGain(const ObjectParameters &parameters) const;
     float outputGain() const { return value<float>(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN) * mDownstreamGain; }
     float downstreamEnvelopeAt(uint32_t sample) const;
@@ -81,7 +80,7 @@ private:
     // Guarded by CRIT_PENDING_PARAMETERS.
     AttenuationRange mEventRange = {}; // the range of the event that plays the source
     // The newest parameters of the host. mLatestParameters passes a copy to the mixer.
-    ObjectParameters mHostParameters = {.listenerCount = 1, .heard = {{.weight = 1}}};
+    ObjectParameters mHostParameters = {};
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
     Latest<ObjectParameters> mLatestParameters;
@@ -146,35 +145,37 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
     return ZIRK_OK;
 }
 
-// Finds one position for all listeners: the weighted mean of the source's positions relative to them. The nearest
-// listener has the full weight. Listeners too far away to hear the source are ignored.
+// Finds one position for all listeners: the mean of the source's positions relative to them, in which near listeners
+// count more. Listeners too far away to hear the source are ignored. The host's weights only tell which listeners are
+// ignored, too: those with a weight of 0, unless all weights are 0.
 void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
-    // If the host gives no weights, all listeners get the same weight.
-    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI weightedAttributes = attributes;
     const int count = std::max(attributes.numlisteners, 0);
-    if (std::all_of(weightedAttributes.weight, weightedAttributes.weight + count,
-                    [](float weight) { return weight == 0; }))
-        std::fill_n(weightedAttributes.weight, count, 1.0f);
-    mHostParameters.listenerCount = locateSource(weightedAttributes, mHostParameters.heard);
+    const auto hasWeight = [](float weight) { return weight > 0; };
+    const bool isAnyWeightSet = std::any_of(attributes.weight, attributes.weight + count, hasWeight);
+    const auto isIgnored = [&](int i) { return count > 1 && isAnyWeightSet && !hasWeight(attributes.weight[i]); };
+    float nearestDistance = FLT_MAX;
+    for (int i = 0; i < count; ++i)
+        if (!isIgnored(i))
+            nearestDistance = std::min(nearestDistance, length(attributes.relative[i].position));
 
-    const float nearestDistance = mHostParameters.listenerCount ? mHostParameters.heard[0].distance : 0;
     const float maxDistance = std::max(nearestDistance + mHostParameters.range.max / 2, mHostParameters.range.max);
     ZIRK_VECTOR position = {};
     float weightSum = 0;
     for (int i = 0; i < count; ++i)
     {
-        const float distance = length(weightedAttributes.relative[i].position);
-        const float nearness =
-            distance < maxDistance ? 1 - (distance - nearestDistance) / (maxDistance - nearestDistance) : 0;
-        const float weight = count == 1 ? 1 : nearness * nearness * std::max(0.0f, weightedAttributes.weight[i]);
-        position = position + weightedAttributes.relative[i].position * weight;
-        weightSum += weight;
+        const float distance = length(attributes.relative[i].position);
+        if (isIgnored(i) || (count > 1 && distance >= maxDistance))
+            continue;
+        const float nearness = count > 1 ? 1 - (distance - nearestDistance) / (maxDistance - nearestDistance) : 1;
+        position = position + attributes.relative[i].position * (nearness * nearness);
+        weightSum += nearness * nearness;
     }
     if (weightSum > 0)
         position = {position.x / weightSum, position.y / weightSum, position.z / weightSum};
 
     mHostParameters.position = position;
+    mHostParameters.distance = nearestDistance;
     mHostParameters.horizontalDistance = horizontalLengthOf(position);
     if (mHostParameters.horizontalDistance > 0) // straight above the listener, the voice keeps its last azimuth
         mHostParameters.azimuth = azimuthOf(position);
@@ -182,14 +183,10 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
 
 float DSPObjectPan::distanceGain(const ObjectParameters &parameters) const
 {
-    return weightedGain({parameters.heard, size_t(parameters.listenerCount)},
-                        [&](const HeardSource &each)
-                        {
-                            float gain = 1;
-                            Pan::calculateRolloff(parameters.rolloff, &gain, each.distance, parameters.range.min,
-                                                  parameters.range.max, mSystem->mRolloffScale);
-                            return gain;
-                        });
+    float gain = 1;
+    Pan::calculateRolloff(parameters.rolloff, &gain, parameters.distance, parameters.range.min, parameters.range.max,
+                          mSystem->mRolloffScale);
+    return gain;
 }
 
 // Returns the overall gain, from which the engine computes how audible a sound is. The first of the two values is 0,
