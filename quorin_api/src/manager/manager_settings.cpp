@@ -132,9 +132,7 @@ ZIRK_RESULT Manager::getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage)
 
 ZIRK_RESULT Manager::resetBufferUsage()
 {
-    const int capacity = mBufferUsage.commandqueue.capacity;
     mBufferUsage = {};
-    mBufferUsage.commandqueue.capacity = capacity;
     mHandles.resetPeak();
     return ZIRK_OK;
 }
