@@ -486,7 +486,8 @@ public:
     /* --- Sound --- */
 
     /* Sets the volume as a linear gain, 1 by default. It is multiplied with the volume that the sound designer has set.
-       Below 0 the event is silent. A volume of -80 dB in the authoring tool is silence, too. */
+       A volume of -80 dB in the authoring tool is silence. The next update refuses a negative volume, so end your
+       fade-outs at 0. */
     ZIRK_RESULT setVolume(float volume);
     /* Returns the volume that you have set (`volume`) and the resulting gain (`finalvolume`), which also contains the
        sound designer's volume and all changes by parameters, snapshots and VCAs. Either pointer may be null. */

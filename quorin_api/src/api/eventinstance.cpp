@@ -127,8 +127,7 @@ struct SetVolume : Command<"EventInstance::setVolume">
         shadow.mVolume = volume;
         return ZIRK_OK;
     }
-    // A negative volume counts as 0. For example, a host that calculates a fade-out can end slightly below 0.
-    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(std::fmax(volume, 0.0f)); }
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(volume); }
 };
 
 struct SetPitch : Command<"EventInstance::setPitch">
