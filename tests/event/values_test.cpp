@@ -967,12 +967,10 @@ TEST(Values, AnOscillatorCanHaveAPeriodOfADay)
     EXPECT_NEAR(20 * std::log10(double(gainAfter) / gainBefore), expected, expected / 50);
 }
 
-// A parameter with a velocity changes by itself: here by 10 in each second, measured with the clock of the event.
-TEST(Values, AParameterWithAVelocityStopsWhileItsBusIsPaused)
+// A parameter with a velocity changes by itself: here by 10 in each second, whatever the speed of the event.
+TEST(Values, AParameterWithAVelocityStopsWhileItsEventIsPaused)
 {
     Drone drone;
-    drone.bank.inputBus(10, drone.bank.groupBus("bus:/Cars"));
-    drone.event.inputBus = 10;
     drone.event.parameters = {drone.bank.parameter({.name = "Heat", .maximum = 100, .velocity = 10})};
     drone.start();
     const auto changeInOneSecond = [&]
@@ -985,14 +983,11 @@ TEST(Values, AParameterWithAVelocityStopsWhileItsBusIsPaused)
     };
     drone.gain();
     EXPECT_NEAR(changeInOneSecond(), 10, 0.2f);
-    ZIRK::Quorin::Bus *bus = nullptr;
-    ASSERT_EQ(drone.runtime->getBus("bus:/Cars", &bus), ZIRK_OK);
-    EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
-    EXPECT_NEAR(changeInOneSecond(), 0, 0.5f) << "the bus is paused; the pause takes effect a few blocks later";
-    EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(drone.instance->setPaused(true), ZIRK_OK);
+    EXPECT_EQ(changeInOneSecond(), 0);
+    EXPECT_EQ(drone.instance->setPaused(false), ZIRK_OK);
     EXPECT_EQ(drone.instance->setPitch(0.25f), ZIRK_OK);
-    drone.gain();
-    EXPECT_NEAR(changeInOneSecond(), 2.5f, 0.1f) << "slow motion";
+    EXPECT_NEAR(changeInOneSecond(), 10, 0.2f) << "slow motion";
 }
 
 TEST(Values, TheModulatorClockStaysPreciseForAMonth)

@@ -453,8 +453,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     const ClockTime now = clock(), horizonClock = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            // The time step comes from the event's clock, so the parameter doesn't move while the event is paused.
-            result.note(parameter->update(mModulators.deltaTime(/*onGlobalClock*/ false)));
+            result.note(parameter->update(mSystem.mElapsedSeconds));
     if (isScheduling())
         result.note(mTimeline.update(now, horizonClock));
     else

@@ -126,7 +126,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     mTimelineJumps = 0;
     reportLostLoops();
     mListeners.reportLowWeights();
-    const float elapsedSeconds = mRate.toSeconds(clocksBetween(mLastUpdateClock, mMasterClock));
+    mElapsedSeconds = mRate.toSeconds(clocksBetween(mLastUpdateClock, mMasterClock));
     if (mAsynchronous)
         adaptLookahead(mRate.toTicks(clocksBetween(mLastUpdateClock, mMasterClock)));
     mLastUpdateClock = mMasterClock;
@@ -134,7 +134,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     for (ParameterInstance *parameter : mGlobalParameters)
     {
         result.note(parameter->updateFromListener());
-        result.note(parameter->update(elapsedSeconds));
+        result.note(parameter->update(mElapsedSeconds));
     }
     // The clock of mModulators must advance before the events are updated, because modulators of events and instruments
     // may use this clock.

@@ -64,6 +64,7 @@ public:
     // --- Time.
     ClockTime mMasterClock = 0;     // clock of the engine's master channel group, read at the start of each update pass
     ClockTime mLastUpdateClock = 0; // mMasterClock of the previous pass
+    float mElapsedSeconds = 0;      // time between the last two update passes
     MixerRate mRate;
     uint32_t mDSPBufferLength = 0;        // length of a mixer block, in output samples
     Ticks mLookahead = 0;                 // timelines are scheduled this far ahead of what is heard
