@@ -192,7 +192,7 @@ ZIRK_DSP_STATE PluginFactory::stateWithoutUnit() const
 // Tries up to four paths: first `filename` with kLibraryExtension at its end, then `filename` as it is. Each of these
 // two names is searched first in the plugin folder, and then at the path that the host has given. If no file can be
 // loaded, returns the error of the first file that exists.
-ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
+ZIRK_RESULT PluginFactory::openLibrary(const char *filename, LibraryPath &name, ZIRK_OS_LIBRARY **library) const
 {
     const size_t nameLength = strlen(filename), extensionLength = sizeof kLibraryExtension - 1;
     const bool hasExtension =
@@ -205,9 +205,10 @@ ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **l
         {
             if ((hasExtension && *extension) || (isInPluginFolder && folderLength == 0))
                 continue;
-            char path[2048];
-            const int pathLength = ZIRK_snprintf(path, sizeof path, "%s%s%s%s", isInPluginFolder ? mPath : "",
-                                                 isInPluginFolder && !hasSeparator ? "/" : "", filename, extension);
+            ZIRK_snprintf(name, sizeof name, "%s%s", filename, extension);
+            LibraryPath path;
+            const int pathLength = ZIRK_snprintf(path, sizeof path, "%s%s%s", isInPluginFolder ? mPath : "",
+                                                 isInPluginFolder && !hasSeparator ? "/" : "", name);
             const ZIRK_RESULT result =
                 pathLength < int(sizeof path) ? ZIRK_OS_Library_Load(path, library) : ZIRK_ERR_FILE_MISSING;
             if (result == ZIRK_OK)
@@ -224,9 +225,10 @@ ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, ui
     give(handle, 0);
     ZIRK_REQUIRE(filename && *filename, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(strlen(filename) < kMaxLibraryNameLength, ZIRK_ERR_BAD_ARGUMENT);
+    LibraryPath name;
     ZIRK_OS_LIBRARY *library = nullptr;
-    ZIRK_TRY(openLibrary(filename, &library));
-    const ZIRK_RESULT result = registerFromLibrary(library, filename, &loadedHandle, priority);
+    ZIRK_TRY(openLibrary(filename, name, &library));
+    const ZIRK_RESULT result = registerFromLibrary(library, name, &loadedHandle, priority);
     if (result != ZIRK_OK)
     {
         ZIRK_OS_Library_Free(library);

@@ -157,7 +157,9 @@ private:
     ZIRK_RESULT add(Owned<Plugin> plugin, Plugin *nextPlugin, uint32_t *handle);
     ZIRK_RESULT remove(Plugin *plugin);
     ZIRK_RESULT registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle);
-    ZIRK_RESULT openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const;
+    using LibraryPath = char[2048];
+    // `name` receives the name under which the library was found, without the plugin folder.
+    ZIRK_RESULT openLibrary(const char *filename, LibraryPath &name, ZIRK_OS_LIBRARY **library) const;
     ZIRK_RESULT registerFromLibrary(ZIRK_OS_LIBRARY *library, const char *name, uint32_t *handle, uint32_t priority);
     ZIRK_RESULT registerList(const ZIRK_PLUGINLIST *plugins, uint32_t *handle, uint32_t priority);
     ZIRK_RESULT unloadList(PluginList *list, bool force);
