@@ -66,7 +66,7 @@ struct MIDIArticulation
     MIDIEnvelope volumeEnvelope;
     float pitchAttackMs = 0;
     float pitchDecayMs = 0;
-    float pitchSustain = 0; // fraction of pitchDepth, 0 to 1
+    float pitchSustain = 1; // fraction of pitchDepth, 0 to 1
     float pitchDepth = 0;   // cents
     float lfoDelayMs = 0;   // from the start of the note to the start of the oscillator
     float lfoFrequency = 0; // Hz
