@@ -55,45 +55,22 @@ TEST(Banks, UnloadingABankKeepsContentThatAnIncompleteBankNeeds)
     }
 }
 
-// A game loads the banks of two projects that use the same names. Until the first project is unloaded, these names must
-// find its objects.
-TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
+// Two banks contain a global parameter with the same name. Until the first bank is unloaded, this name must find its
+// parameter.
+TEST(Banks, ANameFindsTheParameterOfTheBankThatWasLoadedFirst)
 {
-    const auto makeProjectBank = [](uint32_t number)
-    {
-        EventBank bank;
-        bank.bankID = number;
-        bank.section("project " + std::to_string(number));
-        EventItem song{.number = 100 * number};
-        song.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1}), 0, 480000}};
-        bank.parameter({.name = number == 1 ? "Power" : "POWER", .maximum = float(number), .flags = 1});
-        bank.add(song);
-        std::string file = bank.bytes();
-        if (number == 2) // EventBank gives its buses the same IDs in all banks, so this bank gets other IDs
-            for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
-                for (size_t at = 0; (at = file.find(id(bus), at)) != std::string::npos;)
-                    file.replace(at, id(bus).size(), id(8000 + bus));
-        return file;
-    };
     EventRuntime runtime;
     ZIRK::Quorin::Bank *banks[2] = {};
     for (uint32_t i = 0; i < 2; ++i)
     {
-        const std::string file = makeProjectBank(i + 1);
-        ASSERT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
-                                          ZIRK_QUORIN_LOAD_BANK_NORMAL, &banks[i]),
-                  ZIRK_OK);
+        EventBank bank;
+        bank.bankID = i + 1;
+        bank.section("bank " + std::to_string(i)); // so that the parameters of the banks get different IDs
+        bank.parameter({.name = i == 0 ? "Power" : "POWER", .maximum = float(i + 1), .flags = 1});
+        banks[i] = runtime.load(bank);
     }
     for (uint32_t i = 0; i < 2; ++i)
     {
-        EXPECT_EQ(runtime.create(100 * (i + 1))->start(), ZIRK_OK);
-        EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
-        ZIRK::Quorin::Bus *master = nullptr;
-        EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
-        // If the path found the master bus of the other project, the event would still be heard.
-        EXPECT_EQ(master->setVolume(0), ZIRK_OK);
-        runtime.renderBlocks(4);
-        EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0) << i;
         float value = 0;
         EXPECT_EQ(runtime->setParameterByName("power", 5), ZIRK_OK);
         EXPECT_EQ(runtime->getParameterByName("Power", &value), ZIRK_OK);
@@ -101,6 +78,37 @@ TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
         EXPECT_EQ(banks[i]->unload(), ZIRK_OK);
         runtime.renderBlocks(1);
     }
+}
+
+// The second bank belongs to another project, so its events play into another master bus. It can only be loaded after
+// the first bank is unloaded.
+TEST(Banks, ABankWithAnotherMasterBusIsRefused)
+{
+    EventBank otherBank = bankWithTone(2);
+    for (const char *list : {"MBSS", "IBSS"})
+    {
+        std::string &bus = otherBank.lists[list][0];
+        bus.replace(bus.find(id(EventBank::kMasterBus)), id(0).size(), id(8000));
+    }
+    const std::string otherFile = otherBank.bytes();
+    EventRuntime runtime;
+    ZIRK::Quorin::Bank *bank = runtime.load(bankWithTone(1));
+    const auto loadOtherBank = [&]
+    {
+        ZIRK::Quorin::Bank *loaded;
+        return runtime->loadBankMemory(otherFile.data(), int(otherFile.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                       ZIRK_QUORIN_LOAD_BANK_NORMAL, &loaded);
+    };
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const float level = runtime.renderBlocks(10).left().back();
+    EXPECT_GT(level, 0.1f);
+    EXPECT_EQ(loadOtherBank(), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(runtime.renderBlocks(10).left().back(), level);
+    EXPECT_EQ(bank->unload(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    ASSERT_EQ(loadOtherBank(), ZIRK_OK);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_EQ(runtime.renderBlocks(10).left().back(), level);
 }
 
 TEST(Banks, ABankWithoutPathsDoesNotHideThoseOfOtherBanks)

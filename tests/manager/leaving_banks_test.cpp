@@ -334,23 +334,6 @@ TEST(UnloadedBank, ParametersOfTheBankWorkAgainAfterAReload)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0, 0.001f);
 }
 
-TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankContainsOne)
-{
-    EventBank secondBank;
-    secondBank.bankID = 2;
-    secondBank.lists["IBSS"].clear();
-    // The second bank has a master bus with another ID.
-    std::string &bus = secondBank.lists["MBSS"][0];
-    bus.replace(bus.find(id(EventBank::kMasterBus)), id(9).size(), id(9));
-    EventRuntime runtime;
-    load(runtime, ToneBank().complete());
-    Quorin::Bank *bankToUnload = runtime.load(secondBank);
-    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
-    runtime.renderBlocks(1);
-    Quorin::Bus *master = nullptr;
-    EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
-}
-
 // The bank is unloaded while the read callback of the host blocks. This blocked read loads samples into memory, or
 // belongs to a stream.
 TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)

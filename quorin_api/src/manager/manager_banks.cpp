@@ -267,8 +267,12 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
         ZIRK_ASSERT_TEXT(event->mAPIData, "_memory", ZIRK_ERR_NO_MEMORY);
         return event->mAPIData->addOwnerBank(bank.mBankTag); // notes that this bank contains the event
     }
-    if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
-        mMasterBus = bus; // stays the master bus until it is unloaded, even if other banks have a master bus, too
+    if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal())
+    {
+        // All banks must belong to the same mixer. The load of a bank with another master bus fails.
+        ZIRK_ASSERT_TEXT(!mMasterBus, "!mManager->masterBus()", ZIRK_ERR_INTERNAL_FAULT);
+        mMasterBus = bus;
+    }
     return ZIRK_OK;
 }
 
@@ -287,16 +291,8 @@ void Manager::onModelUnload(ModelBase &model)
 {
     // This lock is held until afterModelUnload.
     mModelRemovalLock.emplace(*mAsyncManager);
-    if (&model == mMasterBus) // if another bank also has a master bus, uses that bus now
-    {
+    if (&model == mMasterBus)
         mMasterBus = nullptr;
-        mModels.each<MasterBusModel>(
-            [&](MasterBusModel &other)
-            {
-                if (&other != &model && other.isGlobal())
-                    mMasterBus = &other;
-            });
-    }
     if (mPlayback->mMasterBus && &mPlayback->mMasterBus->busModel() == &model)
         mPlayback->relinquishMasterBus(); // removes the reference to the playing master bus
     mPlayback->onModelUnload(model);
@@ -453,8 +449,6 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
         result.note(mModels.keepModelsStillNeeded(bank.mModels));
     }
     mModels.remove(bank.mModels);
-    if (mMasterBus && !mPlayback->mMasterBus)
-        result.note(mPlayback->acquireMasterBus(*mMasterBus));
     // Only the update pass uses the waveforms' lists of banks, so this needs no lock. The API lock must not even be
     // held here: removeBankSource may wait for a read through the host's file callbacks, and these may need the lock.
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
