@@ -67,8 +67,8 @@ typedef ZIRK_RESULT (*ZIRK_CODEC_SOUNDCREATE_CALLBACK)(ZIRK_CODEC_STATE *codec, 
 typedef ZIRK_RESULT (*ZIRK_CODEC_GETWAVEFORMAT_CALLBACK)(ZIRK_CODEC_STATE *codec, int index,
                                                          ZIRK_CODEC_WAVEFORMAT *waveformat);
 
-/* Describes a codec. `open` and `read` are needed: without them the engine refuses the codec. All other callbacks may
-   be null. */
+/* Describes a codec. `open` and `read` are needed: without them the engine never uses the codec. All other callbacks
+   may be null. */
 typedef struct ZIRK_CODEC_DESCRIPTION
 {
     unsigned int apiversion; /* ZIRK_CODEC_PLUGIN_VERSION */

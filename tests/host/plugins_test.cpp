@@ -171,12 +171,6 @@ TEST_F(Plugins, InvalidPluginsAreRefused)
     EXPECT_EQ(system->registerDSP(&unit, nullptr), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CODEC_DESCRIPTION codec = {};
     EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_PLUGIN_SDK);
-    codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
-    codec.open = refuseFile;
-    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "a codec without a read function";
-    codec.read = readNothing;
-    codec.open = nullptr;
-    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "a codec without an open function";
     ZIRK_OUTPUT_DESCRIPTION output = {};
     EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_PLUGIN_SDK);
     output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
@@ -255,6 +249,22 @@ TEST_F(Plugins, ACodecCanBeUnloadedWhileASoundIsOpening)
         result = ramp->getOpenState(&state, nullptr, nullptr, nullptr);
     EXPECT_EQ(result, ZIRK_OK);
     EXPECT_EQ(state, ZIRK_OPENSTATE_READY);
+    EXPECT_EQ(ramp->release(), ZIRK_OK);
+}
+
+TEST_F(Plugins, CodecsWithoutAnOpenOrReadFunctionAreNeverTried)
+{
+    initSystem();
+    ZIRK_CODEC_DESCRIPTION codec = {};
+    codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    codec.read = readNothing;
+    ASSERT_EQ(system->registerCodec(&codec, nullptr, 0), ZIRK_OK);
+    codec.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *) { return ZIRK_OK; };
+    codec.read = nullptr;
+    ASSERT_EQ(system->registerCodec(&codec, nullptr, 0), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/codec", nullptr, 2), ZIRK_OK);
+    ZIRK::Sound *ramp = nullptr;
+    ASSERT_EQ(createRampSound(system, ZIRK_DEFAULT, &ramp), ZIRK_OK);
     EXPECT_EQ(ramp->release(), ZIRK_OK);
 }
 

@@ -71,7 +71,6 @@ ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION *descripti
 {
     ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(description->apiversion == ZIRK_CODEC_PLUGIN_VERSION, ZIRK_ERR_PLUGIN_SDK);
-    ZIRK_REQUIRE(description->open && description->read, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CODEC_DESCRIPTION_EX fullDescription = {};
     static_cast<ZIRK_CODEC_DESCRIPTION &>(fullDescription) = *description;
     return registerCodec(&fullDescription, handle, priority);
@@ -261,7 +260,7 @@ ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const c
         return registerCodec(codec, handle, priority);
     if (const ZIRK_CODEC_DESCRIPTION_EX * codec; getDescription(library, "ZIRKGetCodecDescriptionEx", &codec))
     {
-        ZIRK_REQUIRE(codec && codec->open && codec->read, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_REQUIRE(codec, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_CODEC_DESCRIPTION_EX description = *codec;
         description.mObjectFunctions = nullptr; // a plugin may have data of its own here
         return registerCodec(&description, handle, priority);

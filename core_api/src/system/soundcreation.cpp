@@ -301,6 +301,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
 {
     ZIRK_REQUIRE(bool(mMode & ZIRK_OPENRAW) == (description.mType == ZIRK_SOUND_TYPE_RAW), ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(bool(mMode & ZIRK_OPENUSER) == (description.mType == ZIRK_SOUND_TYPE_USER), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(description.open && description.read, ZIRK_ERR_FORMAT); // a plugin may lack them
 
     Codec *codec = nullptr;
     ZIRK_TRY(Codec::create(description, mSystem, &codec));
