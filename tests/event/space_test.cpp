@@ -365,35 +365,31 @@ TEST(Space, AnInstrumentWithItsOwnPositionStartsWhereItsEventIs)
     EXPECT_NEAR(levels[0], 0, 1e-4f) << "the speaker on the other side";
 }
 
-// Games compute velocities from the positions in the last two frames. When an object jumps to another place, its
-// velocity can be far above the speed of sound. The pitch must still stay within two octaves.
-TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
+TEST(Space, ThePitchFollowsTheSpeedsOfTheEventAndTheListener)
 {
-    for (const bool movesListener : {false, true})
-        for (const float speed : {-600.0f, -340.0f, -300.0f, 0.0f, 600.0f})
-        {
-            Scene scene(ZIRK_SPEAKERMODE_STEREO);
-            EventItem event{.number = kEvent, .effects = {scene.bank.panner(200, 1000)}, .dopplerScale = 100};
-            event.triggered = {
-                {scene.bank.instrument(scene.bank.waveform(sine(1000, 48000, 48000, 0.5f)), event, {.loopCount = -1}),
-                 0, 480000}};
-            scene.bank.add(event);
-            scene.runtime.load(scene.bank);
-            ZIRK_3D_ATTRIBUTES attributes = at(0, 0, 100), listener = at(0, 0, 0);
-            (movesListener ? listener : attributes).velocity.z = movesListener ? -speed : speed;
-            EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
-            scene.start(attributes);
-            scene.renderLevels();
-            // 47 blocks are half a second: 501 periods at the normal pitch, a quarter or four times as many at the
-            // limits.
-            const int heardPeriods = periods(scene.runtime.renderBlocks(47).left());
-            EXPECT_GE(heardPeriods, 120) << speed;
-            EXPECT_LE(heardPeriods, 2010) << speed;
-            if (speed == 0)
-            {
-                EXPECT_NEAR(heardPeriods, 501, 2);
-            }
-        }
+    Scene scene(ZIRK_SPEAKERMODE_STEREO);
+    EventItem event{.number = kEvent, .dopplerScale = 100};
+    scene.addToBank(event, scene.addEndlessInstrument(event));
+    scene.runtime.load(scene.bank);
+    ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 100));
+    // The speed of sound is 340. Positive speeds lead away from the listener, who looks at the event.
+    const struct
+    {
+        float eventSpeed, listenerSpeed, pitch;
+    } cases[] = {{0, 0, 1},    {-170, 0, 2},  {-306, 0, 10}, {-340, 0, 0}, {-600, 0, 0},
+                 {340, 0, .5}, {0, 170, 1.5}, {0, 680, 3},   {0, -340, 0}, {-600, -600, 1}};
+    for (const auto &[eventSpeed, listenerSpeed, pitch] : cases)
+    {
+        ZIRK_3D_ATTRIBUTES attributes = at(0, 0, 100), listener = at(0, 0, 0);
+        attributes.velocity.z = eventSpeed;
+        listener.velocity.z = listenerSpeed;
+        EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
+        EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
+        scene.renderLevels();
+        float finalPitch = -1;
+        EXPECT_EQ(instance->getPitch(nullptr, &finalPitch), ZIRK_OK);
+        EXPECT_NEAR(finalPitch, pitch, 1e-4f * pitch) << eventSpeed << ", listener " << listenerSpeed;
+    }
 }
 
 TEST(Space, ListenersWithWeight0AndRemovedListenersHearNothing)

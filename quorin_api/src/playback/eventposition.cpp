@@ -140,16 +140,13 @@ ZIRK_RESULT EventPosition::setDopplerStrength(float strength)
     return updateDoppler();
 }
 
-// Nested events share the Doppler shift of their parent, so they must not add their own. An object that jumps to
-// another place seems to move at enormous speed. Near the speed of sound, its pitch would become extremely high, and
-// above that speed it would be silent. So the shift is limited to two octaves.
+// Nested events share the Doppler shift of their parent, so they must not add their own. An event that approaches a
+// standing listener at the speed of sound or faster gets the pitch 0: it isn't heard until it is slower.
 ZIRK_RESULT EventPosition::updateDoppler()
 {
     float factor = 1;
     if (mDopplerStrength != 0 && !hasOuterDoppler())
     {
-        constexpr float kMaxShift = 4; // factor of the pitch: two octaves
-        constexpr float kMinRelativeSpeedOfSound = kSpeedOfSound / kMaxShift;
         float dopplerScale, distanceFactor;
         ZIRK_TRY(mCore.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));
         const float velocityScale = dopplerScale / distanceFactor * mDopplerStrength;
@@ -162,13 +159,12 @@ ZIRK_RESULT EventPosition::updateDoppler()
             const ZIRK_VECTOR fromListener = mState.attributes.position - listeners[i].distancePosition();
             const float distance = length(fromListener);
             const ZIRK_VECTOR directionFromListener = distance > 0 ? fromListener * (1 / distance) : ZIRK_VECTOR{};
-            const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity) {
-                return std::max(kSpeedOfSound + dot(directionFromListener, velocity) * velocityScale,
-                                kMinRelativeSpeedOfSound);
-            };
-            const float shift = relativeSpeedOfSound(listeners[i].attributes.velocity) /
-                                relativeSpeedOfSound(mState.attributes.velocity);
-            sumOfWeightedShifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);
+            const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity)
+            { return kSpeedOfSound + dot(directionFromListener, velocity) * velocityScale; };
+            const float relativeToEvent = relativeSpeedOfSound(mState.attributes.velocity);
+            const float relativeToListener = relativeSpeedOfSound(listeners[i].attributes.velocity);
+            const float shift = relativeToEvent != 0 ? std::max(relativeToListener / relativeToEvent, 0.0f) : 0;
+            sumOfWeightedShifts += listenerWeights.weights[i] * shift;
             totalWeight += listenerWeights.weights[i];
         }
         factor = totalWeight > 0 ? sumOfWeightedShifts / totalWeight : 1;
