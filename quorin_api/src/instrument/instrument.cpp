@@ -112,7 +112,7 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how)
         ZIRK_TRY(releaseNestedEvent(how.clock));
 
     ClockTime end = how.clock ? how.clock : mParentClock;
-    if (mStart && mStart >= end && !hasBeenHeard() && (cutsOff || how.forceCancel))
+    if (mStart && mStart >= end && !hasBeenHeard() && cutsOff)
         cancel();
     else
     {
@@ -132,9 +132,11 @@ ZIRK_RESULT InstrumentInstance::stopAsEntry(ClockTime clock, bool cutsOff)
                                                                         : setStopTime(clock, cutsOff);
 }
 
-bool InstrumentInstance::cancelRelease(ClockTime clock)
+bool InstrumentInstance::resume(ClockTime clock)
 {
-    if (mState != State::Releasing || !cancelNestedEventRelease(clock) || !mModulators.cancelStop(clock))
+    if (mState != State::Releasing)
+        return mState != State::Idle && cancelStop(clock);
+    if (!cancelNestedEventRelease(clock) || !mModulators.cancelStop(clock))
         return false;
     mState = State::Playing;
     return true;
@@ -310,21 +312,6 @@ ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance
     return instance.stop(adjusted);
 }
 
-static bool isActiveOn(TimelineSlot slot, const InstrumentInstance &instance)
-{
-    return instance.isActive() && instance.slot() == slot;
-}
-
-ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const TriggerState &trigger, TimelineSlot slot,
-                                                      const InstrumentStop &how)
-{
-    FirstFailure failure;
-    for (InstrumentInstance *instance : trigger.instances)
-        if (isActiveOn(slot, *instance))
-            failure.note(stopInstance(*instance, how));
-    return failure;
-}
-
 template <class Callback>
 void InstrumentInstanceManager::forEachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback)
 {
@@ -399,88 +386,6 @@ ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool exceptReleasing)
     for (InstrumentInstance *instance : mInstances)
         failure.note(instance->fadeOut(exceptReleasing));
     return failure;
-}
-
-void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
-                                                         ClockTime to)
-{
-    for (InstrumentInstance *instance : trigger.instances)
-        if (isActiveOn(slot, *instance) && from <= instance->mStartOnEventClock && instance->mStartOnEventClock <= to)
-            instance->cancel();
-}
-
-// The next two functions go from the newest instance to the oldest, because playlists can only undo their latest
-// selection of entries.
-
-bool InstrumentInstanceManager::cancelStartsFrom(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
-{
-    bool wasCancelled = false;
-    for (InstrumentInstance *instance = trigger.instances.last(); instance;
-         instance = trigger.instances.previous(instance))
-        if (instance->slot() == slot)
-            wasCancelled |= instance->cancelStartFrom(clock);
-    return wasCancelled;
-}
-
-ZIRK_RESULT InstrumentInstanceManager::advancePlannedEnds(const TriggerState &trigger, TimelineSlot slot,
-                                                          ClockTime clock)
-{
-    FirstFailure failure;
-    for (InstrumentInstance *instance = trigger.instances.last(); instance;
-         instance = trigger.instances.previous(instance))
-    {
-        // An instance that was to play its release in a transition is in kSourceSlot already. But its visit has stayed
-        // in kMainSlot.
-        const bool isLeftBehind = slot == kMainSlot && !trigger.slots[kSourceSlot].movedToSourceAt &&
-                                  instance->mStartOnEventClock < clock &&
-                                  instance->isTransitionInWindow(clock, UINT64_MAX);
-        if ((instance->slot() == slot || isLeftBehind) && instance->state() >= InstrumentInstance::State::Releasing)
-            failure.note(stopInstance(
-                *instance, {.clock = clock, .cutsOff = instance->state() == InstrumentInstance::State::Cut}));
-    }
-    return failure;
-}
-
-bool InstrumentInstanceManager::cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
-{
-    bool anyContinues = false;
-    for (InstrumentInstance *instance : trigger.instances)
-        if (instance->slot() == slot)
-        {
-            const ClockTime groupClock = toInstrumentClock(*instance, clock);
-            const bool playsToOwnEnd = instance->state() == InstrumentInstance::State::Stopping;
-            anyContinues |= playsToOwnEnd ? instance->cancelStop(groupClock) : instance->cancelRelease(groupClock);
-        }
-    return anyContinues;
-}
-
-bool InstrumentInstanceManager::cancelHalt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
-{
-    bool anyContinues = false;
-    for (InstrumentInstance *instance : trigger.instances)
-    {
-        if (instance->slot() != slot)
-            continue;
-        const ClockTime haltClock = toInstrumentClock(*instance, clock);
-        const bool isCutAtHalt =
-            instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == haltClock;
-        anyContinues |= isCutAtHalt ? instance->cancelStop(haltClock - 1) : instance->cancelRelease(haltClock - 1);
-    }
-    return anyContinues;
-}
-
-void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, ClockTime clock)
-{
-    for (InstrumentInstance *instance : trigger.instances)
-        instance->enterTransition(clock);
-}
-
-// Instruments that end before the transition, or exactly when it begins, stay in kMainSlot.
-void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
-{
-    for (InstrumentInstance *instance : mInstances)
-        if (const ClockTime stop = instance->getStopTime(); !stop || stop > toInstrumentClock(*instance, clock))
-            instance->enterTransition(clock);
 }
 
 ZIRK_RESULT InstrumentInstanceManager::cacheClocks()

@@ -73,10 +73,9 @@ struct InstrumentStart
 // How to stop an instrument.
 struct InstrumentStop
 {
-    ClockTime clock = 0;      // when the instrument stops; 0: now
-    bool cutsOff = false;     // the instrument is cut off. If false, it plays to its own end
-    bool mayRelease = false;  // with `cutsOff`: an instrument with a release is not cut off, but plays its release
-    bool forceCancel = false; // cancels the instrument if it has not begun by `clock`, even without `cutsOff`
+    ClockTime clock = 0;     // when the instrument stops; 0: now
+    bool cutsOff = false;    // the instrument is cut off. If false, it plays to its own end
+    bool mayRelease = false; // with `cutsOff`: an instrument with a release is not cut off, but plays its release
 };
 
 // An instrument that is playing, or that is scheduled to play. This is the base class of all kinds.
@@ -104,6 +103,7 @@ public:
     // The start that the trigger or playlist has asked for, without the offsets that the instrument itself adds.
     const InstrumentStart &requestedStart() const { return mRequestedStart; }
     ClockTime mStartOnEventClock = 0; // when the start was planned for, on the event's clock
+    int mVisit = 0;                   // Visit::number of the visit in which a trigger has started the instrument; 0: none
 
     // Schedules the start. `now` is the present clock of the parent's channel group. `startPoint` is the position of
     // the timeline at the start, for which curves are evaluated until the instrument has begun.
@@ -136,8 +136,8 @@ public:
     // Cancels a stop that is planned for a time after the given clock. The instrument then continues until it is
     // stopped again. Returns false if no stop could be cancelled.
     virtual bool cancelStop(ClockTime) { return false; }
-    // Cancels a release that is planned for a time after `clock`. Returns false if there is none.
-    bool cancelRelease(ClockTime clock);
+    // Like cancelStop, but also cancels a release.
+    bool resume(ClockTime clock);
     // Called when this instrument is cut off, and its successor continues the same sound. The arguments are the
     // successor's model, and the position at which the successor begins in the sound. The successor fades in. So this
     // instrument fades out after its stop instead of before, and the two crossfade. Exception: if a loop is cut off
@@ -186,7 +186,7 @@ public:
     void enterTransition(ClockTime clock);
     // Undoes enterTransition, and a fade that is already scheduled, if the transition was to begin at `clock` or later.
     ZIRK_RESULT cancelPlannedTransition(ClockTime clock);
-    TimelineSlot slot() const { return mIsInTransitionSource ? kSourceSlot : kMainSlot; }
+    bool isInTransitionSource() const { return mIsInTransitionSource; }
     // Whether enterTransition was called for a transition that began at `from` or later, but before `to`.
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
     // Whether the instrument starts at `from` or later, but before `to`. False for instruments that a transition
@@ -313,8 +313,7 @@ public:
     // Creates an instrument and schedules its start. `instance` is null if this fails.
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
-    // Stops the active instances of a trigger in one TimelineSlot.
-    ZIRK_RESULT stopInstrument(const TriggerState &trigger, TimelineSlot slot, const InstrumentStop &how);
+    ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     // Counts the active instances of one trigger, or of all triggers if `trigger` is null.
     int countActiveAt(ClockTime clock, const TriggerState *trigger);
     // If `limit` instances are active, stops the oldest one. Counts the instances of one trigger, or all if `trigger`
@@ -326,22 +325,6 @@ public:
     bool isReleasing() const;
     bool hasStoppingInstrument() const; // a stopped instrument still plays to its own end
     ZIRK_RESULT fadeOut(bool exceptReleasing);
-    // Cancels instances that begin at `clock` or later. Returns whether there were any.
-    bool cancelStartsFrom(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    // Instances whose end is planned for a time after `clock` now end at `clock`.
-    ZIRK_RESULT advancePlannedEnds(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    // Cancels stops and releases that are planned for a time after `clock`. Returns whether an instrument now continues
-    // to play.
-    bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    // Cancels the stops and releases that were planned because the timeline was to halt at `clock`. Returns whether an
-    // instrument now continues to play.
-    bool cancelHalt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    // Cancels instances that begin between `from` and `to`, on the event's clock.
-    void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
-                                  ClockTime to = UINT64_MAX);
-    // Call InstrumentInstance::enterTransition for the instances of one trigger, or for all that still play at `clock`.
-    void enterTransition(const TriggerState &trigger, ClockTime clock);
-    void enterTransitionAll(ClockTime clock);
 
     // Updates all instruments, and returns the first failure. If the update of an instrument fails, this instrument is
     // ended, and all others continue.
@@ -364,7 +347,6 @@ public:
 private:
     // Finds the track or playlist that the instrument plays into.
     ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent);
-    ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     static void destroy(InstrumentInstance *instance);
     // Calls `callback` for each active instance of `trigger`, or of all triggers if `trigger` is null.
     template <class Callback> void forEachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback);

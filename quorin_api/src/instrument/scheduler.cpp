@@ -12,6 +12,12 @@
 
 constexpr ClockTime kMaxRoundingError = 8; // largest rounding error between the clocks of nested events, in samples
 
+static bool isSameGridPoint(const InstrumentInstance &instance, ClockTime start)
+{
+    const auto [earlier, later] = std::minmax(start, instance.mStartOnEventClock);
+    return instance.isActive() && later - earlier <= kMaxRoundingError;
+}
+
 // Whether the maximum number of instances will already be playing at the clock `start`, so that no other may start.
 bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) const
 {
@@ -20,7 +26,7 @@ bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) c
            mTriggers.managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
 }
 
-ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
+ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, const Visit &visit) const
 {
     if (!mCore.hasRoomForInstrument())
         return ZIRK_OK;
@@ -39,25 +45,25 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     // The timeline may have entered the instrument's clip twice before this grid point. Only one instance may start
     // there.
     if (trigger.model->mQuantization)
-        mTriggers.managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kMaxRoundingError),
-                                                              start + kMaxRoundingError);
-    return isRefusedByLimit(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
+        for (InstrumentInstance *instance : trigger.instances)
+            if (instance->isInTransitionSource() == (visit.slot == kSourceSlot) && isSameGridPoint(*instance, start))
+                instance->cancel();
+    return isRefusedByLimit(trigger, start) ? ZIRK_OK : startInstrument(trigger, visit, start, stop);
 }
 
 ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
 {
     const ClockTime earliestStart = mEvent.clock() + mEvent.scheduleDelay() + 1;
-    for (const InstrumentInstance *instance : trigger.instances)
+    for (InstrumentInstance *instance : trigger.instances)
     {
         if (!instance->isActive() || instance->mStartOnEventClock < earliestStart)
             continue;
         ClockTime start = trigger.unquantizedStart;
         ZIRK_TRY(quantizeStart(trigger, &start));
-        if (std::max(start, instance->mStartOnEventClock) - std::min(start, instance->mStartOnEventClock) <=
-            kMaxRoundingError)
+        if (isSameGridPoint(*instance, start))
             return ZIRK_OK;
-        mTriggers.managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliestStart);
-        return startInstrument(trigger, kMainSlot, start, 0);
+        instance->cancel();
+        return startInstrument(trigger, {.number = instance->mVisit}, start, 0);
     }
     return ZIRK_OK;
 }
@@ -146,7 +152,8 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clo
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const
+ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, const Visit &visit, ClockTime start,
+                                       ClockTime stop) const
 {
     const InstrumentModel &model = *trigger.model;
     InstrumentInstanceManager &manager = mTriggers.managerOf(trigger);
@@ -179,8 +186,9 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     ZIRK_TRY(manager.scheduleInstrument(model, request, &instance));
     ZIRK_TRY(trigger.instances.pushBack(instance));
     // The transition also fades out what the old section starts now. The transition may still lie ahead.
-    if (slot == kSourceSlot)
-        instance->enterTransition(std::max(request.startClock, trigger.slots[kSourceSlot].movedToSourceAt));
+    if (visit.slot == kSourceSlot)
+        instance->enterTransition(std::max(request.startClock, visit.movedToSourceAt));
+    instance->mVisit = visit.number;
     instance->mIsOnTransitionTimeline = trigger.isOnTransitionTimeline;
     return ZIRK_OK;
 }

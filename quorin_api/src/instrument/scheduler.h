@@ -5,6 +5,7 @@
 #include "instrument/timelineanchor.h"
 
 struct TriggerState;
+struct Visit;
 
 class Scheduler
 {
@@ -14,10 +15,9 @@ public:
     {
     }
 
-    // Starts an instance of the trigger's instrument. Does nothing if the trigger probability or the instance limit
-    // doesn't let the instrument play. `slot`: during a transition of the timeline, an instrument can be active twice,
-    // and the slot tells which of the two is meant.
-    ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
+    // Starts an instance of the trigger's instrument in one of the trigger's visits. Does nothing if the trigger
+    // probability or the instance limit doesn't let the instrument play.
+    ZIRK_RESULT schedule(TriggerState &trigger, const Visit &visit) const;
     // Called when the musical grid has moved. Moves an instance that has not started yet to a point of the new grid.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;
 
@@ -25,7 +25,7 @@ public:
     // End of the instrument's clip; 0 if the timeline doesn't start the instrument. If this end lies in mWindow, the
     // stop is scheduled together with the start.
     Ticks mEndPosition = 0;
-    int64_t mClipStartClock = 0; // clock at which the clip begins; see TriggerState::Visit
+    int64_t mClipStartClock = 0; // clock at which the clip begins; see Visit
     TimelineAnchor mAnchor;      // converts positions on the timeline to clocks of the event
     TickWindow mWindow;          // the part of the timeline that is being scheduled
     // The instrument doesn't start at a position of the timeline, but as soon as possible or on the next grid point.
@@ -43,7 +43,7 @@ private:
     // this event begins. `clocksUntilEventStart` is 0 if it has already begun.
     ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, ClockTime *clock) const;
-    ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;
+    ZIRK_RESULT startInstrument(TriggerState &trigger, const Visit &visit, ClockTime start, ClockTime stop) const;
 
     PlaybackCore &mCore;
     EventContext &mEvent;

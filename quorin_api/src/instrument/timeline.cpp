@@ -52,7 +52,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mRecords.removeAll();
     mMarkerRecords.removeAll();
     mSections.removeAll();
-    ZIRK_TRY(clearTransition(clock));
+    mTransitionPlan = {};
     mCurrentRecord = {{clock, mCursor, mStartFraction}}; // a nested event may start between two samples
     // Call this before scheduleDelay(), which depends on the pitch: curves may change the pitch.
     ZIRK_TRY(startControllers());

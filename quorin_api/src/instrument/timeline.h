@@ -237,8 +237,7 @@ private:
     ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool entersMidClip,
                                        TimelineSlot slot);
     // Stops the instruments of `clips` at `clock`.
-    ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &clips, ClockTime clock, bool isTimeLocked,
-                                TimelineSlot slot);
+    ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &clips, ClockTime clock, TimelineSlot slot);
     // A start of an instrument. If another instrument with the same content is cut off at the same clock, the two
     // crossfade.
     struct Splice
@@ -299,8 +298,6 @@ private:
                              TimelineSlot slot, bool entersMidClip);
     // Stops the instruments of the source where the lead-in ends.
     ZIRK_RESULT stopLeadIn(const CursorRecord &record);
-    // Removes the transition that is being scheduled, and stops its instruments at `clock`.
-    ZIRK_RESULT clearTransition(ClockTime clock);
     // Called when the cursor leaves a transition. Ends the transition's fades.
     ZIRK_RESULT endTransitionFades(const CursorRecord &record, ClockTime clock);
     // A transition fades instruments in and out along curves. Sets their gains for `position`, which is on the

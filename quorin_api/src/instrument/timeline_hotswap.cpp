@@ -135,8 +135,7 @@ ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks positio
     ZIRK_TRY(mTriggers.enterClip(clip.instrument, scheduler, isTimeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
-    return mTriggers.leaveClip(clip.instrument, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate), isTimeLocked,
-                               kMainSlot);
+    return mTriggers.leaveClip(clip.instrument, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate), kMainSlot);
 }
 
 // A time-locked sound always plays the part that belongs to the timeline's position. If a live update has moved the
@@ -151,7 +150,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
     if (oldClip.start == clip.start && isActive)
     {
         if (clip.end() <= window.start)
-            return mTriggers.leaveClip(clip.instrument, end, true, kMainSlot);
+            return mTriggers.leaveClip(clip.instrument, end, kMainSlot);
         if (window.contains(clip.end()))
             for (InstrumentInstance *instance : mTriggers.timeLocked().instances())
                 if (instance->instrumentModel().mID == clip.instrument && instance->isActive())
@@ -159,7 +158,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
         return ZIRK_OK;
     }
     if (isActive)
-        ZIRK_TRY(mTriggers.leaveClip(clip.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
+        ZIRK_TRY(mTriggers.leaveClip(clip.instrument, mLastUpdateClock + scheduleDelay(), kMainSlot));
     if (window.contains(clip.start))
         return enterClip(clip, clip.start, true);
     // A sound that is shorter than a fade would only be a click. So the instrument starts only if more than that is
@@ -179,14 +178,14 @@ ZIRK_RESULT TimelineInstance::moveTriggeredClip(const TriggerRecord &oldClip, co
     if (isOldClipPlaying && !isInNewClip)
     {
         const ClockTime clock = mLastUpdateClock + scheduleDelay();
-        ZIRK_TRY(mTriggers.leaveClip(clip.instrument, clock, false, kMainSlot));
+        ZIRK_TRY(mTriggers.leaveClip(clip.instrument, clock, kMainSlot));
         return mTriggers.triggered().cutInstrumentsForModel(clip.instrument);
     }
     if (!isOldClipPlaying && isInNewClip)
         return enterClip(clip, std::max<Ticks>(clip.start, window.start), false);
     if (!window.contains(clip.end()))
         return ZIRK_OK;
-    return mTriggers.leaveClip(clip.instrument, latestRecord().clockAt(clip.end(), mCore.mRate), false, kMainSlot);
+    return mTriggers.leaveClip(clip.instrument, latestRecord().clockAt(clip.end(), mCore.mRate), kMainSlot);
 }
 
 // --- Curves

@@ -415,8 +415,7 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
             failure.note(mTriggers.enterClip(clip.instrument, scheduler, isTimeLocked, slot));
         }
         if (window.contains(clipEnd))
-            failure.note(mTriggers.leaveClip(clip.instrument, clockOfEnd(clip, clipEnd, anchor, mCore.mRate),
-                                             isTimeLocked, slot));
+            failure.note(mTriggers.leaveClip(clip.instrument, clockOfEnd(clip, clipEnd, anchor, mCore.mRate), slot));
     }
     return failure;
 }
@@ -498,11 +497,11 @@ ZIRK_RESULT TimelineInstance::crossfadeInto(Ticks destination, ClockTime clock)
 }
 
 ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &clips, ClockTime clock,
-                                              bool isTimeLocked, TimelineSlot slot)
+                                              TimelineSlot slot)
 {
     FirstFailure failure;
     for (const TriggerRecord &clip : clips)
-        failure.note(mTriggers.leaveClip(clip.instrument, clock, isTimeLocked, slot));
+        failure.note(mTriggers.leaveClip(clip.instrument, clock, slot));
     return failure;
 }
 
@@ -511,16 +510,16 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot)
 {
     FirstFailure failure;
-    const auto stop = [&](const TriggerRecord &clip, bool isTimeLocked)
+    const auto stop = [&](const TriggerRecord &clip)
     {
         const ClockTime clock = clockOfEnd(clip, jumpAnchor.position, jumpAnchor, mCore.mRate);
-        failure.note(mTriggers.leaveClip(clip.instrument, clock, isTimeLocked, slot));
+        failure.note(mTriggers.leaveClip(clip.instrument, clock, slot));
     };
     for (const TriggerRecord &clip : mModel.timeLocked())
-        stop(clip, true);
+        stop(clip);
     failure.note(crossfadeInto(destination, jumpAnchor.clock));
     for (const TriggerRecord &clip : mModel.triggered())
         if (destination < clip.start || destination >= clip.end() || clip.end() <= jumpAnchor.position)
-            stop(clip, false);
+            stop(clip);
     return failure;
 }

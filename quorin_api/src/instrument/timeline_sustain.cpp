@@ -51,7 +51,7 @@ ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAn
         if (!stopClock || stopClock >= haltClock) // otherwise, a jump cuts the instrument off earlier
             instrument->savePlaylistPositions(haltClock, mPlaylistsAtHalt);
     }
-    ZIRK_TRY(mTriggers.stopTimeLocked(halt.clock, true));
+    ZIRK_TRY(mTriggers.halt(halt.clock));
     return addRecord({halt, CursorRecord::Sustain});
 }
 
@@ -93,22 +93,12 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     else
     {
         ZIRK_TRY(scheduleAhead(stopClock)); // the old section plays until then
-        // An instrument that was to end after `stopClock` continues if its clip contains the new position. Instruments
-        // that were to begin after `stopClock` are cancelled.
-        ZIRK_TRY(mTriggers.cancelPlannedEnds(stopClock));
-        ZIRK_TRY(mTriggers.truncateAt(stopClock));
-        ZIRK_TRY(mTriggers.stopTimeLocked(stopClock, false));
+        ZIRK_TRY(mTriggers.seek(position, stopClock));
     }
     if (leavesHalt || !isClockStopped)
         ZIRK_TRY(crossfadeInto(position, seekClock));
-    for (const TriggerRecord &clip : mModel.triggered())
-        if (position < clip.start || position >= clip.end())
-            ZIRK_TRY(mTriggers.leaveClip(clip.instrument, stopClock, false, kMainSlot));
-    // A transition that is completely scheduled may still be playing.
-    for (const TransitionRegion &region : mModel.mTransitionRegions)
-        ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stopClock, false, kMainSlot));
     clearRecordsAfter(stopClock);
-    ZIRK_TRY(clearTransition(stopClock)); // stops the instruments of a transition that is still being scheduled
+    mTransitionPlan = {};
     if (!leavesHalt)
     {
         mPendingSeek = {seekClock, position}; // getters return the new position already before this clock

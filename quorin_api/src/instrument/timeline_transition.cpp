@@ -125,7 +125,9 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionEnd(Pass &pass, const CursorReco
     mTempoMarkerIndex = -1;
     pass.anchor = end.jumpedTo(pass.position);
     ZIRK_TRY(addSeekRecord(pass.anchor));
-    return clearTransition(end.clock);
+    const TransitionTimeline &timeline = std::exchange(mTransitionPlan, {}).region->mTimeline;
+    ZIRK_TRY(stopInstruments(timeline.triggered(), end.clock, kMainSlot));
+    return stopInstruments(timeline.timeLocked(), end.clock, kMainSlot);
 }
 
 ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment &segment)
@@ -198,19 +200,8 @@ ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
     const bool hadBegun = std::exchange(mTransitionPlan.source.state, Lead::Ended) == Lead::Begun;
     // scheduleTransition moves the source's instruments to kSourceSlot only when the source begins.
     const TimelineSlot slot = hadBegun ? kSourceSlot : kMainSlot;
-    ZIRK_TRY(stopInstruments(mModel.triggered(), end, false, slot));
-    return stopInstruments(mModel.timeLocked(), end, true, slot);
-}
-
-ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
-{
-    const TransitionRegion *region = std::exchange(mTransitionPlan, {}).region;
-    if (!region)
-        return ZIRK_OK;
-    ZIRK_TRY(stopInstruments(mModel.triggered(), clock, false, kSourceSlot));
-    ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, kSourceSlot));
-    ZIRK_TRY(stopInstruments(region->mTimeline.triggered(), clock, false, kMainSlot));
-    return stopInstruments(region->mTimeline.timeLocked(), clock, true, kMainSlot);
+    ZIRK_TRY(stopInstruments(mModel.triggered(), end, slot));
+    return stopInstruments(mModel.timeLocked(), end, slot);
 }
 
 // --- Fades. If the transition has fade curves for a track, the track's instruments that were playing when the

@@ -1,11 +1,17 @@
-// The timeline is scheduled ahead, so its visits to the clips of instruments (TriggerState::Visit) may lie in the
-// future.
 #include "instrument/triggers.h"
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "model/registry.h"
 #include "playback/parameter.h"
 #include "runtime/firstfailure.h"
+
+Visit *TriggerState::openVisit(TimelineSlot slot)
+{
+    for (Visit &visit : visits)
+        if (visit.slot == slot && visit.end == Visit::kEndUnknown)
+            return &visit;
+    return nullptr;
+}
 
 int TriggerState::countPlaying() const
 {
@@ -38,7 +44,6 @@ ZIRK_RESULT Triggers::getOrCreate(const ZIRK_GUID &instrument, TriggerState **tr
     ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
     Owned<TriggerState> created = make<TriggerState>(*model);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
-    created->hasConditions = !model->mConditions.isEmpty();
     ZIRK_TRY(mTriggersByInstrument.insert(instrument, created.get()));
     ZIRK_TRY(mTriggers.pushBack(created.get()));
     *trigger = created.release();
@@ -82,7 +87,7 @@ ZIRK_RESULT Triggers::addClips(const TimelineModel &timeline)
             TriggerState *trigger;
             ZIRK_TRY(getOrCreate(clip.instrument, &trigger));
             trigger->isOnTimeline = true;
-            if (!trigger->isActive())
+            if (trigger->visits.isEmpty())
                 trigger->isTimeLocked = isTimeLocked;
             trigger->isOnTransitionTimeline = isInTransition;
         }
@@ -113,11 +118,17 @@ ZIRK_RESULT Triggers::start()
 {
     FirstFailure result; // if an instrument can't start, the event plays without that instrument
     for (const Ref<InstrumentModel> &id : mEvent.eventModel().mInstruments)
-        if (TriggerState &trigger = *find(id); trigger.hasConditions) // a parameter may have started it already
+        if (TriggerState &trigger = *find(id); trigger.hasConditions()) // a parameter may have started it already
             result.note(reevaluate(trigger, /*clock*/ 0));
         else
-            result.note(mEvent.timeline().scheduler().schedule(trigger, kMainSlot)); // no transition plays now
+            result.note(startWithEvent(trigger));
     return result;
+}
+
+ZIRK_RESULT Triggers::startWithEvent(TriggerState &trigger)
+{
+    ZIRK_TRY(addVisit(trigger, {.areConditionsMet = true}));
+    return mEvent.timeline().scheduler().schedule(trigger, trigger.visits.last());
 }
 
 void Triggers::reset()
@@ -125,13 +136,22 @@ void Triggers::reset()
     for (TriggerState *trigger : mTriggers)
     {
         trigger->startsWithEvent = false;
-        trigger->areConditionsMet = false;
-        trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
+        trigger->visits.removeAll();
+        trigger->halt = {};
     }
     mNextConditionalVisit = UINT64_MAX;
 }
 
 // --- The timeline enters the clip of an instrument, and leaves it.
+
+ZIRK_RESULT Triggers::addVisit(TriggerState &trigger, const Visit &visit)
+{
+    while (!trigger.visits.isEmpty() && trigger.visits.first().end <= mEvent.clock())
+        trigger.visits.removeAt(0);
+    ZIRK_TRY(trigger.visits.pushBack(visit));
+    trigger.visits.last().number = ++trigger.visitCount;
+    return ZIRK_OK;
+}
 
 ZIRK_RESULT Triggers::enterClip(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool isTimeLocked,
                                 TimelineSlot slot)
@@ -141,31 +161,41 @@ ZIRK_RESULT Triggers::enterClip(const ZIRK_GUID &instrument, const Scheduler &sc
     // The trigger exists already, unless the host seeks in a callback before a live update has reached the event.
     TriggerState *trigger;
     ZIRK_TRY(getOrCreate(instrument, &trigger));
-    TriggerState::Slot &slotState = trigger->slots[slot];
-    if (slotState.isActive())
+    if (trigger->openVisit(slot))
         return ZIRK_OK;
     trigger->isTimeLocked = isTimeLocked;
     const ClockTime entryClock = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mCore.mRate);
-    // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
-    // to a position where the instrument is heard.
-    constexpr int64_t kRounding = 1; // samples
-    // If the timeline has halted in the clip, the last visit ended at the halt.
-    const int64_t clocksIntoClip = int64_t(entryClock) - scheduler.mClipStartClock;
-    const bool isAtOrAfterHalt =
-        clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStartClock;
-    // The visit that was the latest one until now becomes the previous one.
-    slotState = {{entryClock, TriggerState::Visit::kEndUnknown, scheduler.mClipStartClock}, slotState.visit};
-    slotState.visit.areConditionsMet = areConditionsMetIn(slotState.visit, *trigger);
-    if (trigger->hasConditions)
+    ZIRK_TRY(addVisit(*trigger, {.begin = entryClock, .clipStartClock = scheduler.mClipStartClock, .slot = slot}));
+    Visit &visit = trigger->visits.last();
+    visit.areConditionsMet = areConditionsMetIn(visit, *trigger);
+    if (trigger->hasConditions())
         mNextConditionalVisit = std::min(mNextConditionalVisit, entryClock);
-    if (!slotState.visit.areConditionsMet)
-        return ZIRK_OK;
-    if (isAtOrAfterHalt && slotState.previous.wasOverAtHalt)
+    // After a halt, a jump may lead back to a position where the instrument is heard, even if it had ended at the halt.
+    constexpr int64_t kRounding = 1; // samples
+    const TriggerState::Halt halt = std::exchange(trigger->halt, {});
+    const bool isAtOrAfterHalt = int64_t(entryClock) - visit.clipStartClock + kRounding >= halt.clocksIntoClip;
+    if (!visit.areConditionsMet || (isAtOrAfterHalt && halt.wasOver))
         return ZIRK_OK;
     Scheduler schedulerForVisit = scheduler;
-    schedulerForVisit.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.wasPlayingAtHalt;
-    schedulerForVisit.mRemainingDelay = slotState.previous.remainingDelay;
-    return schedulerForVisit.schedule(*trigger, slot);
+    schedulerForVisit.mContinuesAfterHalt = isAtOrAfterHalt && halt.wasPlaying;
+    schedulerForVisit.mRemainingDelay = halt.remainingDelay;
+    return schedulerForVisit.schedule(*trigger, visit);
+}
+
+ZIRK_RESULT Triggers::leaveClip(const ZIRK_GUID &instrument, ClockTime clock, TimelineSlot slot)
+{
+    TriggerState *trigger = find(instrument);
+    Visit *visit = trigger ? trigger->openVisit(slot) : nullptr; // no trigger yet during a live update: nothing to stop
+    if (!visit)
+        return ZIRK_OK;
+    visit->end = clock;
+    return stopInstances(*trigger, *visit, clock, /*cancelsStarts*/ false);
+}
+
+bool Triggers::isInClip(const ZIRK_GUID &instrument) const
+{
+    TriggerState *trigger = find(instrument);
+    return trigger && trigger->openVisit(kMainSlot);
 }
 
 ZIRK_RESULT Triggers::continueSoundsAfterEnd()
@@ -194,63 +224,74 @@ ZIRK_RESULT Triggers::continueSoundsAfterEnd()
             clip.start >= scheduler.mStartPosition)
             continue;
         scheduler.mSkippedTicks = scheduler.mStartPosition - clip.start;
-        result.note(scheduler.schedule(*trigger, kMainSlot));
+        result.note(scheduler.schedule(*trigger, Visit{}));
     }
     return result;
 }
 
-// Stops the instances of an instrument. Time-locked instances play their release, or are cut off if they have none.
-// Triggered instances play to their own end. `forceCancel`: even triggered instances are cancelled if they have not
-// begun by `clock`.
-ZIRK_RESULT Triggers::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
+ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, const Visit &visit, ClockTime clock, bool cancelsStarts)
 {
-    return managerOf(trigger).stopInstrument(
-        trigger, slot,
-        {.clock = clock, .cutsOff = trigger.isTimeLocked, .mayRelease = true, .forceCancel = forceCancel});
+    FirstFailure result;
+    // Goes from the newest instance to the oldest, because playlists can only undo their latest selection of entries.
+    for (InstrumentInstance *instance = trigger.instances.last(); instance;
+         instance = trigger.instances.previous(instance))
+        if (instance->mVisit == visit.number && !(cancelsStarts && instance->cancelStartFrom(clock)))
+            result.note(managerOf(trigger).stopInstance(
+                *instance, {.clock = clock,
+                            .cutsOff = trigger.isTimeLocked,
+                            .mayRelease = instance->state() != InstrumentInstance::State::Cut}));
+    return result;
 }
 
-ZIRK_RESULT Triggers::leaveClip(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked, TimelineSlot slot)
+bool Triggers::resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock)
 {
-    TriggerState *trigger = find(instrument);
-    if (!trigger)
-        return ZIRK_OK; // no trigger yet during a live update: nothing to stop
-    TriggerState::Slot &slotState = trigger->slots[slot];
-    if (!slotState.isActive())
-        return ZIRK_OK;
-    slotState.visit.end = clock;
-    const bool wasStoppedByConditions = std::exchange(slotState.wasStoppedByConditions, false);
-    if (trigger->mayPlayIn(slotState.visit) || isTimeLocked)
-        return stopInstruments(*trigger, clock, slot, /*forceCancel*/ false);
-    if (wasStoppedByConditions) // instances that are scheduled for later must not begin, either
-        managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);
-    return ZIRK_OK;
+    bool anyContinues = false;
+    for (InstrumentInstance *instance : trigger.instances)
+        if (instance->mVisit == visit.number)
+            anyContinues |= instance->resume(managerOf(trigger).toInstrumentClock(*instance, clock));
+    return anyContinues;
 }
 
-// At a halt, stores what is needed to continue the instruments afterwards.
-ZIRK_RESULT Triggers::stopTimeLocked(ClockTime clock, bool isHalt)
+// --- Transitions, halts and seeks.
+
+void Triggers::enterTransition(ClockTime clock)
+{
+    for (TriggerState *trigger : mTriggers)
+        if (Visit *visit = trigger->isOnTimeline ? trigger->openVisit(kMainSlot) : nullptr)
+        {
+            visit->slot = kSourceSlot;
+            visit->movedToSourceAt = clock;
+            if (!trigger->isTimeLocked)
+                for (InstrumentInstance *instance : trigger->instances)
+                    instance->enterTransition(clock);
+        }
+    // Instruments that end before the transition, or exactly when it begins, are not a part of it.
+    for (InstrumentInstance *instance : timeLocked().instances())
+        if (const ClockTime stop = instance->getStopTime();
+            !stop || stop > timeLocked().toInstrumentClock(*instance, clock))
+            instance->enterTransition(clock);
+}
+
+ZIRK_RESULT Triggers::halt(ClockTime clock)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slotState = trigger->slots[kMainSlot]; trigger->isTimeLocked && slotState.isActive())
+        if (Visit *visit = trigger->isTimeLocked ? trigger->openVisit(kMainSlot) : nullptr)
         {
             // An instrument that plays now may continue after the halt. But a command that has been carried out must
             // not be repeated.
             const bool wasCommandExecuted = trigger->model->mType == ModelType::CommandInstrument &&
                                             timeLocked().countActiveAt(clock, trigger) == 0;
-            const TriggerState::Visit visit = slotState.visit;
-            const bool isOverAtHalt = trigger->mayPlayIn(visit) && (trigger->countPlaying() == 0 || wasCommandExecuted);
-            bool isPlayingAtHalt = false;
+            bool isPlaying = false;
             for (const InstrumentInstance *instance : trigger->instances)
-                isPlayingAtHalt |= instance->isActive();
-            const ClockTime remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart);
-            slotState = isHalt ? TriggerState::Slot{{visit.begin, clock, visit.clipStartClock, visit.areConditionsMet,
-                                                     isOverAtHalt, isPlayingAtHalt, remainingDelay},
-                                                    slotState.previous}
-                               : TriggerState::Slot{};
+                isPlaying |= instance->isActive();
+            trigger->halt = {int64_t(clock) - visit->clipStartClock,
+                             visit->areConditionsMet && (trigger->countPlaying() == 0 || wasCommandExecuted), isPlaying,
+                             trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart)};
+            visit->end = clock;
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
             // same sample. The instrument must still begin, so it is stopped one sample after the halt.
-            result.note(stopInstruments(*trigger, clock + (isHalt && visit.begin == clock), kMainSlot,
-                                        /*forceCancel*/ true));
+            result.note(stopInstances(*trigger, *visit, clock + (visit->begin == clock), /*cancelsStarts*/ true));
         }
     return result;
 }
@@ -260,72 +301,64 @@ void Triggers::cancelHalt(ClockTime clock)
     if (clock <= mEvent.clock() + mEvent.scheduleDelay(Change::Seek) + kFadeClocks)
         return; // too late: the mixer may have reached the halt already
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slotState = trigger->slots[kMainSlot];
-            trigger->isTimeLocked && slotState.visit.end == clock &&
-            (!trigger->mayPlayIn(slotState.visit) || timeLocked().cancelHalt(*trigger, kMainSlot, clock)))
-            slotState.visit.end = TriggerState::Visit::kEndUnknown;
+        for (Visit &visit : trigger->visits)
+            if (trigger->isTimeLocked && visit.end == clock &&
+                (!visit.areConditionsMet || resumeInstances(*trigger, visit, clock - 1)))
+                visit.end = Visit::kEndUnknown;
 }
 
-ZIRK_RESULT Triggers::truncateAt(ClockTime clock)
+ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
 {
     FirstFailure result;
+    const DynamicArray<TriggerRecord> &clips = mEvent.timeline().timelineModel().triggered();
     for (TriggerState *trigger : mTriggers)
     {
         if (!trigger->isOnTimeline)
             continue;
+        trigger->halt = {};
         // If the conditions aren't met now, they may be met only where the timeline would have entered the clip. So the
         // instrument must not begin there.
         const ClockTime firstCancelled = areConditionsMetIn({}, *trigger) ? clock : mEvent.clock() + 1;
-        for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
+        for (InstrumentInstance *instance = trigger->instances.last(); instance;
+             instance = trigger->instances.previous(instance))
+            if (!instance->cancelStartFrom(firstCancelled))
+                result.note(instance->cancelPlannedTransition(clock));
+        const auto isInNewClip = [&](const TriggerRecord &clip)
+        { return clip.instrument == trigger->model->mID && clip.start <= position && position < clip.end(); };
+        const bool mayContinue = !trigger->isTimeLocked && std::any_of(clips.begin(), clips.end(), isInNewClip);
+        for (int i = trigger->visits.count() - 1; i >= 0; --i)
         {
-            const bool wasCancelled = managerOf(*trigger).cancelStartsFrom(*trigger, slot, firstCancelled);
-            result.note(managerOf(*trigger).advancePlannedEnds(*trigger, slot, clock));
-            TriggerState::Slot &slotState = trigger->slots[slot];
-            if (wasCancelled && slotState.isActive()) // another instance may be playing
-                result.note(stopInstruments(*trigger, clock, slot, /*forceCancel*/ false));
-            if (wasCancelled || !slotState.isActive() || slotState.visit.begin >= clock ||
-                !trigger->mayPlayIn(slotState.visit))
-                slotState = {}; // the instrument may begin again
+            Visit &visit = trigger->visits[i];
+            if (visit.movedToSourceAt >= clock)
+                visit.slot = kMainSlot; // the transition won't begin
+            if (mayContinue && visit.slot == kMainSlot && continuesAfter(*trigger, visit, clock, firstCancelled))
+            {
+                visit.end = Visit::kEndUnknown;
+                continue;
+            }
+            if (visit.end > clock)
+                result.note(stopInstances(*trigger, visit, clock, /*cancelsStarts*/ true));
+            trigger->visits.removeAt(i);
         }
     }
     return result;
 }
 
-ZIRK_RESULT Triggers::cancelPlannedEnds(ClockTime clock)
+// Whether the instrument of a visit continues after a seek. Otherwise it starts again if its clip contains the new
+// position. A sound that has played to its own end doesn't start again.
+bool Triggers::continuesAfter(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled)
 {
-    FirstFailure result;
-    for (TriggerState *trigger : mTriggers)
-    {
-        TriggerState::Slot &mainSlot = trigger->slots[kMainSlot], &sourceSlot = trigger->slots[kSourceSlot];
-        TriggerState::Visit &visit = mainSlot.visit;
-        // The following was scheduled, but won't happen any more: a transition that moves the instrument to
-        // kSourceSlot, or a second visit of the timeline to the clip. The transition may begin in this second visit.
-        if (sourceSlot.movedToSourceAt && sourceSlot.movedToSourceAt >= clock)
+    if (!visit.areConditionsMet || visit.begin >= firstCancelled || visit.end <= clock)
+        return false;
+    bool isPlaying = false;
+    for (const InstrumentInstance *instance : trigger.instances)
+        if (instance->mVisit == visit.number)
         {
-            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, std::max(visit.begin, clock));
-            mainSlot = {sourceSlot.visit, sourceSlot.previous};
-            sourceSlot = {};
+            if (instance->mStartOnEventClock >= firstCancelled)
+                return false;
+            isPlaying |= instance->state() != InstrumentInstance::State::Idle;
         }
-        else if (sourceSlot.visit.begin >= clock) // the instrument was to begin in the transition's lead-in
-            managerOf(*trigger).cancelPendingInstruments(*trigger, kSourceSlot, clock);
-        for (InstrumentInstance *instance : trigger->instances)
-            result.note(instance->cancelPlannedTransition(clock));
-        if (visit.begin >= clock && mainSlot.previous.end > clock)
-        {
-            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, visit.begin);
-            mainSlot = {mainSlot.previous};
-        }
-        if (!trigger->isOnTimeline || mainSlot.isActive())
-            continue;
-        const bool hasPlayedToEnd = trigger->countPlaying() == 0 && visit.begin < clock && clock < visit.end;
-        // In a short loop, several visits may have been scheduled to begin after `clock`. The instrument then begins
-        // again there, so the instance that plays now must still end.
-        const bool continuesToPlay = visit.begin < clock && trigger->mayPlayIn(visit) &&
-                                     managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
-        if (continuesToPlay || hasPlayedToEnd)
-            visit.end = TriggerState::Visit::kEndUnknown;
-    }
-    return result;
+    return resumeInstances(trigger, visit, clock) || !isPlaying || visit.end == Visit::kEndUnknown;
 }
 
 ZIRK_RESULT Triggers::moveToNewGrid()
@@ -339,25 +372,6 @@ ZIRK_RESULT Triggers::moveToNewGrid()
     return result;
 }
 
-bool Triggers::isInClip(const ZIRK_GUID &instrument) const
-{
-    const TriggerState *trigger = find(instrument);
-    return trigger && trigger->slots[kMainSlot].isActive();
-}
-
-void Triggers::enterTransition(ClockTime clock)
-{
-    for (TriggerState *trigger : mTriggers)
-        if (trigger->slots[kMainSlot].isActive())
-        {
-            trigger->slots[kSourceSlot] = std::exchange(trigger->slots[kMainSlot], {});
-            trigger->slots[kSourceSlot].movedToSourceAt = clock;
-            if (!trigger->isTimeLocked)
-                triggered().enterTransition(*trigger, clock);
-        }
-    timeLocked().enterTransitionAll(clock);
-}
-
 // --- Conditions.
 
 bool Triggers::mayStart() const
@@ -367,7 +381,7 @@ bool Triggers::mayStart() const
 
 // Whether the conditions are met now. If the visit lies ahead, evaluates them for its first moment, because a curve on
 // the timeline may change a parameter exactly there.
-bool Triggers::areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger) const
+bool Triggers::areConditionsMetIn(const Visit &visit, const TriggerState &trigger) const
 {
     if (trigger.model->mConditions.isEmpty())
         return true;
@@ -391,53 +405,29 @@ ZIRK_RESULT Triggers::reevaluateAll(ClockTime clock)
 
 ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 {
-    if (!trigger.hasConditions)
-        return ZIRK_OK;
-    if (trigger.isOnTimeline)
-    {
-        ZIRK_TRY(reevaluateVisits(trigger, kSourceSlot, clock)); // the source of a transition plays first
-        return reevaluateVisits(trigger, kMainSlot, clock);
-    }
-    // Only the conditions decide when the instrument plays.
-    const bool areConditionsMet = areConditionsMetIn({}, trigger);
-    if (areConditionsMet == trigger.areConditionsMet || (areConditionsMet && !mayStart()))
-        return ZIRK_OK;
-    trigger.areConditionsMet = areConditionsMet;
-    return areConditionsMet ? startDuringVisit(trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock)
-                            : stopInstruments(trigger, clock, kMainSlot, /*forceCancel*/ true);
-}
-
-// From the first visit on whose conditions have changed, the instrument is scheduled anew.
-ZIRK_RESULT Triggers::reevaluateVisits(TriggerState &trigger, TimelineSlot slot, ClockTime clock)
-{
+    if (!trigger.isOnTimeline && trigger.visits.isEmpty() && trigger.hasConditions())
+        ZIRK_TRY(addVisit(trigger, {}));
     const ClockTime changeClock = std::max(clock, mEvent.clock());
-    InstrumentInstanceManager &instruments = managerOf(trigger);
-    TriggerState::Slot &slotState = trigger.slots[slot];
-    bool hasChanged = false;
-    for (TriggerState::Visit *visit : {&slotState.previous, &slotState.visit})
-    {
-        if (visit->end <= changeClock)
-            continue;
-        const bool wereMet = visit->areConditionsMet;
-        const bool areMet = areConditionsMetIn(*visit, trigger) && (wereMet || mayStart());
-        hasChanged |= areMet != wereMet;
-        if (!hasChanged)
-            continue;
-        visit->areConditionsMet = areMet;
-        // In a short loop, more than two visits may be scheduled. The others lie before `previous`.
-        const bool mayHaveBegun = visit == &slotState.previous || visit->begin <= changeClock;
-        if (wereMet)
-            instruments.cancelStartsFrom(trigger, slot, mayHaveBegun ? changeClock : visit->begin);
-        if (wereMet && mayHaveBegun)
+    const bool canStart = mayStart();
+    const auto areMet = [&](const Visit &visit)
+    { return areConditionsMetIn(visit, trigger) && (visit.areConditionsMet || canStart); };
+    const auto hasChanged = [&](const Visit &visit)
+    { return visit.end > changeClock && areMet(visit) != visit.areConditionsMet; };
+    // All later visits are scheduled anew, because limits and playlists depend on the order of the starts.
+    Visit *const firstChanged = std::find_if(trigger.visits.begin(), trigger.visits.end(), hasChanged);
+    for (Visit *visit = trigger.visits.end(); visit != firstChanged;)
+        if (--visit; visit->areConditionsMet && (hasChanged(*visit) || (canStart && visit->begin > changeClock)))
         {
-            ZIRK_TRY(instruments.advancePlannedEnds(trigger, slot, changeClock));
-            slotState.wasStoppedByConditions = slotState.isActive();
-            if (slotState.isActive())
-                ZIRK_TRY(stopInstruments(trigger, clock, slot, /*forceCancel*/ true));
+            visit->areConditionsMet = false;
+            ZIRK_TRY(stopInstances(trigger, *visit, std::max(changeClock, visit->begin), /*cancelsStarts*/ true));
+            visit->number = ++trigger.visitCount; // these instances don't belong to the visit any more
         }
-        if (areMet)
-            ZIRK_TRY(startDuringVisit(trigger, slot, *visit, clock));
-    }
+    for (Visit *visit = firstChanged; visit != trigger.visits.end(); ++visit)
+        if (!visit->areConditionsMet && hasChanged(*visit))
+        {
+            visit->areConditionsMet = true;
+            ZIRK_TRY(startDuringVisit(trigger, *visit, clock));
+        }
     return ZIRK_OK;
 }
 
@@ -450,21 +440,19 @@ ZIRK_RESULT Triggers::reevaluateBegunVisits(ClockTime now)
     mNextConditionalVisit = UINT64_MAX;
     for (TriggerState *trigger : mTriggers)
     {
-        if (!trigger->isOnTimeline || !trigger->hasConditions)
+        if (!trigger->isOnTimeline || !trigger->hasConditions())
             continue;
         result.note(reevaluate(*trigger, mEvent.earliestStop()));
-        for (const TriggerState::Slot &slot : trigger->slots)
-            for (const TriggerState::Visit &visit : {slot.previous, slot.visit})
-                if (visit.begin > now)
-                    mNextConditionalVisit = std::min(mNextConditionalVisit, visit.begin);
+        for (const Visit &visit : trigger->visits)
+            if (visit.begin > now)
+                mNextConditionalVisit = std::min(mNextConditionalVisit, visit.begin);
     }
     return result;
 }
 
 // Starts an instrument whose conditions are met only now. The timeline is already in the instrument's clip, or will
 // enter this clip later.
-ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
-                                       ClockTime clock)
+ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, const Visit &visit, ClockTime clock)
 {
     Scheduler scheduler = mEvent.timeline().schedulerForNow();
     ClockTime &earliestStart = scheduler.mAnchor.clock;
@@ -473,8 +461,7 @@ ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, TimelineSlot slot,
     if (mEvent.isStopping())
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
     scheduler.mClipStartClock = visit.clipStartClock;
-    ZIRK_TRY(scheduler.schedule(trigger, slot));
-    return visit.end == TriggerState::Visit::kEndUnknown
-               ? ZIRK_OK
-               : stopInstruments(trigger, visit.end, slot, /*forceCancel*/ false);
+    ZIRK_TRY(scheduler.schedule(trigger, visit));
+    return visit.end == Visit::kEndUnknown ? ZIRK_OK
+                                           : stopInstances(trigger, visit, visit.end, /*cancelsStarts*/ false);
 }

@@ -9,13 +9,32 @@
 
 class Scheduler;
 
-// Whether the timeline is in the clip of one instrument, whether the instrument's conditions are met, and which
-// instances are playing.
+// One stay of the timeline in the clip of an instrument, from when the cursor enters the clip until it leaves the clip.
+// The timeline is scheduled ahead, so a visit may lie in the future. An instrument without a clip has a single visit,
+// which lasts as long as the event plays. All times are on the event's clock.
+struct Visit
+{
+    static constexpr ClockTime kEndUnknown = UINT64_MAX; // the value of `end` while no end is scheduled
+    ClockTime begin = 0, end = kEndUnknown;
+    // The clock that belongs to the start of the clip. If the cursor has entered the clip in the middle, this clock lies
+    // before `begin`, and can be below 0.
+    int64_t clipStartClock = 0;
+    TimelineSlot slot = kMainSlot;
+    ClockTime movedToSourceAt = 0; // in kSourceSlot: when a transition moved the visit here from kMainSlot; 0: never
+    bool areConditionsMet = false; // if so, the instrument was started in this visit
+    int number = 0;                // InstrumentInstance::mVisit is the same in all instances that belong to this visit
+};
+
+// All visits to the clip of one instrument that are not over yet, and the instances that play.
 struct TriggerState : ListNode<TriggerState>
 {
     explicit TriggerState(const InstrumentModel &instrument) : model(&instrument) {}
 
     const SharedPtr<const InstrumentModel> model;
+    DynamicArray<Visit> visits; // in the order in which they were scheduled
+    int visitCount = 0;         // the number of the latest visit
+    // The visit whose end is not scheduled yet, or null. During a transition, there can be one in each slot.
+    Visit *openVisit(TimelineSlot slot);
     IntrusiveList<InstrumentInstance, InTrigger> instances; // started by this trigger, oldest first
     int countPlaying() const;                               // instances that have neither ended nor been cut off
     ClockTime unquantizedStart = 0; // when the latest instance would have begun without quantization
@@ -24,46 +43,17 @@ struct TriggerState : ListNode<TriggerState>
     bool isOnTransitionTimeline = false; // the clip is on the timeline of a transition
     bool startsWithEvent = false;        // the instrument starts with the event, wherever the timeline begins
     bool isTimeLocked = false;           // the instrument is cut off where its clip ends
+    bool hasConditions() const { return !model->mConditions.isEmpty(); }
 
-    bool hasConditions = false;
-    bool areConditionsMet = false; // only used for an instrument without a clip; see also Visit::areConditionsMet
-
-    // One visit of the timeline to the instrument's clip: from when the cursor enters the clip until the cursor leaves
-    // the clip. All times are on the event's clock.
-    struct Visit
+    // What a time-locked instrument was doing when the timeline halted in its clip. It continues after the halt.
+    struct Halt
     {
-        static constexpr ClockTime kEndUnknown = UINT64_MAX; // the value of `end` while no end is scheduled
-        ClockTime begin = 0, end = 0;
-        // The clock that belongs to the start of the clip. If the cursor has entered the clip in the middle, this clock
-        // lies before `begin`, and can be below 0.
-        int64_t clipStartClock = 0;
-        bool areConditionsMet = false; // if so, the instrument was started in this visit
-        // When the timeline halted in the clip, the instrument had already ended. So the instrument doesn't start again
-        // after the halt.
-        bool wasOverAtHalt = false;
-        // When the timeline halted in the clip, the instrument was playing. So the instrument continues after the halt,
-        // whatever its probability is.
-        bool wasPlayingAtHalt = false;
-        // How much of the instrument's start delay was left at the halt, in clocks. The rest of the delay passes after
-        // the halt.
-        ClockTime remainingDelay = 0;
+        int64_t clocksIntoClip = INT64_MAX; // how far the timeline was in the clip; INT64_MAX: there was no halt
+        bool wasOver = false;               // the instrument had ended, so it doesn't start again
+        bool wasPlaying = false;            // the instrument continues, whatever its probability is
+        ClockTime remainingDelay = 0;       // how much of its start delay was left
     };
-    // During a transition an instrument can be active twice: in the section that the timeline leaves (kSourceSlot), and
-    // in the one that plays next (kMainSlot). Each Slot has the state for one of these sections.
-    struct Slot
-    {
-        // The latest visit, and the one before it. The timeline is scheduled ahead, so even the previous visit can
-        // still be playing.
-        Visit visit, previous;
-        bool wasStoppedByConditions = false; // the instrument was stopped during the latest visit
-        ClockTime movedToSourceAt = 0;       // in kSourceSlot: when the transition moved this state here from kMainSlot
-        // Whether the timeline is in the clip, and no end of the visit is scheduled yet.
-        bool isActive() const { return visit.end == Visit::kEndUnknown; }
-    };
-    Slot slots[2]; // indexed by TimelineSlot
-    // Whether the instrument is active in at least one of the two sections.
-    bool isActive() const { return slots[kMainSlot].isActive() || slots[kSourceSlot].isActive(); }
-    bool mayPlayIn(const Visit &visit) const { return !hasConditions || visit.areConditionsMet; }
+    Halt halt;
 };
 
 // The triggers of one event, and all instruments that they have started.
@@ -97,36 +87,33 @@ public:
     ZIRK_RESULT reevaluate(const ZIRK_GUID &instrument, ClockTime clock);
     ZIRK_RESULT reevaluateAll(ClockTime clock); // called when an event with the flag StopsByConditions is stopped
 
-    // --- For the timeline. The trigger of an instrument is active while the timeline is in the instrument's clip.
-    // Conditions on parameters may still keep the instrument silent.
+    // --- For the timeline. These functions schedule visits. The instances follow, unless conditions on parameters keep
+    // the instrument silent.
     //
     // Called when the timeline enters the instrument's clip. Starts the instrument with `scheduler`, which knows the
     // position and the clock of the start.
     ZIRK_RESULT enterClip(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool isTimeLocked,
                           TimelineSlot slot);
     // Called when the timeline leaves the instrument's clip at `clock`. Stops the instrument at this clock.
-    ZIRK_RESULT leaveClip(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked, TimelineSlot slot);
+    ZIRK_RESULT leaveClip(const ZIRK_GUID &instrument, ClockTime clock, TimelineSlot slot);
     bool isInClip(const ZIRK_GUID &instrument) const;
-    // Called after a start at or after the end of the timeline. Plays the triggered sounds that last longer than their
-    // clips, from the position that they would have reached by now.
-    ZIRK_RESULT continueSoundsAfterEnd();
-    // Called by a seek that is heard at `clock`. Cancels the timeline's instruments that were to begin after `clock`.
-    // Instruments that were to end after `clock` now end at `clock`.
-    ZIRK_RESULT truncateAt(ClockTime clock);
-    // Called by a seek, before truncateAt. Cancels all ends that were planned for a time after `clock`, because an
-    // instrument continues to play if its clip contains the new position.
-    ZIRK_RESULT cancelPlannedEnds(ClockTime clock);
-    // Called when the timeline of the root event has jumped, so that its musical grid has moved. Instruments that wait
-    // for a grid point, also in nested events, are moved to a point of the new grid.
-    ZIRK_RESULT moveToNewGrid();
-    // Stops all time-locked instruments at `clock`, because the timeline halts there (`isHalt`) or jumps.
-    ZIRK_RESULT stopTimeLocked(ClockTime clock, bool isHalt);
-    // Cancels a halt that was planned for `clock`. Instruments that were to be cut off there continue to play. Does
-    // nothing if the mixer may have reached the halt already.
-    void cancelHalt(ClockTime clock);
     // Called when a transition begins at `clock`. Instruments that are playing move to kSourceSlot, and the transition
     // may fade them out.
     void enterTransition(ClockTime clock);
+    // The timeline halts at `clock`. Stops all time-locked instruments there.
+    ZIRK_RESULT halt(ClockTime clock);
+    // Cancels a halt that was planned for `clock`. Instruments that were to be cut off there continue to play. Does
+    // nothing if the mixer may have reached the halt already.
+    void cancelHalt(ClockTime clock);
+    // The timeline seeks to `position` at `clock`, and nothing that was scheduled for later happens. Only triggered
+    // instruments whose clip contains the new position continue to play.
+    ZIRK_RESULT seek(Ticks position, ClockTime clock);
+    // Called after a start at or after the end of the timeline. Plays the triggered sounds that last longer than their
+    // clips, from the position that they would have reached by now.
+    ZIRK_RESULT continueSoundsAfterEnd();
+    // Called when the timeline of the root event has jumped, so that its musical grid has moved. Instruments that wait
+    // for a grid point, also in nested events, are moved to a point of the new grid.
+    ZIRK_RESULT moveToNewGrid();
 
     // --- Live update. The timeline is updated after the first and before the second call. `oldEvent` is null if the
     // event's own model hasn't changed.
@@ -136,14 +123,21 @@ public:
 private:
     TriggerState *find(const ZIRK_GUID &instrument) const { return mTriggersByInstrument.get(instrument); }
     ZIRK_RESULT getOrCreate(const ZIRK_GUID &instrument, TriggerState **trigger);
+    ZIRK_RESULT addVisit(TriggerState &trigger, const Visit &visit);
+    // Starts an instrument that has no clip and no conditions.
+    ZIRK_RESULT startWithEvent(TriggerState &trigger);
     bool mayStart() const; // whether isScheduling is true for this event and all events around it
-    bool areConditionsMetIn(const TriggerState::Visit &visit, const TriggerState &trigger) const;
+    bool areConditionsMetIn(const Visit &visit, const TriggerState &trigger) const;
     ZIRK_RESULT reevaluate(TriggerState &trigger, ClockTime clock);
-    ZIRK_RESULT reevaluateVisits(TriggerState &trigger, TimelineSlot slot, ClockTime clock);
     ZIRK_RESULT reevaluateBegunVisits(ClockTime now);
-    ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
-                                 ClockTime clock);
-    ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
+    ZIRK_RESULT startDuringVisit(TriggerState &trigger, const Visit &visit, ClockTime clock);
+    // Stops the instances of a visit at `clock`, or earlier if they were to end earlier. Time-locked instances play
+    // their release, or are cut off if they have none. Triggered instances play to their own end. `cancelsStarts`: even
+    // triggered instances are cancelled if they have not begun by `clock`.
+    ZIRK_RESULT stopInstances(TriggerState &trigger, const Visit &visit, ClockTime clock, bool cancelsStarts);
+    bool continuesAfter(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled);
+    // Lets the instances of a visit continue that were to end after `clock`. Returns whether there were any.
+    bool resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock);
     ZIRK_RESULT startNewInstruments(const EventModel &oldEvent);
     ZIRK_RESULT cutInstruments(const ZIRK_GUID &instrument); // as soon as they can fade out
 

@@ -51,9 +51,8 @@ ZIRK_RESULT Triggers::hotswapModels(const HotSwapLookup &lookup)
         // The instrument starts again in its new placement. Its old instances are cut off, so that it isn't heard
         // twice.
         result.note(cutInstruments(id));
-        trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
-        trigger->isTimeLocked = trigger->areConditionsMet = false;
-        trigger->hasConditions |= placement == Placement::None; // only conditions decide from now on
+        trigger->visits.removeAll();
+        trigger->isTimeLocked = false;
     }
     result.note(addClips(timeline));
     return result;
@@ -70,8 +69,8 @@ ZIRK_RESULT Triggers::startNewInstruments(const EventModel &oldEvent)
         TriggerState *trigger;
         ZIRK_TRY(getOrCreate(id, &trigger));
         trigger->startsWithEvent = true;
-        if (!trigger->hasConditions) // if it has conditions, finishHotswap starts the instrument when they are met
-            result.note(mEvent.timeline().scheduler().schedule(*trigger, kMainSlot));
+        if (!trigger->hasConditions()) // if it has conditions, finishHotswap starts the instrument when they are met
+            result.note(startWithEvent(*trigger));
     }
     return result;
 }
@@ -103,13 +102,7 @@ ZIRK_RESULT Triggers::finishHotswap(const EventModel *oldEvent)
             trigger = next;
             continue;
         }
-        if (!trigger->isOnTimeline)
-            trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
-        const bool hasConditions = !model.mConditions.isEmpty();
-        if (hasConditions && !std::exchange(trigger->hasConditions, true))
-            trigger->areConditionsMet = mEvent.isTimelineActive(); // until now, it has played without conditions
         result.note(reevaluate(*trigger, changeClock));
-        trigger->hasConditions = hasConditions; // not earlier: the call ignores triggers without conditions
         trigger = next;
     }
     for (const Ref<InstrumentModel> &id : controlledInstruments)
