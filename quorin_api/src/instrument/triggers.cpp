@@ -331,14 +331,16 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
             Visit &visit = trigger->visits[i];
             if (visit.movedToSourceAt >= clock)
                 visit.slot = kMainSlot; // the transition won't begin
-            if (mayContinue && visit.slot == kMainSlot && continuesAfter(*trigger, visit, clock, firstCancelled))
-            {
+            if (visit.begin >= firstCancelled)
+                trigger->visits.removeAt(i);
+            else if (mayContinue && visit.slot == kMainSlot && visit.end > clock &&
+                     continuesAfter(*trigger, visit, clock, firstCancelled))
                 visit.end = Visit::kEndUnknown;
-                continue;
-            }
-            if (visit.end > clock)
+            else if (visit.end > clock)
+            {
+                visit.end = clock;
                 result.note(stopInstances(*trigger, visit, clock, /*cancelsStarts*/ true));
-            trigger->visits.removeAt(i);
+            }
         }
     }
     return result;
@@ -348,7 +350,7 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
 // position. A sound that has played to its own end doesn't start again.
 bool Triggers::continuesAfter(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled)
 {
-    if (!visit.areConditionsMet || visit.begin >= firstCancelled || visit.end <= clock)
+    if (!visit.areConditionsMet)
         return false;
     bool isPlaying = false;
     for (const InstrumentInstance *instance : trigger.instances)
@@ -356,7 +358,7 @@ bool Triggers::continuesAfter(TriggerState &trigger, const Visit &visit, ClockTi
         {
             if (instance->mStartOnEventClock >= firstCancelled)
                 return false;
-            isPlaying |= instance->state() != InstrumentInstance::State::Idle;
+            isPlaying |= instance->state() < InstrumentInstance::State::Cut;
         }
     return resumeInstances(trigger, visit, clock) || !isPlaying || visit.end == Visit::kEndUnknown;
 }
