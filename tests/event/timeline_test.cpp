@@ -1218,29 +1218,33 @@ TEST(Timeline, APauseKeepsThePositionAndASeekChangesIt)
 }
 
 // At the time of the seek, the end of the sound's clip is already scheduled. The seek goes back into the clip and must
-// cancel this end.
+// cancel this end. If the clip repeats, the next sound was also to replace this one, because only one may play.
 TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsSoundPlaying)
 {
-    constexpr uint32_t kEndsWithClip = 1;
+    constexpr uint32_t kEndsWithClip = 1, kReplacesOldest = 2;
     for (const bool hasEnvelope : {false, true})
         for (const uint32_t flags : {0u, kEndsWithClip})
-        {
-            EventBank bank;
-            EventItem event{.number = 100};
-            InstrumentItem item{.flags = flags, .number = bank.next()};
-            if (hasEnvelope)
-                item.properties = {
-                    {.index = 0, .modulators = {bank.envelope(item.number, 0, -80, 0, 0, 100, 0, 0, 100, -80)}}};
-            event.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), event, item), 0, 48000}};
-            bank.add(event);
-            EventRuntime runtime;
-            runtime.load(bank);
-            ZIRK::Quorin::EventInstance *instance = start(runtime);
-            runtime.renderBlocks(88);
-            EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
-            for (const float sample : runtime.renderBlocks(20).left())
-                ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f) << flags << hasEnvelope;
-        }
+            for (const bool repeats : {false, true})
+            {
+                EventBank bank;
+                EventItem event{.number = 100, .markers = {{50, 0, "start"}}};
+                InstrumentItem item{
+                    .flags = flags, .maxPolyphony = 1, .stealingMode = kReplacesOldest, .number = bank.next()};
+                if (hasEnvelope)
+                    item.properties = {
+                        {.index = 0, .modulators = {bank.envelope(item.number, 0, -80, 0, 0, 100, 0, 0, 100, -80)}}};
+                event.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), event, item), 0, 48000}};
+                if (repeats)
+                    event.transitions = {{51, 50, 48000, 48000}};
+                bank.add(event);
+                EventRuntime runtime;
+                runtime.load(bank);
+                ZIRK::Quorin::EventInstance *instance = start(runtime);
+                runtime.renderBlocks(88);
+                EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
+                for (const float sample : runtime.renderBlocks(20).left())
+                    ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f) << flags << hasEnvelope << repeats;
+            }
 }
 
 TEST(Timeline, ASeekWithinAClipDoesNotRestartItsSound)
@@ -1874,7 +1878,7 @@ TEST(Timeline, ConditionsInALoopApplyToTheValueAtItsStart)
 // Event 100 repeats its first `loop` samples. In them, a sound plays while a parameter is 1. The timeline sets this
 // parameter: each step has a position and the value from there on.
 static EventBank makeLoopWithCondition(uint32_t loop, const std::vector<std::pair<float, float>> &steps,
-                                       bool isTimeLocked)
+                                       bool isTimeLocked, int maxPolyphony = INT_MAX)
 {
     constexpr uint32_t kValue = 2, kConstant = 3; // a property of parameters, and a kind of curve
     std::vector<CurvePointItem> points;
@@ -1884,8 +1888,9 @@ static EventBank makeLoopWithCondition(uint32_t loop, const std::vector<std::pai
     EventItem event{.number = 100, .transitions = {{51, 50, loop, loop}}, .markers = {{50, 0, "start"}}};
     const uint32_t part = bank.next();
     event.curves = {bank.curve(part, kValue, points, /*isTimeline*/ true)};
-    const uint32_t sound = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
-                                           {.loopCount = -1, .conditions = EventBank::within(part, 1, 1)});
+    const uint32_t sound =
+        bank.instrument(bank.waveform(constant(0.5f, 480)), event,
+                        {.loopCount = -1, .conditions = EventBank::within(part, 1, 1), .maxPolyphony = maxPolyphony});
     event.parameters = {bank.parameter(
         {.name = "Part", .properties = {{.index = kValue, .curves = event.curves}}, .number = part}, {}, {sound})};
     (isTimeLocked ? event.timeLocked : event.triggered) = {{sound, 0, loop}};
@@ -1898,21 +1903,22 @@ static EventBank makeLoopWithCondition(uint32_t loop, const std::vector<std::pai
 TEST(Timeline, ASoundPlaysInTheRestOfALoopInWhichItsConditionBecomesTrue)
 {
     constexpr int kOff = 8000, kOn = 20000, kLoop = 24000, kLatest = kOn + 4 * kBlock;
-    for (const bool isTimeLocked : {true, false})
+    for (const auto &[isTimeLocked, maxPolyphony] : {std::pair{true, INT_MAX}, {true, 1}, {false, INT_MAX}})
     {
         EventRuntime runtime;
-        runtime.load(makeLoopWithCondition(kLoop, {{0, 1}, {kOff, 0}, {kOn, 1}}, isTimeLocked));
+        runtime.load(makeLoopWithCondition(kLoop, {{0, 1}, {kOff, 0}, {kOn, 1}}, isTimeLocked, maxPolyphony));
         start(runtime);
         const Samples out = runtime.renderBlocks(90).left();
         const std::pair<int, float> expected[] = {
             {kOn - 100, 0}, {kLatest, 0.5f}, {kLoop - 100, 0.5f}, {kLoop + 4800, 0.5f}, {kLoop + kOn - 100, 0}};
         for (const auto &[frame, level] : expected)
-            EXPECT_NEAR(out[frame], level * kSpeakerGain, 1e-3f) << frame << (isTimeLocked ? ", time-locked" : "");
+            EXPECT_NEAR(out[frame], level * kSpeakerGain, 1e-3f)
+                << frame << (isTimeLocked ? ", time-locked, " : ", ") << maxPolyphony;
     }
 }
 
-// Event 100 repeats its first half second. In it, a sound plays while the parameter "Danger" is high. The timeline halts
-// at `halt`.
+// Event 100 repeats its first half second. In it, a sound plays while the parameter "Danger" is high. The timeline
+// halts at `halt`.
 static EventBank makeLayerInALoopWithAHalt(uint32_t halt)
 {
     constexpr uint32_t kLoop = 24000;
@@ -1987,12 +1993,13 @@ TEST(Timeline, ASeekJustBeforeALoopRestartsCancelsASoundWhoseConditionIsFalseThe
 // has the same value as after this change. So no update pass sees the value that it has at the start of the clip.
 TEST(Timeline, ASoundFollowsAConditionThatChangesJustAfterALoopRestarts)
 {
-    constexpr int kStep = 100, kLoop = 23600;     // the step is in the same block as the start of the loop
+    constexpr int kStep = 100, kLoop = 23600; // the step is in the same block as the start of the loop
     for (const bool isTimeLocked : {true, false})
         for (const float valueAfterStep : {0, 1})
         {
             EventRuntime runtime;
-            runtime.load(makeLoopWithCondition(kLoop, {{0, 1 - valueAfterStep}, {kStep, valueAfterStep}}, isTimeLocked));
+            runtime.load(
+                makeLoopWithCondition(kLoop, {{0, 1 - valueAfterStep}, {kStep, valueAfterStep}}, isTimeLocked));
             start(runtime);
             const Samples out = runtime.renderBlocks(90).left();
             for (const int frame : {5 * kBlock, kLoop - 100, kLoop + 5 * kBlock, 2 * kLoop - 2000})

@@ -103,7 +103,7 @@ public:
     // The start that the trigger or playlist has asked for, without the offsets that the instrument itself adds.
     const InstrumentStart &requestedStart() const { return mRequestedStart; }
     ClockTime mStartOnEventClock = 0; // when the start was planned for, on the event's clock
-    int mVisit = 0;                   // Visit::number of the visit in which a trigger has started the instrument; 0: none
+    int mVisit = 0; // Visit::number of the visit in which a trigger has started the instrument; 0: none
 
     // Schedules the start. `now` is the present clock of the parent's channel group. `startPoint` is the position of
     // the timeline at the start, for which curves are evaluated until the instrument has begun.

@@ -152,8 +152,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clo
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, const Visit &visit, ClockTime start,
-                                       ClockTime stop) const
+ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, const Visit &visit, ClockTime start, ClockTime stop) const
 {
     const InstrumentModel &model = *trigger.model;
     InstrumentInstanceManager &manager = mTriggers.managerOf(trigger);

@@ -360,7 +360,7 @@ bool Triggers::continuesAfter(TriggerState &trigger, const Visit &visit, ClockTi
                 return false;
             isPlaying |= instance->state() < InstrumentInstance::State::Cut;
         }
-    return resumeInstances(trigger, visit, clock) || !isPlaying || visit.end == Visit::kEndUnknown;
+    return visit.end == Visit::kEndUnknown || resumeInstances(trigger, visit, clock) || !isPlaying;
 }
 
 ZIRK_RESULT Triggers::moveToNewGrid()

@@ -16,8 +16,8 @@ struct Visit
 {
     static constexpr ClockTime kEndUnknown = UINT64_MAX; // the value of `end` while no end is scheduled
     ClockTime begin = 0, end = kEndUnknown;
-    // The clock that belongs to the start of the clip. If the cursor has entered the clip in the middle, this clock lies
-    // before `begin`, and can be below 0.
+    // The clock that belongs to the start of the clip. If the cursor has entered the clip in the middle, this clock
+    // lies before `begin`, and can be below 0.
     int64_t clipStartClock = 0;
     TimelineSlot slot = kMainSlot;
     ClockTime movedToSourceAt = 0; // in kSourceSlot: when a transition moved the visit here from kMainSlot; 0: never
