@@ -321,8 +321,7 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
         const ClockTime firstCancelled = areConditionsMetIn({}, *trigger) ? clock : mEvent.clock() + 1;
         for (InstrumentInstance *instance = trigger->instances.last(); instance;
              instance = trigger->instances.previous(instance))
-            if (!instance->cancelStartFrom(firstCancelled))
-                result.note(instance->cancelPlannedTransition(clock));
+            instance->cancelStartFrom(firstCancelled);
         const auto isInNewClip = [&](const TriggerRecord &clip)
         { return clip.instrument == trigger->model->mID && clip.start <= position && position < clip.end(); };
         const bool mayContinue = !trigger->isTimeLocked && std::any_of(clips.begin(), clips.end(), isInNewClip);
@@ -331,7 +330,7 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
             Visit &visit = trigger->visits[i];
             if (visit.movedToSourceAt >= clock)
                 visit.slot = kMainSlot; // the transition won't begin
-            if (visit.begin >= firstCancelled)
+            if (visit.begin >= firstCancelled || !visit.areConditionsMet)
                 trigger->visits.removeAt(i);
             else if (mayContinue && visit.slot == kMainSlot && visit.end > clock &&
                      continuesAfter(*trigger, visit, clock, firstCancelled))
@@ -342,6 +341,13 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
                 result.note(stopInstances(*trigger, visit, clock, /*cancelsStarts*/ true));
             }
         }
+        for (InstrumentInstance *instance : trigger->instances)
+        {
+            result.note(instance->cancelPlannedTransition(clock));
+            // A later instance was to replace this one, but won't begin.
+            if (instance->state() == InstrumentInstance::State::Cut)
+                result.note(managerOf(*trigger).stopInstance(*instance, {.clock = clock, .cutsOff = true}));
+        }
     }
     return result;
 }
@@ -350,8 +356,6 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
 // position. A sound that has played to its own end doesn't start again.
 bool Triggers::continuesAfter(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled)
 {
-    if (!visit.areConditionsMet)
-        return false;
     bool isPlaying = false;
     for (const InstrumentInstance *instance : trigger.instances)
         if (instance->mVisit == visit.number)
