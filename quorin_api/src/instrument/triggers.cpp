@@ -315,39 +315,49 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
     {
         if (!trigger->isOnTimeline)
             continue;
-        trigger->halt = {};
-        // If the conditions aren't met now, they may be met only where the timeline would have entered the clip. So the
-        // instrument must not begin there.
-        const ClockTime firstCancelled = areConditionsMetIn({}, *trigger) ? clock : mEvent.clock() + 1;
-        for (InstrumentInstance *instance = trigger->instances.last(); instance;
-             instance = trigger->instances.previous(instance))
-            instance->cancelStartFrom(firstCancelled);
-        const auto isInNewClip = [&](const TriggerRecord &clip)
+        const auto isInClip = [&](const TriggerRecord &clip)
         { return clip.instrument == trigger->model->mID && clip.start <= position && position < clip.end(); };
-        const bool mayContinue = !trigger->isTimeLocked && std::any_of(clips.begin(), clips.end(), isInNewClip);
-        for (int i = trigger->visits.count() - 1; i >= 0; --i)
+        const bool mayContinue = !trigger->isTimeLocked && std::any_of(clips.begin(), clips.end(), isInClip);
+        result.note(endAtSeek(*trigger, clock, mayContinue));
+    }
+    return result;
+}
+
+// `mayContinue`: the instrument is triggered, and its clip contains the new position.
+ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool mayContinue)
+{
+    FirstFailure result;
+    trigger.halt = {};
+    // If the conditions aren't met now, they may be met only where the timeline would have entered the clip. So the
+    // instrument must not begin there.
+    const ClockTime firstCancelled = areConditionsMetIn({}, trigger) ? clock : mEvent.clock() + 1;
+    for (InstrumentInstance *instance = trigger.instances.last(); instance;
+         instance = trigger.instances.previous(instance))
+        instance->cancelStartFrom(firstCancelled);
+    for (int i = trigger.visits.count() - 1; i >= 0; --i)
+    {
+        Visit &visit = trigger.visits[i];
+        const bool isInSource = visit.slot == kSourceSlot && visit.movedToSourceAt < clock;
+        if (visit.begin >= firstCancelled || !visit.areConditionsMet)
+            trigger.visits.removeAt(i);
+        else if (visit.end > clock && mayContinue && !isInSource &&
+                 continuesAfter(trigger, visit, clock, firstCancelled))
         {
-            Visit &visit = trigger->visits[i];
-            if (visit.movedToSourceAt >= clock)
-                visit.slot = kMainSlot; // the transition won't begin
-            if (visit.begin >= firstCancelled || !visit.areConditionsMet)
-                trigger->visits.removeAt(i);
-            else if (mayContinue && visit.slot == kMainSlot && visit.end > clock &&
-                     continuesAfter(*trigger, visit, clock, firstCancelled))
-                visit.end = Visit::kEndUnknown;
-            else if (visit.end > clock)
-            {
-                visit.end = clock;
-                result.note(stopInstances(*trigger, visit, clock, /*cancelsStarts*/ true));
-            }
+            visit.end = Visit::kEndUnknown;
+            visit.slot = kMainSlot; // if a transition was to begin later, it won't
         }
-        for (InstrumentInstance *instance : trigger->instances)
+        else if (visit.end > clock)
         {
-            result.note(instance->cancelPlannedTransition(clock));
-            // A later instance was to replace this one, but won't begin.
-            if (instance->state() == InstrumentInstance::State::Cut)
-                result.note(managerOf(*trigger).stopInstance(*instance, {.clock = clock, .cutsOff = true}));
+            visit.end = clock;
+            result.note(stopInstances(trigger, visit, clock, /*cancelsStarts*/ true));
         }
+    }
+    for (InstrumentInstance *instance : trigger.instances)
+    {
+        result.note(instance->cancelPlannedTransition(clock));
+        // A later instance was to replace this one, but won't begin.
+        if (instance->state() == InstrumentInstance::State::Cut)
+            result.note(managerOf(trigger).stopInstance(*instance, {.clock = clock, .cutsOff = true}));
     }
     return result;
 }

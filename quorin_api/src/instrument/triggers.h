@@ -135,6 +135,7 @@ private:
     // their release, or are cut off if they have none. Triggered instances play to their own end. `cancelsStarts`: even
     // triggered instances are cancelled if they have not begun by `clock`.
     ZIRK_RESULT stopInstances(TriggerState &trigger, const Visit &visit, ClockTime clock, bool cancelsStarts);
+    ZIRK_RESULT endAtSeek(TriggerState &trigger, ClockTime clock, bool mayContinue);
     bool continuesAfter(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled);
     // Lets the instances of a visit continue that were to end after `clock`. Returns whether there were any.
     bool resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock);
