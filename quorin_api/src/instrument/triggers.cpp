@@ -304,7 +304,10 @@ void Triggers::cancelHalt(ClockTime clock)
         for (Visit &visit : trigger->visits)
             if (trigger->isTimeLocked && visit.end == clock &&
                 (!visit.areConditionsMet || resumeInstances(*trigger, visit, clock - 1)))
+            {
                 visit.end = Visit::kEndUnknown;
+                trigger->halt = {};
+            }
 }
 
 ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)

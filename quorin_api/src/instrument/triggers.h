@@ -2,6 +2,10 @@
 // timeline enters the clip. A time-locked instrument is cut off at the end of the clip, a triggered one plays to its
 // own end. Instruments without a clip start with the event, if they are in EventModel::mInstruments. All others start
 // and stop only by their conditions. Conditions of instruments with a clip must be met, too.
+//
+// The timeline is scheduled some way ahead. So each trigger has a list of visits: the scheduled stays of the timeline
+// in the instrument's clip. Each instance of the instrument belongs to one visit. A halt, a seek, a transition or a
+// changed condition changes visits, and their instances follow.
 #pragma once
 #include "instrument/instrument.h"
 
@@ -10,8 +14,8 @@
 class Scheduler;
 
 // One stay of the timeline in the clip of an instrument, from when the cursor enters the clip until it leaves the clip.
-// The timeline is scheduled ahead, so a visit may lie in the future. An instrument without a clip has a single visit,
-// which lasts as long as the event plays. All times are on the event's clock.
+// An instrument without a clip has a single visit, which lasts as long as the event plays. All times are on the event's
+// clock.
 struct Visit
 {
     static constexpr ClockTime kEndUnknown = UINT64_MAX; // the value of `end` while no end is scheduled
@@ -22,18 +26,18 @@ struct Visit
     TimelineSlot slot = kMainSlot;
     ClockTime movedToSourceAt = 0; // in kSourceSlot: when a transition moved the visit here from kMainSlot; 0: never
     bool areConditionsMet = false; // if so, the instrument was started in this visit
-    int number = 0;                // InstrumentInstance::mVisit is the same in all instances that belong to this visit
+    int number = 0;                // the instances that belong to this visit have the same InstrumentInstance::mVisit
 };
 
-// All visits to the clip of one instrument that are not over yet, and the instances that play.
+// One trigger.
 struct TriggerState : ListNode<TriggerState>
 {
     explicit TriggerState(const InstrumentModel &instrument) : model(&instrument) {}
 
     const SharedPtr<const InstrumentModel> model;
-    DynamicArray<Visit> visits; // in the order in which they were scheduled
+    DynamicArray<Visit> visits; // those that are not over yet, in the order in which they were scheduled
     int visitCount = 0;         // the number of the latest visit
-    // The visit whose end is not scheduled yet, or null. During a transition, there can be one in each slot.
+    // Returns the visit whose end is not scheduled yet, or null. During a transition, each slot can have one.
     Visit *openVisit(TimelineSlot slot);
     IntrusiveList<InstrumentInstance, InTrigger> instances; // started by this trigger, oldest first
     int countPlaying() const;                               // instances that have neither ended nor been cut off
