@@ -488,12 +488,13 @@ TEST(LiveUpdate, AnEffectSwitchesBetweenItsMixAndItsWetAndDryLevels)
 
 TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
 {
-    // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked), together with the event,
-    // or when its condition becomes true.
+    // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked) or in a transition that
+    // begins after the update, together with the event, or when its condition becomes true.
     enum StartMode
     {
         Triggered,
         TimeLocked,
+        InTransition,
         WithEvent,
         ByCondition
     };
@@ -507,6 +508,12 @@ TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
         event.parameters = {bank.use(danger, {}, {tone})};
         if (startMode == WithEvent)
             event.instruments = {tone};
+        else if (startMode == InTransition)
+        {
+            event.markers = {{50, 240000, "end"}};
+            event.transitions = {{51, 50, 15000, 15000}};
+            event.transitions[0].timeline = {.length = 240000, .timeLocked = {{tone, 0, 240000}}};
+        }
         else if (startMode != ByCondition)
             (startMode == TimeLocked ? event.timeLocked : event.triggered) = {{tone, 0, clipLength}};
         event.sustainPoints = {480000};
@@ -522,9 +529,9 @@ TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
         sendLiveUpdate(runtime, after);
         return finalLevelOf(runtime.renderBlocks(20));
     };
-    for (const StartMode from : {Triggered, TimeLocked, WithEvent, ByCondition})
+    for (const StartMode from : {Triggered, TimeLocked, InTransition, WithEvent, ByCondition})
     {
-        for (const StartMode to : {Triggered, TimeLocked, WithEvent, ByCondition})
+        for (const StartMode to : {Triggered, TimeLocked, InTransition, WithEvent, ByCondition})
             EXPECT_NEAR(playAndUpdate(makeBankWithInstrument(from), makeBankWithInstrument(to)), kTone * kSpeakerGain,
                         1e-4f)
                 << from << " to " << to;

@@ -11,10 +11,11 @@ namespace
 // What makes an event play an instrument: a clip on the timeline, or the start of the event.
 enum class Placement
 {
-    None,       // neither: the instrument is in a transition or playlist, or only its conditions decide when it plays
-    Triggered,  // a clip, and the instrument plays to its own end
-    TimeLocked, // a clip, and the instrument is cut off at the end of the clip
-    WithEvent   // the instrument starts when the event starts
+    None,         // neither: the instrument is in a playlist, or only its conditions decide when it plays
+    Triggered,    // a clip, and the instrument plays to its own end
+    TimeLocked,   // a clip, and the instrument is cut off at the end of the clip
+    InTransition, // a clip on the timeline of a transition
+    WithEvent     // the instrument starts when the event starts
 };
 
 Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
@@ -28,6 +29,9 @@ Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, co
         return Placement::Triggered;
     if (hasClipIn(timeline.timeLocked()))
         return Placement::TimeLocked;
+    for (const TransitionRegion &region : timeline.mTransitionRegions)
+        if (hasClipIn(region.mTimeline.triggered()) || hasClipIn(region.mTimeline.timeLocked()))
+            return Placement::InTransition;
     return event.mInstruments.contains(instrument) ? Placement::WithEvent : Placement::None;
 }
 } // namespace
