@@ -341,15 +341,16 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
     {
         Visit &visit = trigger.visits[i];
         const bool isInSource = visit.slot == kSourceSlot && visit.movedToSourceAt < clock;
+        if (visit.end <= clock)
+            continue;
         if (visit.begin >= firstCancelled || !visit.areConditionsMet)
             trigger.visits.removeAt(i);
-        else if (visit.end > clock && mayContinue && !isInSource &&
-                 continuesAfter(trigger, visit, clock, firstCancelled))
+        else if (mayContinue && !isInSource && continuesAfter(trigger, visit, clock, firstCancelled))
         {
             visit.end = Visit::kEndUnknown;
             visit.slot = kMainSlot; // if a transition was to begin later, it won't
         }
-        else if (visit.end > clock)
+        else
         {
             visit.end = clock;
             result.note(stopInstances(trigger, visit, clock, /*cancelsStarts*/ true));
