@@ -270,7 +270,8 @@ TEST(SurroundSpatial3D, SubgroupsBecome3DInTheSameBlockAsTheirGroup)
             engine->playSound(sound, groups[depth], false, nullptr);
             engine.renderBlocks(3);
             EXPECT_EQ(groups[0]->setMode(ZIRK_3D), ZIRK_OK);
-            const Samples heard = engine.renderBlocks(3).samples;
+            Samples heard = engine.renderBlocks(3).samples;
+            heard.erase(heard.begin(), heard.begin() + 64 * 6); // each group crossfades for 64 frames
             if (depth)
             {
                 EXPECT_LT(difference(heard, expected), 1e-5f) << channels << " channels, " << depth << " below";

@@ -63,12 +63,13 @@ TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
     PlayingConnection playing(1);
     const float monoToStereo[] = {0.25f, 1}, stereoToThreeChannels[] = {0.5f, 0, 0, 0.5f, 0, 0};
     const float monoGain = 0.7071f; // the default gain of a mono sound on each of two speakers
+    // Keeps the head in stereo. Otherwise, it would get the channels of each matrix, and crossfade.
+    playing.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
+    playing.renderLeft();
     expectRamp(playing.renderLeft(), monoGain, monoGain);
     playing.connection->setMixMatrix(monoToStereo, 2, 1, 0, 64, true);
     expectRamp(playing.renderLeft(), monoGain, 0.25f);
     playing.connection->setMixMatrix(stereoToThreeChannels, 3, 2, 0, 64, true);
-    // Keeps the head in stereo. Otherwise, it would get the three channels of the matrix.
-    playing.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
     expectRamp(playing.renderLeft(), 0.25f, 0.5f);
 }
 
@@ -90,6 +91,7 @@ TEST(Connection, OnlyTheMatrixRampsIfTheLevelIsRestoredInTheSameBlock)
 {
     PlayingConnection playing(1);
     const float panMatrix[] = {0.25f, 1};
+    playing.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
     playing.renderLeft();
     playing.connection->setMix(0.0f);
     playing.connection->setMixMatrix(panMatrix, 2, 1, 0, 64, true);

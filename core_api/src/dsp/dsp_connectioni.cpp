@@ -371,7 +371,6 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool getterValues)
     }
     mFlags = 0;
     mFromSilence = false;
-    mMixedInputChannels = 0;
     clearSoundHistory(); // the next sound needs no ramp from an earlier level
     resetEnvelope();
     snapToTarget();
@@ -434,8 +433,6 @@ void DSPConnectionI::unlink()
         outbuffer += uint64_t(rampFrames) * outchannels;
         length -= rampFrames;
     }
-    if (!mIsBetweenMatrices)
-        mMixedInputChannels = int16_t(inchannels);
     if (mEnvelopeVolume == mEnvelopeTarget)
         mEnvelopeRampCount -= std::min(mEnvelopeRampCount, length);
 
@@ -475,38 +472,11 @@ void DSPConnectionI::unlink()
             gains[out * kKernelStride + in] = matrix.at(out, in) * level;
 }
 
-// Adapts `gains` to a new number of input channels: they are for `inchannelsBefore` channels, but the input now has
-// `inchannels`. The new gains have the same effect as if the input were converted to `inchannelsBefore` channels, and
-// then mixed with the old gains.
-//
-// There is one exception: if the input was mono, its signal now arrives on left and right, at 0.707 each. In that case
-// the new input is converted to stereo, and left and right both get the gain of the old mono channel, times 0.707. So
-// the level stays the same.
-static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inchannelsBefore)
-{
-    const bool wasMono = inchannelsBefore == 1 && !isRaw;
-    const int oldChannels = wasMono ? 2 : inchannelsBefore;
-    float toOldChannels[kKernelSize] = {};
-    buildDefaultMixMatrix(toOldChannels, isRaw, oldChannels, inchannels, wasMono ? 0.70710677f : 1.0f);
-    for (int out = 0; out < outchannels; ++out)
-    {
-        float *const row = gains + out * kKernelStride;
-        float sums[ZIRK_MAX_CHANNEL_WIDTH] = {};
-        for (int channel = 0; channel < oldChannels; ++channel)
-            for (int in = 0; in < inchannels; ++in)
-                sums[in] += row[wasMono ? 0 : channel] * toOldChannels[channel * kKernelStride + in];
-        std::copy_n(sums, inchannels, row);
-    }
-}
-
 // The gains include the level, but not the envelope.
 void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const
 {
-    const MixMatrix &matrix = mIsBetweenMatrices ? mMixMatrixBefore : mMixMatrix;
-    const int inchannelsOfMatrix = mIsBetweenMatrices && mMixedInputChannels ? mMixedInputChannels : inchannels;
-    fillGains(gains, matrix, mVolumePrevious, isRaw, outchannels, inchannelsOfMatrix);
-    if (inchannelsOfMatrix != inchannels)
-        adaptGainsToInputs(gains, isRaw, outchannels, inchannels, inchannelsOfMatrix);
+    fillGains(gains, mIsBetweenMatrices ? mMixMatrixBefore : mMixMatrix, mVolumePrevious, isRaw, outchannels,
+              inchannels);
 }
 
 // If the connection is cut, the result is needed to fade out the sound.
@@ -718,5 +688,4 @@ void DSPConnectionI::storeGainsAsRampStart(const float *gains, int outchannels, 
         return snapToTarget();
     rampStart.set(gains, outchannels, inchannels, kKernelStride);
     mVolumePrevious = 1;
-    mMixedInputChannels = int16_t(inchannels);
 }

@@ -167,7 +167,6 @@ public:
     uint32_t mMutedFrames = 0; // number of silent frames before a sound fades in: see DSPI::SoundStart::silentFrames
     bool mFromSilence = false; // the next ramp starts at 0
     bool mIsBetweenMatrices = false;  // a ramp leads from mMixMatrixBefore to mMixMatrix
-    int16_t mMixedInputChannels = 0;  // number of input channels in the last mix; 0 when unknown
     int16_t mMixedOutputChannels = 0; // number of output channels in the last mix; 0 when unknown
     float mEnvelopeVolume = 1.0f;     // current value of the envelope: see setEnvelope()
     float mEnvelopeTarget = 1.0f;     // value of the envelope at the end of its ramp

@@ -365,49 +365,22 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
     return frames;
 }
 
-// Returns the number of channels that the fader outputs with this matrix, for `inChannels` input channels;
-// kUseBusFormat stands for the format of the bus above. When the number changes, the effects above the fader lose the
-// state of some channels. So the number must stay the same while the host moves the sound by changing the matrix, even
-// if a matrix has fewer outputs than the signal has channels.
-constexpr int kUseBusFormat = 0;
-int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
+// Chooses the format of the output: as many channels as the matrix has rows; without a matrix, the format of the input.
+// But if this number changes while a sound plays, the old and the new gains need the same output, so that one can ramp
+// to the other. Until the sound ends, the fader then mixes to the format of the bus above, where both formats would be
+// converted anyway.
+[[gnu::hot]] void DSPFader::chooseFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 {
-    if (!matrix.mData)
-        return inChannels;
-    const bool hasAllChannels = matrix.numout() >= inChannels;
-    if (feedsBus()) // there are no effects between the fader and the bus
-        return hasAllChannels ? matrix.numout() : kUseBusFormat;
-    const int busChannelCount = busChannels();
-    if (hasAllChannels && busChannelCount > 1)
-        return matrix.numout();
-    // A stereo bus plays the first two channels unchanged.
-    return busChannelCount == 2 && matrix.numout() <= 2 ? inChannels : kUseBusFormat;
-}
-
-// Returns the number of channels for the output in this block, or kUseBusFormat. While the matrix ramps from the old
-// one to the new one, `inChannelsBefore` is the number of input channels of the old one.
-int DSPFader::chooseOutputChannels(int inChannels, int inChannelsBefore, bool rampsBetweenMatrices) const
-{
-    int channels = outputChannelsFor(mConnection->mMixMatrix, inChannels);
-    const int channelsBefore =
-        rampsBetweenMatrices ? outputChannelsFor(mConnection->mMixMatrixBefore, inChannelsBefore) : channels;
-    if (channelsBefore != channels) // the output must have enough channels for both matrices
+    const bool hasMatrix = mConnection->hasMatrix();
+    const int channels = hasMatrix ? mConnection->mMixMatrix.numout() : out->buffernumchannels[0];
+    if (isChannelOrGroupFader() && mLastOutput.mNumChannels != channels && mLastOutput.mNumChannels &&
+        mLastOutput.mTick == mJob.mPreviousTick)
+        requestBusFormat(out);
+    else if (hasMatrix)
     {
-        const int widerCount = std::max(channelsBefore, channels);
-        // Mixed to four channels, a mono signal is also heard at the sides. On a larger bus, it is only in front.
-        const bool spreadsMono = widerCount == 4 && busChannels() > 4;
-        channels =
-            std::min(channelsBefore, channels) == 1 && busChannels() > 1 && !spreadsMono ? widerCount : kUseBusFormat;
+        out->buffernumchannels[0] = channels;
+        out->speakermode = modeAfterMatrix();
     }
-
-    // When the number changes during a sound, the effects above the fader convert what they have stored of the sound,
-    // such as echoes. The stored sound must still be heard on the bus in the same way. This is only sure if it is
-    // converted from mono to stereo, or to the format of the bus.
-    const int lastChannels = mLastOutput.mTick == mJob.mPreviousTick ? mLastOutput.mNumChannels : 0;
-    if (!lastChannels || channels == lastChannels || channels == kUseBusFormat || !isChannelOrGroupFader() ||
-        feedsBus())
-        return channels;
-    return std::max(channels, lastChannels) == 2 ? 2 : kUseBusFormat;
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
@@ -438,36 +411,16 @@ int DSPFader::chooseOutputChannels(int inChannels, int inChannelsBefore, bool ra
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || wasUnheard || wasInputSilent());
     }
 
-    const int inChannels = out->buffernumchannels[0];
-    const int inChannelsBefore = mConnection->mMixedInputChannels ? mConnection->mMixedInputChannels : inChannels;
-    // If the input has fewer channels than before, the old matrix can't be applied to it. So there is no ramp from the
-    // old matrix, and the output is crossfaded instead.
-    if (hasInput && mConnection->isBetweenMatrices() && inChannels < inChannelsBefore)
-    {
+    // If the input has other channels than before, there is no ramp from the old gains: the output is crossfaded.
+    if (hasInput && mMustCrossfadeOutput)
         mConnection->snapToTarget();
-        mMustCrossfadeOutput = true;
-    }
-    const bool rampsBetweenMatrices = hasInput && mConnection->isBetweenMatrices();
-    // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
-    if (hasInput && !rampsBetweenMatrices)
-        mConnection->mMixedInputChannels = int16_t(inChannels);
-
-    const int channels = chooseOutputChannels(inChannels, inChannelsBefore, rampsBetweenMatrices);
-    if (channels == kUseBusFormat)
-        requestBusFormat(out);
-    else if (channels != inChannels || mConnection->hasMatrix())
-    {
-        out->buffernumchannels[0] = channels;
-        out->speakermode = modeAfterMatrix();
-    }
-    if (hasInput)
-    {
-        // The bus may have changed its format, for example because it has lost a mono effect.
-        const int lastBusChannels =
-            std::exchange(mOutputBusChannels, channels == kUseBusFormat ? out->buffernumchannels[0] : 0);
-        mMustCrossfadeOutput |= mOutputBusChannels && lastBusChannels && mOutputBusChannels != lastBusChannels &&
-                                !rampsBetweenMatrices && mLastOutput.mTick == mJob.mPreviousTick;
-    }
+    const int inChannels = out->buffernumchannels[0];
+    chooseFormat(out);
+    const int channels = out->buffernumchannels[0];
+    // The gains ramp from the old format to the new one, so the output needs no crossfade. But if the fader also feeds
+    // a send, the two formats may sound different there.
+    if (hasInput && mConnection->isBetweenMatrices() && mLastOutput.mNumChannels != channels && mNumOutputs == 1)
+        ZIRK_TRY(mLastOutput.convert(channels, out->speakermode == ZIRK_SPEAKERMODE_RAW));
     if (inputsIdle || mConnection->isSilent())
     {
         // Nothing is heard. The envelope advances without a ramp, so that the next sound starts at the right volume.
@@ -481,7 +434,7 @@ int DSPFader::chooseOutputChannels(int inChannels, int inChannelsBefore, bool ra
     if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
         mLastHeardTick = mJob.mTick;
     const bool isWholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!isWholeBlock || mIsFading || rampsBetweenMatrices || mMustCrossfadeOutput ||
+    if (!isWholeBlock || mIsFading || mConnection->isBetweenMatrices() || mMustCrossfadeOutput ||
         mConnection->outChannels(inChannels) != channels)
         return ZIRK_OK;
     // The fader changes nothing, or the graph applies its gains while it mixes the input into the next unit.

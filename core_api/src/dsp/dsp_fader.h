@@ -79,9 +79,7 @@ public:
 
 private:
     ZIRK_RESULT create();
-    // Returns the number of channels that the fader outputs with this matrix.
-    int outputChannelsFor(const MixMatrix &matrix, int inChannels) const;
-    int chooseOutputChannels(int inChannels, int inChannelsBefore, bool rampsBetweenMatrices) const;
+    void chooseFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
     ZIRK_RESULT processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 
@@ -105,10 +103,9 @@ private:
     uint32_t updateEnvelope(uint32_t firstFrame, uint32_t length);
     bool wasInputSilent() const;
 
-    // --- Only the mixer uses the following three fields.
+    // --- Only the mixer uses the following two fields.
     // The fader applies fade points in this block. Points that are added during the block count from the next block on.
     bool mIsFading = false;
-    int mOutputBusChannels = 0; // number of channels of the last output if it had the format of the bus above; else 0
     // The last block in which the fader's output was heard up to the end of the block.
     uint32_t mLastHeardTick = UINT32_MAX - 1;
 

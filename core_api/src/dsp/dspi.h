@@ -497,9 +497,9 @@ public:
     bool mStartsMidSound = false;
     bool mHasRun = false;           // the unit has run since it was reset
     bool mHasDeclickFrames = false; // mDeclickFrames must be added to the input of the next block
-    bool mInputEndedSilent = false; // for a host's unit: its input was silent at the end of the last block
     uint32_t mSilentFrames = 0;     // number of silent frames that the unit has output in a row, without an input
     uint32_t mInputTick = LastFrames::kNever; // the last block in which the unit had an input
+    int mInputChannels = 0;                   // number of channels of that input
     WetDry mWetDryUser;                       // as the host last set it; guarded by the API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds that the unit took for its last block; only while profiling
@@ -669,19 +669,18 @@ private:
     ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
     ZIRK_RESULT cancelFadeOutOfMissingInput(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT applyDeclickFrames(uint32_t length, uint32_t tick);
-    ZIRK_RESULT widenInputForDeclickFrames(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT cancelFadeOutOfEndedSound(uint32_t tick);
     ZIRK_RESULT resetMidSound();
     void clearChainHistory(); // calls clearSoundHistory() for this unit and the units above it in its chain
     ZIRK_RESULT inheritLastOutput(uint32_t lastTick); // sets mLastOutput to the sum of the inputs' last outputs
 
     // --- Prevents clicks when a sound continues with another number of channels.
-    // Does the sound of the unit's last block continue, but with `channels` channels instead of the old number?
-    bool changesLayoutTo(int channels, uint32_t tick) const;
-    bool hasOutputLayoutChanged(uint32_t tick) const;
-    ZIRK_RESULT rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOutputs, uint32_t length) const;
-    ZIRK_RESULT crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
-                                 uint32_t length);
+    // Does a sound continue with `channels` channels instead of `lastChannels`? If a source changes this number, it
+    // starts another sound.
+    bool continuesWithOtherChannels(int lastChannels, int channels, uint32_t tick) const
+    {
+        return lastChannels != channels && channels && endedAudiblyBefore(tick) && !isGenerator();
+    }
     ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames);
 
     // Clocks.
@@ -716,12 +715,6 @@ private:
     // Bypass, wet and dry.
     void updateBypass();  // applies the bypass that the host has set, with a crossfade
     void startMidSound(); // crossfades from the unit's input to its output
-    // Does the unit start while a sound is playing, with another number of channels than that sound had at this place
-    // of the chain?
-    bool startsWithOtherChannelCount(int channels) const
-    {
-        return mStartsMidSound && mLastOutput.mNumChannels && channels && mLastOutput.mNumChannels != channels;
-    }
     // Is the unit's output equal to its input?
     bool isPassThrough() const
     {
@@ -737,11 +730,8 @@ private:
     ZIRK_RESULT smoothGraphChanges(uint32_t length, uint32_t tick);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processResult);
     ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
-    ZIRK_RESULT smoothInputLayoutChange(int channels, Format format, uint32_t length, uint32_t tick,
-                                        int *channelsBefore);
     ZIRK_RESULT callProcess(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isOutputNeeded,
                             DSPBufferHandle *output, ZIRK_RESULT *processResult);
-    ZIRK_RESULT smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output);
     void applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     void dropLongSilence(uint32_t length, bool inputsIdle); // releases an output that has been silent for 10 seconds

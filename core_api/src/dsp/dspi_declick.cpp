@@ -66,23 +66,13 @@ ZIRK_RESULT DSPI::applyDeclickFrames(uint32_t length, uint32_t tick)
 {
     if (mDeclickFrames.mTick != previousTick(tick) || mDeclickFrames.isSilent()) // the frames are too old, or silent
         return ZIRK_OK;
-    ZIRK_TRY(widenInputForDeclickFrames(mDeclickFrames.mNumChannels, length, tick));
-    return mDeclickFrames.fadeInto(mOutputBuffer, length);
-}
-
-// Makes room in the unit's input for declick frames with `channels` channels. If the input is silent, allocates its
-// buffer. If the input has fewer channels, converts it to the format of the bus above, which would happen there anyway.
-ZIRK_RESULT DSPI::widenInputForDeclickFrames(int channels, uint32_t length, uint32_t tick)
-{
-    if (mOutputBuffer.isEmpty())
+    if (mOutputBuffer.isEmpty()) // the input is silent
     {
-        const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {channels});
-        return mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true);
+        const Format format =
+            inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {mDeclickFrames.mNumChannels});
+        ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
     }
-    const Format bus = busFormat();
-    return mOutputBuffer.mNumChannels < std::min(channels, bus.channels) && !fixedFormat().channels
-               ? mOutputBuffer.convert(bus.channels, bus.mode, length)
-               : ZIRK_OK;
+    return mDeclickFrames.fadeInto(mOutputBuffer, length);
 }
 
 // --- How a sound starts in a new connection.
@@ -361,164 +351,30 @@ uint32_t DSPI::settlingFrames(uint32_t length) const
     return isResuming() ? kRampSamples + (hasReturnInChain() ? length : 0) : 0;
 }
 
-// --- Sounds that continue in other channels.
+// --- Sounds that continue with another number of channels.
+//
+// While a sound plays, the input or the output of a unit may get another number of channels: a mono sound is panned, an
+// effect with a format of its own is inserted or bypassed, a group becomes 3D. There is one rule for all of these
+// changes, and for all formats: each unit for which one of the two numbers changes crossfades its output. Only a fader
+// whose matrix changes needs no crossfade, because it ramps its gains: see DSPFader::chooseFormat().
 
-// Can a unit of this type continue with another number of channels without a click? Faders and delays smooth the change
-// themselves, and sends do not change their input.
-static bool handlesLayoutChanges(int type)
-{
-    constexpr int kTypes[] = {ZIRK_DSP_TYPE_FADER,  ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY,      ZIRK_DSP_TYPE_CHORUS,
-                              ZIRK_DSP_TYPE_FLANGE, ZIRK_DSP_TYPE_SEND, ZIRK_DSP_TYPE_TRANSCEIVER};
-    return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
-}
-
-[[gnu::hot]] bool DSPI::changesLayoutTo(int channels, uint32_t tick) const
-{
-    return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels &&
-           mLastOutput.mTick == previousTick(tick) && mProcess && !isGenerator() &&
-           !handlesLayoutChanges(mRegistration.mType);
-}
-
-// Does the output in this block continue an audible sound with another number of channels, and must be crossfaded? This
-// includes all units that feed another unit than before: their new connection has never carried the old channels, so it
-// can't smooth the change.
-[[gnu::hot]] bool DSPI::hasOutputLayoutChanged(uint32_t tick) const
-{
-    const int channels = mOutputBuffer.mNumChannels;
-    if (mOutputBuffer.isEmpty() || mLastOutput.mNumChannels == channels || !endedAudiblyBefore(tick))
-        return false;
-    const DSPConnectionI *const output = outputInTree(this);
-    return (output && entersMidSound(*output, tick)) || changesLayoutTo(channels, tick);
-}
-
-// Is the unit the fader of its chain, or above that fader?
-static bool isAtOrAboveFader(const DSPI *unit)
-{
-    while (unit && !unit->isChannelOrGroupFader())
-        unit = unitBelowInChain(unit);
-    return unit;
-}
-
-// Adapts the gains of a conversion from `in` to `out` channels to `back`, the gains of the opposite conversion: a
-// signal that is converted to the format with more channels and back must not change. This is Newton's method for the
-// inverse of a matrix: each step doubles the number of correct digits.
-static void makeReversible(float *gains, const float *back, int out, int in)
-{
-    constexpr int kSteps = 5;
-    for (int step = 0; step < kSteps; ++step)
-    {
-        float correction[kKernelSize]; // 2 - back * gains
-        for (int row = 0; row < in; ++row)
-            for (int column = 0; column < in; ++column)
-            {
-                float sum = row == column ? 2 : 0;
-                for (int i = 0; i < out; ++i)
-                    sum -= back[row * kKernelStride + i] * gains[i * kKernelStride + column];
-                correction[row * kKernelStride + column] = sum;
-            }
-        for (int row = 0; row < out; ++row)
-        {
-            float sums[ZIRK_MAX_CHANNEL_WIDTH] = {};
-            for (int i = 0; i < in; ++i)
-                for (int column = 0; column < in; ++column)
-                    sums[column] += gains[row * kKernelStride + i] * correction[i * kKernelStride + column];
-            std::copy_n(sums, in, gains + row * kKernelStride);
-        }
-    }
-}
-
-// Fills `gains` with those that convert a signal from `in` to `out` channels when a unit continues with another number
-// of channels. `busChannels` is the number of channels of the bus above; 0 if the unit is below the fader of its chain.
-static ZIRK_RESULT buildLayoutChange(float *gains, bool isRaw, int out, int in, int busChannels)
-{
-    const int widerCount = std::max(in, out), narrowerCount = std::min(in, out);
-    // A mono signal is converted to or from the front pair. But if the bus is mono, all channels count equally.
-    if (narrowerCount == 1 && !isRaw)
-    {
-        float monoGains[kKernelSize] = {};
-        ZIRK_TRY(buildDefaultMixMatrix(monoGains, false, 1, busChannels == 1 ? widerCount : 2, 1));
-        for (int channel = 0; channel < widerCount; ++channel)
-            gains[out == 1 ? channel : channel * kKernelStride] = monoGains[channel];
-        return ZIRK_OK;
-    }
-    ZIRK_TRY(buildDefaultMixMatrix(gains, isRaw, out, in, 1));
-
-    // The fader or the bus also converts the signal between these two formats: to the wider one, or to the narrower one
-    // if the bus has no more channels. A conversion in the other direction must undo this one, or the levels would
-    // change. Only the conversions between speaker modes can be undone.
-    const auto isSpeakerMode = [](int channels) { return speakerModeFromChannels(channels) != ZIRK_SPEAKERMODE_RAW; };
-    const bool isBusNarrow = busChannels <= narrowerCount;
-    if (isRaw || !busChannels || !isSpeakerMode(in) || !isSpeakerMode(out) || isBusNarrow != (in < out))
-        return ZIRK_OK;
-    float back[kKernelSize] = {};
-    ZIRK_TRY(buildDefaultMixMatrix(back, false, in, out, 1));
-    makeReversible(gains, back, out, in);
-    return ZIRK_OK;
-}
-
-// At the start of the buffer, ramps from a mix of its channels to the unchanged signal. The mix converts the first
-// `mixInputs` channels to `mixOutputs` channels.
-ZIRK_RESULT DSPI::rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOutputs, uint32_t length) const
-{
-    float gains[kKernelSize] = {};
-    ZIRK_TRY(buildLayoutChange(gains, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW, mixOutputs, mixInputs,
-                               isAtOrAboveFader(this) ? busChannels() : 0));
-    ZIRK_TRY(buffer.unshare());
-    const int channels = buffer.mNumChannels;
-    const uint32_t rampFrames = std::min(length, kRampSamples);
-    float *samples = buffer.get();
-    for (uint32_t framesLeft = rampFrames; framesLeft > 0; --framesLeft, samples += channels)
-    {
-        float frame[ZIRK_MAX_CHANNEL_WIDTH];
-        std::copy_n(samples, channels, frame);
-        for (int out = 0; out < channels; ++out)
-        {
-            float mixed = 0;
-            for (int in = 0; in < channels; ++in)
-                mixed += gains[out * kKernelStride + in] * frame[in];
-            samples[out] += (mixed - frame[out]) * float(framesLeft) / float(rampFrames);
-        }
-    }
-    return ZIRK_OK;
-}
-
-// Crossfades from the old conversion of the channels to the new one. Called when the connection still carries the
-// sound, but the number of channels at one of its ends has changed. Faders smooth such changes for their own chain, but
-// not for their sends to reverbs.
-ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
-                                   uint32_t length)
-{
-    DSPI &receiver = *connection.mOutputUnit;
-    const uint32_t tick = receiver.mJob.mTick;
-    const bool hasOtherChannels = mLastOutput.mNumChannels != output.mNumChannels;
-    if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (hasOtherChannels && connection.isInTree()) ||
-        !endedAudiblyBefore(tick))
-        return ZIRK_OK;
-    LastFrames newFrames = mLastOutput; // what the last frames would have been with the new number of channels
-    if (hasOtherChannels)
-        newFrames.extrapolateBackwards(output.get(), output.mNumChannels, length);
-    const uint32_t lastTick = receiver.previousTick(tick);
-    ZIRK_TRY(receiver.addDeclickFrames(connection.applyGains(mLastOutput, channelsBefore), lastTick));
-    return receiver.addDeclickFrames(connection.applyGains(newFrames, connection.mMixedOutputChannels), lastTick, -1);
-}
-
-// Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
-// head of the graph, `headDeclickFrames` gets the declick frames with which read() crossfades its output in the same
-// way. For all other units, `headDeclickFrames` is null.
+// Crossfades from the unit's last output to its output in this block: the new output fades in, and the last one fades
+// out in all units that got it. If the unit is the head of the graph, `headDeclickFrames` gets the last output, which
+// then fades out in the mix. For all other units, `headDeclickFrames` is null.
 ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames)
 {
-    mMustCrossfadeOutput = false;
-    const DSPBufferHandle &output = mOutputBuffer;
     const uint32_t lastTick = previousTick(tick);
-    const bool wasHeardAsHead = headDeclickFrames && mLastOutput.mTick == lastTick;
-    if (wasHeardAsHead)
+    if (!mOutputBuffer.isEmpty() && endedAudiblyBefore(tick)) // otherwise a new sound starts, and keeps its attack
+    {
+        ZIRK_TRY(mOutputBuffer.unshare());
+        LastFrames::fadeIn(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length);
+    }
+    if (headDeclickFrames && mLastOutput.mTick == lastTick)
         ZIRK_TRY(headDeclickFrames->add(*mSystem, mLastOutput, lastTick));
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const receiver = connection->mOutputUnit; receiver->mJob.mTick == tick)
             receiver->fadeOutInput(*connection, receiver->previousTick(tick));
-    if (output.isEmpty())
-        clearSoundHistory();
-    else
-        mLastOutput.extrapolateBackwards(output.get(), output.mNumChannels, length);
-    return wasHeardAsHead && !output.isEmpty() ? headDeclickFrames->add(*mSystem, mLastOutput, lastTick, -1) : ZIRK_OK;
+    mMustCrossfadeOutput = false;
+    mLastOutput.mTick = LastFrames::kNever; // the new output needs no other fade-in
+    return ZIRK_OK;
 }

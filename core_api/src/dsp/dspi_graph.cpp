@@ -534,7 +534,6 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
         mJob.mTick = head.mJob.mTick;
     }
     mJob.set(DSP_IDLE, !hasSound);
-    mInputEndedSilent = !hasSound;
     return ZIRK_OK;
 }
 

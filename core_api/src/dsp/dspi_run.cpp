@@ -71,14 +71,6 @@ struct DSPI::LevelRamp
     uint32_t frames;   // length of the ramp; it may end in a later block
 };
 
-// Does the unit process each channel independently? Reverbs don't. For a host's unit, the engine can't know, so the
-// result is false. Only built-in units have mConstruct: in this file, it tells them from units of the host.
-static bool processesChannelsSeparately(const DSPRegistration &registration)
-{
-    return registration.mConstruct && registration.mType != ZIRK_DSP_TYPE_SFXREVERB &&
-           registration.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
-}
-
 // Releases a unit's input if it is two or more blocks old. This happens when the unit has not run for some blocks. An
 // input from the last block is still valid: it may come from a send whose source runs after the unit. An input from
 // another graph, whose block numbers may be higher, is released as well.
@@ -214,7 +206,12 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     if (mJob.mMayMissInput || mHasDeclickFrames || mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         ZIRK_TRY(smoothGraphChanges(length, tick));
     if (!mOutputBuffer.isEmpty())
+    {
+        if (mInputTick == previousTick(tick))
+            mMustCrossfadeOutput |= continuesWithOtherChannels(mInputChannels, mOutputBuffer.mNumChannels, tick);
+        mInputChannels = mOutputBuffer.mNumChannels;
         mInputTick = tick;
+    }
     const bool isBypassSettled = mIsBypassed && !mWetDryRamp; // bypassed, and the crossfade to the input has ended
     const bool isInputMuted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
     // Is there nothing to hear from the units that feed this one?
@@ -545,13 +542,6 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
     return connection.mix(output->get(), input.get(), isRaw, output->mNumChannels, input.mNumChannels, frames, false);
 }
 
-// Is the last one of `frames` frames inaudible?
-static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
-{
-    const float *const end = buffer.get() + uint64_t(frames) * buffer.mNumChannels;
-    return std::all_of(end - buffer.mNumChannels, end, [](float sample) { return std::fabs(sample) < kSilentGain; });
-}
-
 // Lets the unit process its input, and applies the wet and dry levels. The window is the part of the block in which the
 // unit has an output.
 [[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processResult)
@@ -571,8 +561,6 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     DSPBufferHandle dryInput, output;
     if (levels.hasDry())
         dryInput.share(mOutputBuffer);
-    int channelsBefore = 0;
-    ZIRK_TRY(smoothInputLayoutChange(inputChannels, format, length, tick, &channelsBefore));
     if (!isGenerator() && !levels.isUnity(&WetDry::mPreWet))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
@@ -582,9 +570,6 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     ZIRK_TRY(callProcess(window.frames, tick, inputChannels, format, levels.hasDry(), &output, processResult));
     if (!output.isEmpty())
     {
-        if (channelsBefore && channelsBefore < output.mNumChannels && processesChannelsSeparately(mRegistration))
-            [[unlikely]]
-            ZIRK_TRY(smoothNewOutputChannels(channelsBefore, length, &output));
         if (window.offset || mStartsMidSound || !levels.isUnity(&WetDry::mPostWet)) [[unlikely]]
             applyWindowAndWetLevel(levels, window, output);
         if (!dryInput.isEmpty())
@@ -594,45 +579,6 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     mOutputBuffer.take(output);
     if (levels.start.mPostWet == 0.0f && levels.end.mPostWet == 0.0f && !levels.hasDry())
         mOutputBuffer.release();
-    return ZIRK_OK;
-}
-
-// Smooths the change when a sound continues with another number of channels than in the last block. A unit whose output
-// has as many channels as its input keeps a state for each channel. For such a unit, the input ramps from the old
-// channel layout to the new one, and `channelsBefore` gets the old number of channels. For any other unit, the output
-// is crossfaded.
-[[gnu::hot]] ZIRK_RESULT DSPI::smoothInputLayoutChange(int channels, Format format, uint32_t length, uint32_t tick,
-                                                       int *channelsBefore)
-{
-    // The read callback of a host's unit reports its number of output channels only after processing.
-    const bool isOutputCountKnown = mRegistration.mConstruct || mProcess != processByRead;
-    // Does the output have the same channels as the input?
-    const bool keepsInputLayout =
-        isOutputCountKnown && channels == format.channels && mRegistration.mType != ZIRK_DSP_TYPE_CHANNELMIX;
-    // If the last input of a host's unit ended in silence, a new sound may start now. It needs no ramp from the old
-    // layout.
-    const bool mayStartNewSound = !isGenerator() && !mRegistration.mConstruct &&
-                                  std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
-    if (keepsInputLayout && !mayStartNewSound && changesLayoutTo(channels, tick)) [[unlikely]]
-    {
-        *channelsBefore = mLastOutput.mNumChannels;
-        // The ramp begins with the input as it sounds when it is mixed to the old number of channels.
-        return rampFromMix(mOutputBuffer, channels, *channelsBefore, length);
-    }
-    if (isOutputCountKnown)
-        mMustCrossfadeOutput |= startsWithOtherChannelCount(format.channels);
-    return ZIRK_OK;
-}
-
-// Ramps up the output of the channels that the unit did not have before. The unit has no state for these channels yet.
-ZIRK_RESULT DSPI::smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output)
-{
-    // The ramp begins with a mix of the old channels to all channels.
-    ZIRK_TRY(rampFromMix(*output, channelsBefore, output->mNumChannels, length));
-    ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-    // 0 means unknown: the output is smooth already, and the connections must not crossfade it again.
-    for (DSPConnectionI *connection : mOutputs)
-        connection->mMixedOutputChannels = 0;
     return ZIRK_OK;
 }
 
@@ -660,7 +606,6 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
 // equals the input.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isUnchanged)
 {
-    mMustCrossfadeOutput |= startsWithOtherChannelCount(mOutputBuffer.mNumChannels);
     mStartsMidSound = false; // only matters in the first block after the unit has started, which is this one
     const auto [start, end, rampFrames] = advanceLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool hasDefaultLevels = start == WetDry{} && end == WetDry{}; // these don't change the signal
@@ -703,7 +648,8 @@ static bool isReceiverRunning(const DSPConnectionI &connection, const DSPJobList
             return mixWithDeferredLevels(*levels, length, tick);
         ZIRK_TRY(applyDeferredLevels(*levels, length, tick));
     }
-    if (mMustCrossfadeOutput || hasOutputLayoutChanged(tick)) [[unlikely]]
+    if (mMustCrossfadeOutput || continuesWithOtherChannels(mLastOutput.mNumChannels, mOutputBuffer.mNumChannels, tick))
+        [[unlikely]]
         ZIRK_TRY(crossfadeOutput(length, tick, headOutput ? &jobs.mDeclickFrames : nullptr));
     if (mOutputBuffer.isEmpty())
         return cancelFadeOutOfEndedSound(tick); // a sound that ended with the last block must not fade out
@@ -798,18 +744,12 @@ void DSPI::keepForOtherGraphs(const DSPI &receiver, const DSPBufferHandle &outpu
     const Window window = soundWindow(length);
     MixMode mixMode = MixMode::ADD;
     ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mixMode));
-    const int channelsBefore = std::exchange(connection.mMixedOutputChannels, int16_t(input.mNumChannels));
-    const bool hasOtherLayout = channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels;
+    connection.mMixedOutputChannels = int16_t(input.mNumChannels);
     if (soundStart.isCrossfade()) [[unlikely]]
         ZIRK_TRY(receiver.fadeInInput(connection, *this, tick, input.mNumChannels));
-    else if (wasHeard && hasOtherLayout) [[unlikely]]
-        ZIRK_TRY(crossfadeLayouts(connection, output, channelsBefore, length));
 
     if (mixMode == MixMode::SHARE)
-    {
-        connection.mMixedInputChannels = int16_t(output.mNumChannels);
         return ZIRK_OK;
-    }
     const bool isRaw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     return connection.mix(input.get() + uint64_t(window.offset) * input.mNumChannels,
                           output.get() + uint64_t(window.offset) * output.mNumChannels, isRaw, input.mNumChannels,

@@ -152,19 +152,19 @@ struct Predictor
     float lastWeight = 1, beforeWeight = 0;
 };
 
-void LastFrames::extrapolateBackwards(const float *samples, int channels, uint32_t length)
+// The gain of frame `i` in a fade-out of `fadeFrames` frames.
+static float fadeOutGain(uint32_t i, uint32_t fadeFrames)
 {
-    mNumChannels = channels;
-    for (int channel = 0; channel < channels; ++channel)
-    {
-        // Stores the first frames in reverse order, so that the predictor continues them backwards in time.
-        for (int ahead = 0; ahead < frames(); ++ahead)
-            at(channel, ahead) =
-                samples[std::min(uint32_t(ahead), length - 1) * uint32_t(channels) + uint32_t(channel)];
-        Predictor predictor(*this, channel);
-        for (int back = 0; back < frames(); ++back)
-            at(channel, back) = predictor.next();
-    }
+    const float x = float(fadeFrames - 1 - i) / float(fadeFrames);
+    return x * x * (3 - 2 * x);
+}
+
+void LastFrames::fadeIn(float *samples, int channels, uint32_t length)
+{
+    const uint32_t fadeFrames = std::min(length, kRampSamples);
+    for (uint32_t i = 0; i < fadeFrames; ++i)
+        for (int channel = 0; channel < channels; ++channel)
+            *samples++ *= 1 - fadeOutGain(i, fadeFrames);
 }
 
 void LastFrames::fadeOut(float *samples, uint32_t length) const
@@ -174,10 +174,7 @@ void LastFrames::fadeOut(float *samples, uint32_t length) const
     {
         Predictor predictor(*this, channel);
         for (uint32_t i = 0; i < fadeFrames; ++i)
-        {
-            const float x = float(fadeFrames - 1 - i) / float(fadeFrames), gain = x * x * (3 - 2 * x);
-            samples[i * mNumChannels + channel] += predictor.next() * gain;
-        }
+            samples[i * mNumChannels + channel] += predictor.next() * fadeOutGain(i, fadeFrames);
     }
 }
 

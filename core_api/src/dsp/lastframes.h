@@ -32,8 +32,6 @@ struct LastFrames
         else
             copyLastFrames(samples, length);
     }
-    // Estimates which frames would have come before the block `samples`, and stores them.
-    void extrapolateBackwards(const float *samples, int channels, uint32_t length);
     // setNegated() and addSamples() find the last frames of a sound that is mixed into a buffer. Call setNegated()
     // before the mix, and addSamples() after it: the result is the difference.
     void setNegated(const float *mixBefore, int channels, uint32_t length);
@@ -59,6 +57,8 @@ struct LastFrames
     // gain that falls to 0. This gain is an S-curve. A linear ramp has two corners, which are audible as clicks if a
     // filter later removes the rest of the sound.
     void fadeOut(float *samples, uint32_t length) const;
+    // Fades in the start of a block, with the gains that are missing in fadeOut(): together they are a crossfade.
+    static void fadeIn(float *samples, int channels, uint32_t length);
     // Continues the waveform of the stored sound at full level. Adds it to the block `samples`, and stores its new last
     // frames.
     void extrapolate(float *samples, uint32_t length);

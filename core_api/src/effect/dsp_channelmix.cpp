@@ -89,9 +89,6 @@ private:
             matrix[outChannel * inChannels + i] = decibelsToLinear(value<float>(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i));
         }
         const bool hasSameChannelCounts = inChannels == mInChannels && outChannels == mOutChannels;
-        // There is no ramp between matrices for different channel counts. So if a sound continues with other channels,
-        // the output is crossfaded.
-        mMustCrossfadeOutput |= mInChannels && !hasSameChannelCounts;
         mInChannels = inChannels;
         mOutChannels = outChannels;
         return mMixConnection->setMixMatrix(matrix, outChannels, inChannels, inChannels,

@@ -662,12 +662,6 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
     const ZIRK_SPEAKERMODE inputMode = findSpeakerMode(in, mSystem->mSpeakerMode);
     const int inputChannels = in.buffernumchannels[0];
     const bool hasOtherInput = !mInput || inputMode != mInputMode || inputChannels != mInputChannels;
-    // There is no ramp between matrices for different inputs or outputs. So if a sound continues with other channels,
-    // the output is crossfaded.
-    const int outputChannels = mOutput->channels(); // 0 if the output is raw, and has the channels of the input
-    const bool hasOtherOutput =
-        outputChannels && mLastOutput.mNumChannels && mLastOutput.mNumChannels != outputChannels;
-    mMustCrossfadeOutput |= (hasOtherInput || hasOtherOutput) && !startsNewSound;
     if (hasOtherInput || mSkipsNextRamp)
         ZIRK_TRY(updateMatrix(inputMode, inputChannels));
     mConnection->beginBlock(mJob.mTick, mJob);
