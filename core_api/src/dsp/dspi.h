@@ -538,12 +538,9 @@ protected:
 
     // Asks the mixer for an output in the format busFormat(): writes it to `out`.
     void requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
-    // Returns the number of channels of busFormat().
-    int busChannels() const { return busFormat().channels; }
     // The speaker mode of a signal after a mix matrix. It is RAW if both the mixer and the bus above are raw. Otherwise
     // it is DEFAULT: the speaker mode then follows from the number of channels.
     ZIRK_SPEAKERMODE modeAfterMatrix() const;
-    bool feedsBus() const; // is the next unit above the bus of a group?
 
     // For units that only apply gains to their input. The unit calls this function when the mixer asks whether the unit
     // will process. `isSteady`: the gains don't change in this block. If the result is true, the unit answers

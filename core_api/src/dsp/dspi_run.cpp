@@ -427,12 +427,6 @@ ZIRK_SPEAKERMODE DSPI::modeAfterMatrix() const
     return isRaw ? ZIRK_SPEAKERMODE_RAW : ZIRK_SPEAKERMODE_DEFAULT;
 }
 
-[[gnu::hot]] bool DSPI::feedsBus() const
-{
-    const DSPI *const next = unitAboveInTree(this);
-    return next && next->mJob.is(DSP_BUS);
-}
-
 void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 {
     const Format format = busFormat();
