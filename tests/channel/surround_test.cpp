@@ -219,25 +219,33 @@ TEST(SurroundScene, ASoundWithAMonoEffectIsAsLoudAfterAPanAsBefore)
     EXPECT_NEAR(rms(scene.engine.renderBlocks(15).samples), before, 1e-5f);
 }
 
-// The effect gets the sound after the channel's fader has panned it.
-TEST(SurroundScene, AMonoEffectOnAPannedSoundDoesNotClick)
+// The effect gets the sound before or after the channel's fader pans it.
+TEST(SurroundScene, AnEffectWithAFormatOfItsOwnDoesNotClick)
 {
-    for (const ZIRK_SPEAKERMODE mode : kModes)
-        for (const int channels : kChannelCounts)
-        {
-            SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << channels << " channels");
-            Scene scene(mode, kLayouts[0], channels, false);
-            EXPECT_EQ(scene.channel->setPan(0.4f), ZIRK_OK);
-            ASSERT_EQ(scene.engine->createDSPByType(ZIRK_DSP_TYPE_PARAMEQ, &scene.unit), ZIRK_OK);
-            EXPECT_EQ(scene.unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
-            const std::function<void()> changes[] = {
-                [&] { scene.channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, scene.unit); },
-                [&] { scene.channel->setMixMatrix(nullptr, 0, 0); },
-                [&] { scene.channel->setMixLevelsOutput(0.9f, 0.3f, 0.5f, 0.1f, 0.6f, 0.4f, 0.7f, 0.2f); },
-                [&] { scene.channel->setPan(0.4f); }, [&] { scene.channel->removeDSP(scene.unit); }};
-            for (const auto &change : changes)
-                EXPECT_LT(scene.largestSlopeChangeAround(change), kMaxSlopeChange) << "change " << &change - changes;
-        }
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1})
+        for (const ZIRK_SPEAKERMODE effectMode :
+             {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_7POINT1})
+            for (const int channels : {1, 2, 6, 8})
+                for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+                {
+                    SCOPED_TRACE(testing::Message() << "mode " << mode << ", effect in mode " << effectMode << " at "
+                                                    << unitIndex << ", " << channels << " channels");
+                    Scene scene(mode, kLayouts[0], channels, false);
+                    ASSERT_EQ(scene.engine->createDSPByType(ZIRK_DSP_TYPE_PARAMEQ, &scene.unit), ZIRK_OK);
+                    EXPECT_EQ(scene.unit->setChannelFormat(0, 0, effectMode), ZIRK_OK);
+                    const std::function<void()> changes[] = {
+                        [&] { scene.channel->addDSP(unitIndex, scene.unit); },
+                        [&] { scene.channel->setPan(0.4f); },
+                        [&] { scene.unit->setBypass(true); },
+                        [&] { scene.unit->setBypass(false); },
+                        [&] { scene.channel->setMixMatrix(nullptr, 0, 0); },
+                        [&] { scene.channel->setMixLevelsOutput(0.9f, 0.3f, 0.5f, 0.1f, 0.6f, 0.4f, 0.7f, 0.2f); },
+                        [&] { scene.channel->removeDSP(scene.unit); },
+                        [&] { scene.channel->addDSP(unitIndex, scene.unit); }};
+                    for (const auto &change : changes)
+                        EXPECT_LT(scene.largestSlopeChangeAround(change), kMaxSlopeChange)
+                            << "change " << &change - changes;
+                }
 }
 
 // The effect plays the mean of left and right on both sides.
