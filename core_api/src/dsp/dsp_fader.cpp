@@ -366,15 +366,16 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
 }
 
 // Chooses the format of the output: as many channels as the matrix has rows; without a matrix, the format of the input.
-// But if this number changes while a sound plays, the old and the new gains need the same output, so that one can ramp
-// to the other. Until the sound ends, the fader then mixes to the format of the bus above, where both formats would be
-// converted anyway.
+// But if the host changes the matrix while a sound plays, the gains before and after the change need the same output,
+// so that they can ramp. If their formats differ, the fader mixes to the format of the bus above until the sound ends:
+// both would be converted to that format anyway.
 [[gnu::hot]] void DSPFader::chooseFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 {
     const bool hasMatrix = mConnection->hasMatrix();
     const int channels = hasMatrix ? mConnection->mMixMatrix.numout() : out->buffernumchannels[0];
-    if (isChannelOrGroupFader() && mLastOutput.mNumChannels != channels && mLastOutput.mNumChannels &&
-        mLastOutput.mTick == mJob.mPreviousTick)
+    const bool continuesLastOutput =
+        mLastOutput.mTick == mJob.mPreviousTick && mLastOutput.mNumChannels && !mMustCrossfadeOutput;
+    if (continuesLastOutput && mLastOutput.mNumChannels != channels && isChannelOrGroupFader())
         requestBusFormat(out);
     else if (hasMatrix)
     {
