@@ -435,6 +435,7 @@ ZIRK_RESULT DSPI::inheritLastOutput(uint32_t lastTick)
             input->mInputUnit->mLastOutput.mTick == lastTick)
             ZIRK_TRY(mLastOutput.add(
                 *mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels), lastTick));
+    mInputChannels = mLastOutput.mNumChannels;
     return ZIRK_OK;
 }
 
