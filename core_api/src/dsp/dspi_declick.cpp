@@ -14,9 +14,8 @@
 // new input whose sound only starts now is not subtracted, and keeps its attack.
 //
 // A sound that is stopped, or reaches its end, stops on the exact sample, without a fade-out. But if an effect is cut
-// off while it still outputs the tail of such a sound, the tail fades out. A unit's last output also fades out when the
-// host resets the unit, or when the number of channels of a reverb changes. The units above then treat the new output
-// as a new input.
+// off while it still outputs the tail of such a sound, the tail fades out. If the host resets a unit, or if a sound
+// continues with another number of channels, the unit crossfades from its last output to the new one.
 //
 // A unit whose clock was stopped resumes as if no time had passed: its "last block" is then the last one before the
 // stop. Code that cuts a connection only has to call fadeOutInput for it; everything else happens here. The words
