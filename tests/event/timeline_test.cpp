@@ -2193,6 +2193,36 @@ TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
 }
 
+// A sound plays while the parameter is 1. It was never heard when the host sets the parameter back, so it must not be
+// heard after the pause, nor twice if the parameter is 1 again.
+TEST(Timeline, ASoundSwitchedOffInAPauseIsNotHeardAfterThePause)
+{
+    for (const std::vector<float> &values : {std::vector<float>{1, 0}, {1, 0, 1}})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .sustainPoints = {480000}};
+        const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+        const uint32_t layer = bank.instrument(bank.waveform(constant(0.25f, 48000)), event,
+                                               {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+        event.parameters = {bank.use(danger, {}, {layer})};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(5);
+        EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+        for (const float value : values)
+        {
+            runtime.renderBlocks(2);
+            EXPECT_EQ(instance->setParameterByName("Danger", value), ZIRK_OK);
+        }
+        runtime.renderBlocks(2);
+        EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+        runtime.renderBlocks(5);
+        EXPECT_NEAR(runtime.renderBlocks(1).left()[0], values.back() * 0.25f * kSpeakerGain, 1e-3f) << values.size();
+    }
+}
+
 // During a pause, the host changes the parameter and then seeks. After the pause, the sound must play at a position in
 // its clip, and be silent outside of the clip.
 TEST(Timeline, AConditionThatChangesInAPauseAppliesAfterASeek)

@@ -427,7 +427,9 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 {
     if (!trigger.isOnTimeline && trigger.visits.isEmpty() && trigger.hasConditions())
         ZIRK_TRY(addVisit(trigger, {}));
-    const ClockTime changeClock = std::max(clock, mEvent.clock());
+    // In a pause, instances that are to begin after the pause can still be cancelled.
+    const bool isPaused = mEvent.isClockStoppedInPass() && !mEvent.isStopping();
+    const ClockTime changeClock = isPaused ? mEvent.clock() : std::max(clock, mEvent.clock());
     const bool canStart = mayStart();
     const auto areMet = [&](const Visit &visit)
     { return areConditionsMetIn(visit, trigger) && (visit.areConditionsMet || canStart); };
