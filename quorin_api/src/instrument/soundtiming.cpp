@@ -11,12 +11,10 @@ SoundPosition SoundPosition::atOffset(const ResourceInfo &info, uint64_t offset,
     const uint64_t lastSample = info.length - 1;
     if (offset <= info.loopStart || loopCount == 0)
         return {uint32_t(std::min(offset, lastSample)), loopCount};
-    // The loop plays once, and then `loopCount` more times.
+    // The loop plays once, and then `loopCount` more times. After that, the sound goes on from the loop's last sample.
     const uint64_t loopLength = info.loopLength(), loopOffset = offset - info.loopStart;
-    if (loopCount != InstrumentModel::kEndless &&
-        loopOffset >= (uint64_t(loopCount) + 1) * loopLength) // the loop has played all its repetitions
-        return {uint32_t(std::min(loopOffset - (uint64_t(loopCount) + 1) * loopLength + info.loopEnd + 1, lastSample)),
-                0};
+    if (loopCount != InstrumentModel::kEndless && loopOffset >= (uint64_t(loopCount) + 1) * loopLength)
+        return {uint32_t(std::min(loopOffset - (uint64_t(loopCount) + 1) * loopLength + info.loopEnd, lastSample)), 0};
     return {uint32_t(info.loopStart + loopOffset % loopLength), loopCount == InstrumentModel::kEndless
                                                                     ? InstrumentModel::kEndless
                                                                     : loopCount - int32_t(loopOffset / loopLength)};
