@@ -936,6 +936,23 @@ TEST(Instruments, APlaylistPlaysItsEntriesWithoutGapOrOverlap)
     }
 }
 
+TEST(Instruments, ASilenceKeepsItsEventPlayingForItsLength)
+{
+    for (const auto &[lengthMs, expectedBlocks] : {std::pair{200.0f, 200 * 48 / 512}, {-1.0f, 0}}) // -1: no length
+    {
+        Rig rig;
+        rig.event.triggered = {{rig.bank.silence(lengthMs, rig.event), 0, 480}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        int blocks = 0;
+        for (runtime.renderBlocks(1); stateOf(instance) != ZIRK_QUORIN_PLAYBACK_STOPPED && blocks < 100; ++blocks)
+            runtime.renderBlocks(1);
+        EXPECT_NEAR(blocks, expectedBlocks, 3) << lengthMs;
+    }
+}
+
 TEST(Instruments, APlaylistPauseOfLength0IsNotHeard)
 {
     Rig rig;

@@ -26,7 +26,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     return ZIRK_OK;
 }
 
-EndTime SilenceInstrumentInstance::getEndTime()
+EndTime SilenceInstrumentInstance::endTime() const
 {
     if (!mNaturalEnd)
         return mStop ? EndTime{EndTime::Known, mStop} : EndTime{EndTime::Never, 0};
@@ -37,8 +37,7 @@ EndTime SilenceInstrumentInstance::getEndTime()
 
 ZIRK_RESULT SilenceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
-    const EndTime end = getEndTime();
-    if (end.state == EndTime::Known && now >= end.clock)
+    if (now >= endTime().clock) // a silence without a length ends now, unless its stop is already planned
         mIsPlaying = false;
     return ZIRK_OK;
 }

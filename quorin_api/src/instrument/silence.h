@@ -6,12 +6,13 @@ class SilenceInstrumentInstance final : public SoundInstrumentInstance
 {
 public:
     using SoundInstrumentInstance::SoundInstrumentInstance;
-    ClockTime getStopTime() const override { return mStop; }
+    ClockTime getStopTime() const override { return mStop ? endTime().clock : 0; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
-    EndTime getEndTime() override;
+    EndTime getEndTime() override { return endTime(); }
 
 private:
+    EndTime endTime() const;
     ZIRK_RESULT startHook(const InstrumentStart &start) override;
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override { return mIsPlaying; }
@@ -23,7 +24,7 @@ private:
     ZIRK_RESULT setMixMatrix(float *, int, int) override { return ZIRK_OK; }
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &) override { return ZIRK_OK; }
 
-    float mLengthMs = 0;    // below 0: until the instrument is stopped
+    float mLengthMs = 0;    // below 0: until a stop that is planned
     ClockTime mStop = 0;    // requested stop; 0: none
     double mNaturalEnd = 0; // clock at which the silence has lasted for mLengthMs; 0: never
     bool mIsPlaying = false;
