@@ -1143,28 +1143,32 @@ TEST(Instruments, AnEndlessPlaylistResumesAfterAMemoryShortage)
 TEST(Instruments, MissingSampleDataIsLoggedOnce)
 {
     constexpr uint32_t kHostMayStart = 1, kHostLoadsSamples = 4;
-    Rig rig;
-    rig.event.flags = kHostMayStart | kHostLoadsSamples;
-    rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 9600)), rig.event), 0, 9600}};
-    EventRuntime runtime;
-    rig.load(runtime);
-    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->setCallback([](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
-                                    { return ZIRK_ERR_FILE_MISSING; },
-                                    ZIRK_QUORIN_EVENT_CALLBACK_STARTED),
-              ZIRK_OK);
-    LogCapture log;
-    EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
-    const std::string text = log.text(), message = "No samples loaded for event {";
-    ASSERT_NE(text.find(message), std::string::npos) << text;
-    EXPECT_EQ(text.find(message, text.find(message) + 1), std::string::npos) << text;
-    // The error that the callback has returned must be in the log, too.
-    EXPECT_TRUE(log.contains(ZIRK_ResultMessage(ZIRK_ERR_FILE_MISSING))) << text;
-    EXPECT_EQ(runtime.event(100)->loadSampleData(), ZIRK_OK);
-    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
-    EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
+    for (const uint32_t loadingMode : {1u, 2u}) // 1: in memory, 2: a stream
+    {
+        Rig rig;
+        rig.event.flags = kHostMayStart | kHostLoadsSamples;
+        rig.event.triggered = {
+            {rig.bank.instrument(rig.bank.waveform(constant(0.5f, 9600), loadingMode), rig.event), 0, 9600}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setCallback([](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+                                        { return ZIRK_ERR_FILE_MISSING; },
+                                        ZIRK_QUORIN_EVENT_CALLBACK_STARTED),
+                  ZIRK_OK);
+        LogCapture log;
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
+        const std::string text = log.text(), message = "No samples loaded for event {";
+        ASSERT_NE(text.find(message), std::string::npos) << text;
+        EXPECT_EQ(text.find(message, text.find(message) + 1), std::string::npos) << text;
+        // The error that the callback has returned must be in the log, too.
+        EXPECT_TRUE(log.contains(ZIRK_ResultMessage(ZIRK_ERR_FILE_MISSING))) << text;
+        EXPECT_EQ(runtime.event(100)->loadSampleData(), ZIRK_OK);
+        EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_TRUE(waitUntil([&] { return peak(runtime.renderBlocks(1).left()) > 0.3f; }));
+    }
 }
 
 // If no entry of an endless playlist can play, the playlist must end, and not try its entries again and again.

@@ -77,6 +77,15 @@ private:
     {
         if (!model.mWaveform)
             return ZIRK_OK;
+        const EventModel &event = mEvent.eventModel();
+        // An event with the flag NoPreload only plays after the host has asked for its samples.
+        if (event.mFlags & EventModel::NoPreload && event.mAPIData->sampleLoadReferenceCount() == 0)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
+                     "No samples loaded for event %s; instrument %s will not play\n", IDText(event.mID).text,
+                     IDText(model.mID).text);
+            return ZIRK_OK;
+        }
         Owned<PlayedResource> resource;
         const ZIRK_RESULT result = createWaveformResource(mSystem, model.mWaveform, &resource);
         if (result == ZIRK_ERR_NOT_FOUND)
@@ -86,17 +95,6 @@ private:
             return ZIRK_OK;
         }
         ZIRK_TRY(result);
-        const EventModel &event = mEvent.eventModel();
-        // The samples of an event with the flag NoPreload are only loaded when the host asks for them. Without its
-        // samples, the instrument can't play.
-        if (event.mFlags & EventModel::NoPreload && event.mAPIData->sampleLoadReferenceCount() == 0 &&
-            resource->mType != PlayedResource::Type::Stream)
-        {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
-                     "No samples loaded for event %s; instrument %s will not play\n", IDText(event.mID).text,
-                     IDText(model.mID).text);
-            return ZIRK_OK;
-        }
         return createSoundSource(model, std::move(resource), instance);
     }
 

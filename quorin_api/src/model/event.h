@@ -28,7 +28,7 @@ public:
         TopLevel = 0x1,   // the host may start the event; without this flag, only other events play it
         DoesNotEnd = 0x2, // the event continues after the end of its timeline until it is stopped; used for snapshots
         // Instances of the event don't load its sample data. The host must load them
-        // (EventDescription::loadSampleData). Otherwise, only the event's streams are heard.
+        // (EventDescription::loadSampleData). Otherwise, none of the event's sounds are heard, not even streams.
         NoPreload = 0x4,
         PreloadWithBank = 0x8, // sample data are loaded together with the bank
         // A stop with fade-out starts the release of the envelopes, and ends those instruments whose conditions ask
