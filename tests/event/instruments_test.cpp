@@ -328,6 +328,27 @@ TEST(Instruments, AScattererSkipsTheSoundsMissedDuringAHang)
     }
 }
 
+// The start of an event with streams is planned far ahead, so one pass finds many entries of a scatterer that should
+// begin. Of these, only the latest ones begin if not all of them may play at the same time.
+TEST(Instruments, AScattererInAnEventWithStreamsStartsItsLatestEntries)
+{
+    constexpr uint32_t kStreaming = 2; // a scheduling mode
+    constexpr int kInterval = 480;
+    std::vector<int> firstStarts;
+    for (const int maxPolyphony : {INT_MAX, 1})
+    {
+        Rig rig;
+        rig.event.schedulingMode = kStreaming;
+        const ScattererItem settings{.minimumInterval = 0.01f, .maximumInterval = 0.01f, .maxPolyphony = maxPolyphony};
+        rig.event.triggered = {{rig.bank.scatterer({rig.addBlip(0.01f)}, settings, rig.event), 0, 480000}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        firstStarts.push_back(soundStarts(runtime.renderBlocks(60).left()).at(0));
+    }
+    EXPECT_GT(firstStarts[1], firstStarts[0] + 10 * kInterval);
+}
+
 TEST(Instruments, AnEventPlaysWithinAnotherEvent)
 {
     Rig rig;

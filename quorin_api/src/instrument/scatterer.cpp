@@ -2,6 +2,7 @@
 // are used.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
+#include "model/event.h"
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
@@ -104,13 +105,17 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
     if (parentClock <= mSpawnedUpTo)
         return ZIRK_OK;
 
+    // In an event that plays streams, only the latest entries of a pass begin: as many as may play at the same time.
+    const int maxSpawns = mEvent.eventModel().scheduleDelayMode() == EventModel::Streaming
+                              ? std::clamp(scatterer().mMaxSpawnPolyphony, 0, kMaxSpawnsPerPass)
+                              : kMaxSpawnsPerPass;
     ClockTime latestSpawnTimes[kMaxSpawnsPerPass]; // ring buffer; the spawn time number n is at n % kMaxSpawnsPerPass
     int spawnTimeCount = 0;
     const auto addSpawnTime = [&](ClockTime clock)
     {
         // If the game has hung for a while, all late entries would begin at the same time. So only the last late entry
-        // is kept.
-        if (clock < mParentClock)
+        // is kept, unless there is a limit already.
+        if (clock < mParentClock && maxSpawns == kMaxSpawnsPerPass)
             spawnTimeCount = 0;
         latestSpawnTimes[spawnTimeCount++ % kMaxSpawnsPerPass] = clock;
     };
@@ -121,7 +126,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
     mSpawnedUpTo = parentClock;
 
     FirstFailure failure;
-    for (int i = std::max(spawnTimeCount - kMaxSpawnsPerPass, 0); i < spawnTimeCount && !isCountReached(); ++i)
+    for (int i = std::max(spawnTimeCount - maxSpawns, 0); i < spawnTimeCount && !isCountReached(); ++i)
         failure.note(spawn(latestSpawnTimes[i % kMaxSpawnsPerPass]));
     // The playlist is also finished if there is no entry that can be chosen.
     mIsFinished = isCountReached() || failure == ZIRK_ERR_NOT_FOUND;
