@@ -138,10 +138,13 @@ TEST(Instruments, AShuffledPlaylistPlaysItsEntriesByTheirWeights)
         const auto firstEntryFrames = std::count_if(
             out.begin(), out.end(), [](float sample) { return std::fabs(sample / kSpeakerGain - 0.1f) < 0.01f; });
         EXPECT_NEAR(double(firstEntryFrames) / double(out.size()), double(weight) / (double(weight) + 2), 0.06);
-        if (weight == 1)
-        {
-            EXPECT_EQ(levelsIn(out).size(), 320u); // with equal weights, no entry plays twice in a row
-        }
+        if (weight != 1)
+            continue;
+        // With equal weights, no entry plays twice in a row, and each round has all three entries.
+        const std::vector<float> heard = levelsIn(out);
+        ASSERT_EQ(heard.size(), 320u);
+        for (size_t i = 0; i + 3 <= heard.size(); i += 3)
+            EXPECT_NE(heard[i], heard[i + 2]) << i;
     }
 }
 

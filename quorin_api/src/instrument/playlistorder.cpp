@@ -89,8 +89,8 @@ template <class Entries> int PlaylistOrder::drawByWeight(const Entries &entries)
     return chosen;
 }
 
-// Begins a new round: each card gets the weight of its entry again. The entry that has just played plays one time less
-// in the new round. So if all weights are equal, this entry can't be the first of the new round.
+// Begins a new round: each card gets the weight of its entry again. If all weights are equal, each entry plays once in
+// a round, and the entry that has just played can't be the first. Otherwise, that entry plays one time less.
 void PlaylistOrder::beginRound()
 {
     const auto &entries = mPlaylist.mEntries;
@@ -102,10 +102,12 @@ void PlaylistOrder::beginRound()
     {
         Card &card = mCards[i];
         card.weight += entries[i].weight;
-        if (i == mLastChosenEntry && mCards.count() > 1)
-            card.weight -= mSmallestWeight;
-        else if (i == mLastChosenAudibleEntry && haveEqualWeights && audibleCards > 1) // only silence has played since
+        const bool hasJustPlayed = i == mLastChosenEntry && mCards.count() > 1;
+        const bool hasPlayedBeforeSilence = i == mLastChosenAudibleEntry && audibleCards > 1;
+        if (haveEqualWeights && (hasJustPlayed || hasPlayedBeforeSilence))
             card.postponedWeight = std::exchange(card.weight, 0.0f);
+        else if (hasJustPlayed)
+            card.weight -= mSmallestWeight;
     }
 }
 

@@ -44,7 +44,8 @@ private:
     {
         // What is left of the entry's weight in this round. Each play subtracts the smallest weight.
         float weight;
-        // Added to `weight` after another entry has played, so that an entry doesn't play again after a mere silence.
+        // Added to `weight` after another entry has played, so that an entry doesn't play twice in a row, or again
+        // after a mere silence.
         float postponedWeight;
         bool isSilence;
     };
