@@ -28,17 +28,15 @@ void ModulatorManager::postponeStart(ClockTime clock)
 
 void ModulatorManager::setStopClock(ClockTime clock)
 {
-    if (mState >= State::Releasing && (isStopReached() || clock >= mStop))
-        return;
     mStop = clock;
     mGlobalStop = toGlobalClock(clock);
 }
 
 ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime clock)
 {
-    setStopClock(clock);
     if (mState >= State::Releasing)
         return ZIRK_OK;
+    setStopClock(clock);
     mState = State::Releasing;
     for (ModulatorInstance *modulator : mModulators)
         if (modulator->hasRelease())
@@ -48,9 +46,10 @@ ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime clock)
 
 ZIRK_RESULT ModulatorManager::stop(ClockTime clock)
 {
-    setStopClock(clock);
     if (mState == State::Stopped)
         return ZIRK_OK;
+    if (mState != State::Releasing)
+        setStopClock(clock);
     mState = State::Stopped;
     for (ModulatorInstance *modulator : mModulators)
         ZIRK_TRY(modulator->stop());

@@ -38,7 +38,8 @@ public:
     void postponeStart(ClockTime clock);
     // At `clock`, envelopes that have a release time begin their release. All other modulators continue.
     ZIRK_RESULT triggerRelease(ClockTime clock);
-    // At `clock`, all envelopes begin their release, and LFOs keep their last value.
+    // At `clock`, all envelopes begin their release, and LFOs keep their last value. A release that is already planned
+    // keeps its time.
     ZIRK_RESULT stop(ClockTime clock);
     // Cancels a stop that is scheduled for a time after `clock`. Returns false if no such stop is scheduled.
     bool cancelStop(ClockTime clock);
@@ -63,8 +64,7 @@ public:
     IntrusiveList<ModulatorInstance> mModulators;
 
 private:
-    // Sets mStop. If a release or stop is scheduled already, a later time is ignored.
-    void setStopClock(ClockTime clock);
+    void setStopClock(ClockTime clock); // sets mStop and mGlobalStop
     ClockTime toGlobalClock(ClockTime clock) const; // converts a time of the owner's clock to the global clock
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
