@@ -37,7 +37,7 @@ TEST(BankStream, DataAddedByNewerVersionsIsSkipped)
 {
     MappingModel mapping;
     const std::string longerPoint = bytes(1.0f, 2.0f, std::string("more"));
-    const std::string file = chunk("NEW ", std::string("odd")) + list("MAP ") +
+    const std::string file = chunk("NEW ", std::string("odd")) + list("NEW ") + std::string("LIST\0\0\0\0", 8) +
                              chunk("MAP ", id(7), array({longerPoint, longerPoint}), std::string("end")) +
                              chunk("LAST", 5u);
     uint32_t valueOfLastChunk = 0;
@@ -68,6 +68,7 @@ TEST(BankStream, DamagedOrMissingChunksAreRefused)
         // These elements have 4 bytes each, but a point needs 8.
         {chunk("MAP ", id(7), uint16_t(2), uint16_t(4), 1.0f, 1.0f), ZIRK_ERR_CHUNK_END},
         {chunk("MIP ", id(7)), ZIRK_ERR_FILE_MISSING},
+        {list("MAP ") + chunk("MAP ", id(7), array({})), ZIRK_ERR_FILE_LOAD}, // a list, but a mapping isn't one
         {std::string("MAP \xFF\xFF\xFF\xFF", 8), ZIRK_ERR_CHUNK_END},
         {"", ZIRK_ERR_FILE_MISSING},
     };

@@ -100,27 +100,33 @@ void BankStream::serializeCount(uint32_t &count)
     count = mResult == ZIRK_OK ? count : 0;
 }
 
-// When reading, skips chunks until one has the right IDs. When writing, the loop ends in its first round.
+static bool isSameID(const char *a, const char *b)
+{
+    return std::memcmp(a, b, 4) == 0;
+}
+
+// When reading, skips chunks until one has the right name. When writing, the loop ends in its first round.
 BankScope::BankScope(BankStream &stream, const char *id, const char *listID, bool isRequired)
     : s(stream), mSizeFieldBytes(4)
 {
+    const char *const name = listID ? listID : id;
     while (s.bytesLeft())
     {
-        const bool hasID = serializeID(id);
+        char storedName[4];
+        s.serializeBytes(std::memcpy(storedName, id, 4), 4);
         open(0); // reads the size, or writes 0 until close() knows the size
-        if (hasID && (!listID || serializeID(listID)))
+        const bool isList = isSameID(storedName, "LIST");
+        if (isList && s.bytesLeft() >= 4) // the name of a list follows its size
+            s.serializeBytes(std::memcpy(storedName, name, 4), 4);
+        if (isSameID(storedName, name))
+        {
+            s.check(isList == (listID != nullptr), "chunk->mType == type");
             return;
+        }
         close();
     }
     mIsOpen = false;
     s.require(!isRequired, ZIRK_ERR_FILE_MISSING);
-}
-
-bool BankScope::serializeID(const char *id)
-{
-    char storedID[4];
-    s.serializeBytes(std::memcpy(storedID, id, 4), 4);
-    return std::memcmp(storedID, id, 4) == 0;
 }
 
 void BankScope::open(uint32_t size)

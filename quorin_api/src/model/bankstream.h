@@ -208,7 +208,8 @@ public:
     // Opens an element. `size`: its length in bytes if the file doesn't store it, otherwise 0.
     explicit BankScope(BankStream &stream, uint32_t size = 0) : s(stream), mSizeFieldBytes(size ? 0 : 2) { open(size); }
     // Opens the next chunk with this ID, and skips others. `listID` is the second ID of a "LIST" chunk. If there is no
-    // such chunk, the stream fails with ZIRK_ERR_FILE_MISSING.
+    // such chunk, the stream fails with ZIRK_ERR_FILE_MISSING. If the chunk is a list but must not be one, or the
+    // reverse, it fails with ZIRK_ERR_FILE_LOAD.
     BankScope(BankStream &stream, const char *id, const char *listID = nullptr) : BankScope(stream, id, listID, true) {}
     // Opens a chunk that may be missing. The search for a missing chunk skips everything up to the end of the
     // surrounding chunk. So a file that leaves this chunk out must not store anything after it.
@@ -225,8 +226,7 @@ public:
 
 private:
     BankScope(BankStream &stream, const char *id, const char *listID, bool isRequired);
-    bool serializeID(const char *id); // writes `id`, or reads an ID and returns whether it equals `id`
-    void open(uint32_t size);         // reads the size, if the file stores it, and limits further reads to it
+    void open(uint32_t size); // reads the size, if the file stores it, and limits further reads to it
     void close();
 
     BankStream &s;
