@@ -1,6 +1,7 @@
 // The registry of models: which models exist while banks are loaded and unloaded, and which sample data an event keeps
 // loaded.
 #include "bank_writer/bytes.h"
+#include "model/effect.h"
 #include "model/eventapidata.h"
 #include "model/instrument.h"
 #include "model/registry.h"
@@ -60,6 +61,10 @@ struct Runtime final : ModelRegistry::Owner, EventServices
         return ZIRK_OK;
     }
     void onModelUnload(ModelBase &model) override { reportedModels += "-" + std::to_string(model.mID.Data1) + " "; }
+    BankModels *findOtherBank(const ModelBase &model, const BankModels &) override
+    {
+        return otherBank && otherBank->has(model) ? otherBank : nullptr;
+    }
 
     const ModelRegistry &models() const override { return registry; }
     ZIRK_RESULT enterLock() override { return ZIRK_OK; }
@@ -96,7 +101,8 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     // longer depends on a bank, the negative number is added.
     std::string dependencies;
     int duplicateCount = 0;
-    uint32_t refusedModel = 0; // registering the model with this number fails
+    BankModels *otherBank = nullptr; // the bank that stays loaded
+    uint32_t refusedModel = 0;       // registering the model with this number fails
     std::multimap<uint32_t, Sample *> samples;
 };
 
@@ -167,6 +173,32 @@ TEST(Registry, RemovesTheModelsOfABankThatFailedToLoad)
     EXPECT_FALSE(runtime.registry.find<BusModel>(guid(2)));
     EXPECT_FALSE(runtime.registry.find<BusModel>(guid(3)));
     runtime.registry.remove(validBank);
+}
+
+// What plays a model that a live update has changed ends with the model's last bank, as for any other model. The model
+// itself stays for the next bank that contains it.
+TEST(Registry, UnloadsChangedModelsUnlessAnotherBankNeedsThem)
+{
+    Runtime runtime;
+    BankModels firstBank, secondBank, hotswapBank;
+    hotswapBank.mIsHotswapBank = true;
+    ModelBase *bus = addModel<GroupBusModel>(firstBank, 1), *effect = addModel<BuiltInEffectModel>(firstBank, 2);
+    addModel<EffectInstrumentModel>(firstBank, 3)->mEffect = effect->mID;
+    addModel<EffectInstrumentModel>(secondBank, 3)->mEffect = effect->mID;
+    ASSERT_EQ(runtime.registry.add(firstBank, unusedBank()), ZIRK_OK);
+    ASSERT_EQ(runtime.registry.add(secondBank, unusedBank()), ZIRK_OK);
+    for (ModelBase *changed : {bus, effect})
+        ASSERT_EQ(hotswapBank.addRegistered(*changed), ZIRK_OK);
+    runtime.otherBank = &secondBank;
+    runtime.reportedModels.clear();
+    EXPECT_EQ(runtime.registry.keepModelsStillNeeded(firstBank), ZIRK_OK);
+    runtime.registry.remove(firstBank);
+    EXPECT_EQ(runtime.reportedModels, "-1 ");
+    EXPECT_EQ(runtime.registry.find<BusModel>(bus->mID), bus);
+    runtime.registry.removeHotswapBank(hotswapBank);
+    EXPECT_FALSE(runtime.registry.find<BusModel>(guid(1)));
+    EXPECT_EQ(runtime.registry.find<EffectModel>(guid(2)), effect);
+    runtime.registry.remove(secondBank);
 }
 
 TEST(Registry, FreesItsMemoryWithTheLastModel)

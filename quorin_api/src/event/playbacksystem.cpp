@@ -495,8 +495,9 @@ void PlaybackSystem::onModelUnload(ModelBase &model)
     }
     else if (modelAs<PlaylistInstrumentModel>(&model))
         mPlaylistOrders.remove(model.mID);
-    else if (modelAs<ParameterModel>(&model))
+    else if (auto *parameterModel = modelAs<ParameterModel>(&model))
     {
+        parameterModel->mAPIValue = ParameterModel::kNoValue; // a live update may keep the model for its next bank
         ParameterInstance *parameter = findGlobalParameter(model.mID);
         if (parameter && &parameter->parameterModel() == &model)
             destroyGlobalParameter(parameter);

@@ -187,12 +187,13 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
 ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
 {
     const auto isInSeveralBanks = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
-    // Returns whether a model of `bankToUnload` would be removed with the bank, but may be added to another bank.
+    // Returns whether a model of `bankToUnload` would be unloaded with the bank, but may be added to another bank.
     const auto canMoveToOtherBank = [&](const ModelBase &model)
     {
+        const bool isInOtherFile = model.mBankCount + bankToUnload.mIsHotswapBank > 1;
         // Buses of the mixer are always removed with their bank, even if tracks or other buses still play into them.
         const BusModel *bus = modelAs<const BusModel>(&model);
-        return !isInSeveralBanks(model) && !model.isA(kTypesBoundToBank) && !(bus && bus->isGlobal());
+        return !isInOtherFile && !model.isA(kTypesBoundToBank) && !(bus && bus->isGlobal());
     };
     // The models of `bankToUnload` that stay in the registry. The models to which these refer must stay, too.
     DynamicArray<ModelBase *> sharedModels;
@@ -219,7 +220,8 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
         if (BankModels *otherBank = mOwner->findOtherBank(*model, bankToUnload))
             result.note(addReferencedModels(*model, *otherBank,
                                             [&](const ModelBase &referenced) {
-                                                return canMoveToOtherBank(referenced) && bankToUnload.has(referenced);
+                                                return canMoveToOtherBank(referenced) && bankToUnload.has(referenced) &&
+                                                       !otherBank->has(referenced);
                                             }));
     }
     return result;
@@ -240,15 +242,12 @@ bool ModelRegistry::removeIfInNoOtherBank(ModelBase *model)
         --model->mBankCount;
         return false;
     }
-    // The hotswap bank still contains the model. But an event ends when its last bank with a file is unloaded.
+    // The hotswap bank still contains the model. But what plays the model ends with its last bank that has a file.
     if (model->mBankCount && model->mIsInHotswapBank)
     {
         model->mBankCount = 0;
-        if (model->mType == ModelType::Event)
-        {
-            mOwner->onModelUnload(*model);
-            mOwner->afterModelUnload();
-        }
+        mOwner->onModelUnload(*model);
+        mOwner->afterModelUnload();
         return false;
     }
     destroy(model);

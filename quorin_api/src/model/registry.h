@@ -128,7 +128,7 @@ public:
         // after the call.
         virtual ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &duplicate, RuntimeBankModel &bank) = 0;
         // Called when the last bank with this model is unloaded, before the model is removed. Instances that play the
-        // model must end, or keep a reference to it. If a live update has changed an event, the event stays in the
+        // model must end, or keep a reference to it. If a live update has changed the model, the model stays in the
         // registry after this call, but its instances must end, too.
         virtual void onModelUnload(ModelBase &model) = 0;
         // Called after the model was removed. If the host can have a handle to the model, the API lock must be held
