@@ -232,7 +232,7 @@ TEST(Tracker, FastVolumeSlidesActOnTheFirstTick)
 
 // The second half of the sample is silent. The offset effect starts a note in that half, or after the end of the
 // sample. The second row has this effect, but no note. So the note of the third row must play from the start of the
-// sample.
+// sample. An offset after the end stops the note that is playing, except in MOD modules.
 TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
     for (const ModuleFile::Format format : {MOD, S3M, XM})
@@ -248,7 +248,8 @@ TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
                  {.row = 2, .note = kMiddleC, .instrument = 1},
                  {.row = 3, .note = kMiddleC, .instrument = 1, .effect = offsetEffect, .parameter = parameter}}};
             OpenSong song(format, file.bytes(format));
-            for (const double expected : {64, 64, 64, 0})
+            const bool stopsNote = parameter == 0x80 && format != MOD;
+            for (const double expected : {64, stopsNote ? 0 : 64, 64, 0})
             {
                 song.read(5 * kTickFrames);
                 EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01) << "format " << format << ", " << parameter;

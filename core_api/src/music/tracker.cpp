@@ -178,12 +178,10 @@ void TrackerSong::setSpeedOrTempo(int parameter)
 
 void TrackerSong::setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample)
 {
-    if (!(voice.update & MUSIC_START))
-        return;
-    if (offset < sample.end())
-        voice.startOffset = offset;
-    else
+    if (offset >= sample.end())
         voice.update = (voice.update & ~MUSIC_START) | MUSIC_STOP;
+    else if (voice.update & MUSIC_START)
+        voice.startOffset = offset;
 }
 
 void TrackerSong::jumpToOrder(int order)

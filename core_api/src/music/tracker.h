@@ -190,7 +190,7 @@ protected:
     // A parameter below 32 sets the ticks per row. From 32 on, it sets the tempo in beats per minute.
     void setSpeedOrTempo(int parameter);
     // The effect "sample offset": the note that starts in this row begins at frame `offset` of its sample. If the
-    // sample is shorter, the voice stops. Does nothing if no note starts.
+    // sample is shorter, the voice stops, even if no note starts in this row.
     static void setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
     // The effect "position jump": the next row is the first row of `order`.
     void jumpToOrder(int order);
