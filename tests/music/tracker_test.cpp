@@ -197,6 +197,11 @@ TEST(Tracker, EffectsChangeThePitch)
          {},
          {.note = kMiddleC - 1, .effect = 3, .parameter = 6},
          ratesOfSteps({0, -24, -48, -64, -64})},
+        {"XM slide to note in the volume column",
+         XM,
+         {},
+         {.note = kMiddleC - 1, .volume = 0xF1},
+         ratesOfSteps({-64, -64, -64})},
     };
     for (const EffectCase &test : cases)
         expectTicks(test, 2, 25, playbackRate); // 25 Hz, because the measured slope is not exact

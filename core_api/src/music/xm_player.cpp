@@ -175,8 +175,7 @@ CodecXM::CellContext CodecXM::contextOf(XMChannel &channel, const MusicCell &cel
 void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, bool isAudible)
 {
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
-    const bool slidesToNote = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
-                              cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE;
+    const bool slidesToNote = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
     const bool keepsNote = slidesToNote && canSlideNote(channel); // the playing note slides to the new pitch
     if (cell.instrument && !keepsNote)
         channel.instrument = cell.instrument - 1;
@@ -322,6 +321,7 @@ void CodecXM::startVolumeColumn(const CellContext &context)
         if (value)
             channel.slideSpeed = uint8_t(16 * value);
         channel.slideTarget = channel.notePeriod;
+        voice.update &= ~MUSIC_START; // the playing sample continues, at the pitch of the new note
         break;
     default:
         if (context.cell.volume >= 0x10 && context.cell.volume <= 0x50)
