@@ -19,7 +19,6 @@ constexpr uint8_t kSurroundPan = 100; // means surround; the channel is played i
 constexpr uint32_t kMidiSettingsBytes = 4896;
 // From this version on, compressed samples may be double delta: differences of differences.
 constexpr uint16_t kDoubleDeltaVersion = 0x215;
-constexpr uint32_t kMaxFramesPerByte = 8; // the most frames that a byte of a compressed sample can contain
 
 // The bits of Header::flags.
 enum SongFlag : uint16_t
@@ -445,9 +444,9 @@ ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int fla
     const bool is16Bit = flags & SAMPLE_16BIT;
     const int channels = flags & SAMPLE_STEREO ? 2 : 1;
     const uint32_t sampleBytes = is16Bit ? 2 : 1, frameBytes = sampleBytes * uint32_t(channels);
-    const uint64_t maxFrames =
-        flags & SAMPLE_COMPRESSED ? uint64_t(file.bytesLeft()) * kMaxFramesPerByte : file.bytesLeft() / sampleBytes;
-    const uint32_t frames = file.limitFrames(std::min<uint64_t>(length, maxFrames), frameBytes);
+    // A few bytes of a compressed sample can contain any number of equal frames.
+    const uint32_t maxFrames = flags & SAMPLE_COMPRESSED ? length : file.bytesLeft() / sampleBytes;
+    const uint32_t frames = file.limitFrames(std::min(length, maxFrames), frameBytes);
     if (!frames)
         return ZIRK_OK;
     ZIRK_TRY(sample->allocate(is16Bit ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, channels, frames));

@@ -41,12 +41,14 @@ public:
 
     // Returns how many frames may be allocated for a sample whose header states `wanted` frames. Call this before you
     // allocate them: otherwise a damaged file could use too much memory. All samples together may have at most
-    // kMaxFactor times the size of the file.
+    // kMaxFactor times the size of the file, and kMaxExtraBytes more.
     uint32_t limitFrames(uint64_t wanted, uint32_t frameBytes)
     {
         // One byte can contain 8 compressed 16-bit frames, and several samples may share the same bytes.
         constexpr uint32_t kMaxFactor = 16;
-        const uint64_t bytesStillAllowed = std::min<uint64_t>(uint64_t(mSize) * kMaxFactor - mAllowedBytes, INT32_MAX);
+        constexpr uint32_t kMaxExtraBytes = 1 << 20; // for silence, which needs almost no bytes in the file
+        const uint64_t bytesStillAllowed =
+            std::min<uint64_t>(uint64_t(mSize) * kMaxFactor + kMaxExtraBytes - mAllowedBytes, INT32_MAX);
         const uint64_t frames = std::min(wanted, bytesStillAllowed / frameBytes);
         mAllowedBytes += frames * frameBytes;
         return uint32_t(frames);
