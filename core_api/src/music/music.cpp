@@ -359,6 +359,9 @@ void MusicSong::endTick(int ticksOfRow)
 void MusicSong::applyHostSpeed()
 {
     constexpr uint32_t kTickDelayFrames = 64; // more than the error of a rounded loop point
+    constexpr float kFewestTicksPerSecond = 0.01f;
+    if (float(mTempo) * 0.4f * mSpeedFactor < kFewestTicksPerSecond) // the song keeps its previous speed
+        return;
     const float previousSpeed = std::exchange(mAppliedSpeed, mSpeedFactor);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
