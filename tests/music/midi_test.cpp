@@ -235,8 +235,9 @@ TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
 }
 
 // The wave of the first instrument has the level 0.1, that of the second one 0.2, and so on. So the output shows which
-// instrument plays. If a channel chooses a bank or a drum kit that doesn't exist, bank 0 or drum kit 0 plays instead.
-// If the program doesn't exist in bank 0, nothing is heard.
+// instrument plays. If a channel chooses a bank that doesn't have its current program, bank 0 plays instead, also after
+// a change of the program. A drum kit that doesn't exist is replaced by drum kit 0. If the program doesn't exist in
+// bank 0, nothing is heard.
 TEST(Midi, ChannelsChooseTheirInstruments)
 {
     DlsFile bank;
@@ -247,28 +248,29 @@ TEST(Midi, ChannelsChooseTheirInstruments)
         bank.waves.push_back(constantWave(float(bank.waves.size() + 1) / 10));
     };
     addInstrument(0, 5);
-    addInstrument(0x101, 5);
+    addInstrument(0x100, 5);
     addInstrument(0x80000000, 0); // bit 31: a drum kit, for channel 9
     addInstrument(0x80000000, 8);
     struct
     {
-        int channel, bankHigh, bankLow, program;
+        int channel, firstProgram, bankHigh, program;
         float expectedInstrument; // counted from 1; 0: silence
-    } cases[] = {{0, 0, 0, 5, 1}, {0, 1, 1, 5, 2}, {0, 2, 0, 5, 1}, {0, 0, 0, 6, 0},
-                 {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4}, {9, 0, 0, 7, 3}};
+    } cases[] = {{0, 0, 0, 5, 1}, {0, 5, 1, 5, 2}, {0, 0, 1, 5, 1}, {0, 5, 2, 5, 1},
+                 {0, 0, 0, 6, 0}, {9, 0, 0, 0, 3}, {9, 0, 1, 8, 4}, {9, 0, 0, 7, 3}};
     for (const auto &each : cases)
     {
         MidiFile song;
         song.track()
             .control(0, 7, 127, each.channel)
+            .program(0, each.firstProgram, each.channel)
             .control(0, 0, each.bankHigh, each.channel)
-            .control(0, 32, each.bankLow, each.channel)
+            .control(0, 32, 0, each.channel)
             .program(0, each.program, each.channel)
             .note(0, 480, 60, 127, each.channel)
             .end(480);
         EXPECT_NEAR(levelInStep(MidiEngine(bank).render(song).left(), 10), each.expectedInstrument / 10 * kCentreGain,
                     1e-4)
-            << each.channel << " " << each.bankHigh << " " << each.program;
+            << each.channel << " " << each.firstProgram << " " << each.bankHigh << " " << each.program;
     }
 }
 

@@ -38,6 +38,8 @@ public:
 
 private:
     void changeController(uint8_t controller, uint8_t value);
+    // Selects bank 0 instead if `bank` doesn't contain the current program.
+    void selectBank(uint16_t bank);
     // Starts a note. In the pass SCAN, only marks the wave of the note as needed.
     void noteOn(uint8_t key, uint8_t velocity, MIDIPass pass);
     // Releases the newest note of this key that was not released yet.
@@ -49,7 +51,7 @@ private:
     CodecMIDI *mSong = nullptr;
     int mNumber = 0;                   // 1 to 16
     bool mInUse = false;               // the song has a message for this channel
-    uint16_t mBank = 0;                // values of the two bank controllers: high << 8 | low
+    uint16_t mBank = 0;                // number of the selected bank: high byte << 8 | low byte
     uint8_t mProgram = 0;              // number of the instrument in the bank
     uint16_t mRegisteredParameter = 0; // number of the registered parameter (RPN) that the data controllers change
     uint16_t mPitchBendRange = 0;      // highest pitch bend in semitones, with 8 bits of fraction
