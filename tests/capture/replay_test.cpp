@@ -265,13 +265,14 @@ TEST_F(Replay, CanBeReleasedInItsFrameCallback)
     EXPECT_EQ(countBanks(), 0);
 }
 
-// After a seek, instances that were stopped before the target time must not exist. Instances that were released but
-// still play must be at the position that they would have reached.
-TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
+// After a seek, instances that were released before the target time must not exist, even if they would still play. The
+// others must be at the position that they would have reached.
+TEST_F(Replay, ASeekOnlyCreatesInstancesThatAreNotReleasedBeforeItsTarget)
 {
-    loadReplay(hornCapture + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrameCommand +
-               "4800\nEventInstance::stop, 9, 0\nEventInstance::release, 9\nEventInstance::release, 11\n" +
-               kFrameCommand + "48000\nSystem::setNumListeners, 2\n");
+    loadReplay(hornCapture +
+               "EventInstance::release, 9\nEventDescription::createInstance, 8, 11\n"
+               "EventInstance::start, 11\n" +
+               kFrameCommand + "52800\nSystem::setNumListeners, 2\nEventInstance::release, 11\n");
     EXPECT_EQ(replay->start(), ZIRK_OK);
     EXPECT_EQ(replay->seekToTime(0.3f), ZIRK_OK);
     update(2);

@@ -130,15 +130,6 @@ double timelineSpeedOf(uint32_t eventInstance)
     return isClockStopped ? 0 : double(event->masterTrack()->speed());
 }
 
-bool wouldHaveEndedAfter(uint32_t eventDescription, uint64_t milliseconds)
-{
-    ShadowEventDescription *event = findObject<ShadowEventDescription>(eventDescription);
-    bool isOneshot = false;
-    int length = 0;
-    return event && event->isOneshot(isOneshot) == ZIRK_OK && isOneshot && event->getLength(length) == ZIRK_OK &&
-           uint64_t(length) <= milliseconds;
-}
-
 // --- The exported methods
 
 ZIRK_RESULT Quorin::System::loadCommandReplay(const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,

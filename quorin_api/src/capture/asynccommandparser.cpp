@@ -29,7 +29,6 @@ constexpr struct
     {"Bank::getVCAListItem", ParseRole::GetItemOfBank},
     {"EventDescription::createInstance", ParseRole::CreateInstance},
     {"EventInstance::start", ParseRole::Start},
-    {"EventInstance::stop", ParseRole::Stop},
     {"EventInstance::release", ParseRole::Release},
     {"EventInstance::setTimelinePosition", ParseRole::SetTimelinePosition},
     {"Bus::setPaused", ParseRole::SetBusPaused},

@@ -20,7 +20,6 @@ enum class ParseRole : uint8_t
     GetItemOfBank, // gets an item from a list of a bank: an event, a bus or a VCA
     CreateInstance,
     Start,
-    Stop,
     Release,
     SetTimelinePosition,
     SetBusPaused,

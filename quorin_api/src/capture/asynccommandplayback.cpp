@@ -95,7 +95,7 @@ private:
     }
 
     // Adds the command to the replay. If an earlier command has returned the object that this command changes, the
-    // entries of the two commands are connected: a seek needs to know when an event instance is started and released.
+    // entries of the two commands are connected.
     ZIRK_RESULT addCommand(const ParseEntry &parseEntry, QueuedCommand &command)
     {
         const int commandIndex = mReplay.mCommandEntries.count();
@@ -109,16 +109,8 @@ private:
                 entry.creatorIndex = found->value;
         if (const uint32_t *returnedHandle = command.type->returnedHandle(command))
             ZIRK_TRY(mCreatorIndices.forceInsert(mapKeyOf(*returnedHandle), commandIndex));
-        if (entry.creatorIndex != kNone)
-        {
-            CommandEntry &creator = mReplay.mCommandEntries[entry.creatorIndex];
-            if (parseEntry.role == ParseRole::Start)
-                creator.lastStartIndex = commandIndex;
-            else if (parseEntry.role == ParseRole::Stop)
-                creator.lastStartIndex = 0;
-            else if (parseEntry.role == ParseRole::Release)
-                creator.releaseIndex = commandIndex;
-        }
+        if (entry.creatorIndex != kNone && parseEntry.role == ParseRole::Release)
+            mReplay.mCommandEntries[entry.creatorIndex].releaseIndex = commandIndex;
         entry.command = mReplay.mEmbeddedCommands.add(command);
         ZIRK_REQUIRE(entry.command, ZIRK_ERR_NO_MEMORY);
         return mReplay.mCommandEntries.pushBack(entry);

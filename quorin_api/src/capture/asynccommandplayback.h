@@ -64,10 +64,7 @@ private:
         QueuedCommand *command;       // with the handles of the recorded game
         int creatorIndex; // index of the command that returned the object which this command changes, or kNone
         int frame;        // index of the frame that contains the command; -1 before the first frame
-        // The next two fields are set only for commands that create an event instance.
-        // Index of the last command that starts the instance; 0 if a later command stops it, or if none starts it.
-        int lastStartIndex;
-        int releaseIndex; // index of the command that releases the instance, or 0
+        int releaseIndex; // index of the command that releases the event instance which this command creates, or 0
         // The replay has skipped this command, or the command has failed. If it should have returned an object, all
         // commands for that object are skipped, too.
         bool isSkipped;
@@ -114,7 +111,6 @@ private:
     ZIRK_RESULT executeNextCommand(int &framesLeft, bool *isWaiting);
     void executeCommand(CommandEntry &entry);
     bool shouldExecute(const CommandEntry &entry);
-    bool hasEndedBeforeSeekTarget(const CommandEntry &entry);
     ZIRK_RESULT executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
@@ -173,5 +169,3 @@ bool isStopped(uint32_t eventInstance);
 int timelinePosition(uint32_t eventInstance);
 // Returns how fast the event's timeline runs: 1 is normal speed, 0 means that the event or a bus above it is paused.
 double timelineSpeedOf(uint32_t eventInstance);
-// Returns whether an instance of this event that was started `milliseconds` ago would have ended by itself.
-bool wouldHaveEndedAfter(uint32_t eventDescription, uint64_t milliseconds);

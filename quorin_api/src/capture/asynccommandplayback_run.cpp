@@ -341,7 +341,8 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 }
 
 // Returns false if the replay must skip the command: because its object doesn't exist in the replay, because the host
-// has loaded the banks itself, or because a seek doesn't need the event instance that the command creates.
+// has loaded the banks itself, or because the command creates an event instance that is released before the target of a
+// seek.
 bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 {
     const ParseRole role = entry.parseEntry->role;
@@ -353,24 +354,7 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
         if (role == ParseRole::GetItemOfBank) // finds the event, bus or VCA by its ID, without the bank
             return true;
     }
-    return !isObjectMissing && !(role == ParseRole::CreateInstance && hasEndedBeforeSeekTarget(entry));
-}
-
-// During a seek: returns whether the event instance that the command creates is released, and no longer plays, at the
-// seek's target. The replay doesn't create such an instance. Hosts usually release an instance right after its start,
-// and the instance continues to play until its end. The event's length is counted from the release, because the host
-// may have paused the instance before.
-bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
-{
-    if (entry.releaseIndex == 0 || entry.releaseIndex >= mSeekTargetIndex)
-        return false;
-    const uint64_t startTicks = entry.lastStartIndex ? ticksOf(mCommandEntries[entry.lastStartIndex]) : 0;
-    if (entry.lastStartIndex == 0 || startTicks >= mSeekTicks) // stopped, never started, or started after the target
-        return true;
-    const ReplayObject *description = findReplayObject(entry.command->object);
-    const uint64_t releaseTicks = ticksOf(mCommandEntries[entry.releaseIndex]);
-    return !description ||
-           wouldHaveEndedAfter(description->handle, (mSeekTicks - std::max(startTicks, releaseTicks)) / kTicksPerMs);
+    return !isObjectMissing && !(entry.releaseIndex > 0 && entry.releaseIndex < mSeekTargetIndex);
 }
 
 // Executes a copy of the command in `entry`. In the copy, fixupInput() has replaced the recorded handle.
