@@ -58,6 +58,8 @@ ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileCli
         return ZIRK_OK;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "LiveUpdate", "readPacket",
              "Error serializing live update command.  ZIRK_RESULT = %2d -- %s\n", int(result), resultMessage(result));
+    if (client == mControllingClient)
+        mResetReason = "Version Mismatch";
     return mProfile->disconnectClient(client);
 }
 
@@ -164,7 +166,7 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
         return ZIRK_OK;
     if (command == EffectMetering)
     {
-        ZIRK_REQUIRE(packet.size == kArgumentsOffset + 17, ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(packet.size == kArgumentsOffset + 17, "stream.isFinished()", ZIRK_ERR_INTERNAL_FAULT);
         const auto effect = readAt<ZIRK_GUID>(packet, kArgumentsOffset);
         if (mMeterRequests.count() >= kMaxMeteredEffects && !mMeterRequests.contains(effect))
             return ZIRK_OK;
@@ -177,7 +179,7 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
         length = (length & 0x7FFF) | uint32_t(readAt<uint16_t>(packet, start)) << 15;
         start += 2;
     }
-    ZIRK_REQUIRE(uint64_t(start) + length == packet.size, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(uint64_t(start) + length == packet.size, "stream.isFinished()", ZIRK_ERR_INTERNAL_FAULT);
     return addBankPath(reinterpret_cast<const char *>(&packet) + start, length);
 }
 
@@ -207,7 +209,8 @@ ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "clientDisconnected", "client = %p\n", static_cast<void *>(client));
     if (client != mControllingClient)
         return ZIRK_OK;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "reset", "Reset connection (reason %s)\n", "Disconnected");
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "reset", "Reset connection (reason %s)\n",
+             std::exchange(mResetReason, "Disconnected"));
     mControllingClient = nullptr;
     mRequestedBankPaths.clear();
     return mMeterRequests.clear();

@@ -60,6 +60,7 @@ private:
     // The engine's API lock guards the following fields. The thread that reads packets holds this lock, and so does
     // each AsyncManager::EngineAndApiLockScope.
     ProfileClient *mControllingClient = nullptr; // the connected authoring tool, or null
+    const char *mResetReason = "Disconnected";   // for the log: why the connection ends
     uint32_t mConnectionCount = 0;               // number of connections accepted so far
     uint32_t mMaxCommandID = 0;                  // the tool knows all commands below this number
     ZIRK_GUID mToolMasterBus = {};               // ID of the master bus in the project that the tool has opened
