@@ -178,18 +178,22 @@ void Profile::removeClient(ProfileClient *client)
     Owned<ProfileClient>{client}; // deletes the connection
 }
 
-// Sends the packets of a module that are due, until a peer can't take more.
+// Sends the packets of a module that are due, until a peer can't take more. A module without a queue always has another
+// packet. So for such a module, each update only sends what fits into an empty send queue. Otherwise a peer that reads
+// quickly could keep one update busy forever.
 void Profile::writePackets(ProfileModule &module)
 {
-    while (isDue(module.getPendingDataType()))
+    uint32_t sentBytes = 0;
+    while ((module.hasQueue() || sentBytes < ProfileClient::kQueueBytes) && isDue(module.getPendingDataType()))
     {
         ProfilePacketWriter writer(this);
         const ZIRK_RESULT result = module.writePackets(writer);
         if (result == ZIRK_ERR_NET_PENDING)
             return;
         logFailure(result);
-        if (result != ZIRK_OK || writer.mWriteCount == 0 || !module.hasQueue())
+        if (result != ZIRK_OK || writer.mWriteCount == 0)
             return;
+        sentBytes += writer.mSentBytes;
     }
 }
 
@@ -228,10 +232,10 @@ void Profile::readPackets(ProfileClient &client)
 ZIRK_RESULT ProfilePacketWriter::writePacket(const ProfilePacketHeader *packet, ProfileClient *client)
 {
     ZIRK_ASSERT(mWriteCount < MAX_WRITES, ZIRK_ERR_INTERNAL_FAULT);
-    const ZIRK_RESULT result = mProfile->sendToPeers(packet, client);
-    if (result == ZIRK_OK)
-        ++mWriteCount;
-    return result;
+    ZIRK_REQUIRE_OK(mProfile->sendToPeers(packet, client));
+    ++mWriteCount;
+    mSentBytes += packet->size;
+    return ZIRK_OK;
 }
 
 // Sends the packet to `onlyPeer`, or, if that is null, to all peers that have requested such packets. If one of them

@@ -74,6 +74,7 @@ public:
     ZIRK_RESULT writePacket(const ProfilePacketHeader *packet, ProfileClient *client = nullptr);
 
     int mWriteCount = 0; // packets that were sent through this writer
+    uint32_t mSentBytes = 0;
 
 private:
     Profile *const mProfile;
@@ -91,9 +92,9 @@ public:
     // Called after the link was closed.
     virtual ZIRK_RESULT release() { return ZIRK_OK; }
 
-    // The type of the module's next packet; ZIRK_PROFILE_DATATYPE_NONE when there is no packet to send. A module can
-    // send one packet in each update, or several if it has a queue.
+    // The type of the module's next packet; ZIRK_PROFILE_DATATYPE_NONE when there is no packet to send.
     virtual ProfileDataType getPendingDataType() { return {getDataType(), 0}; }
+    // Whether the module only sends packets from a queue, and not a new one whenever the peers can take it.
     virtual bool hasQueue() const { return false; }
     // Sends at most one packet. Called only when the next packet is due: see Profile::isDue.
     virtual ZIRK_RESULT writePackets(ProfilePacketWriter &writer) = 0;

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kQueueBytes = 0x20000; // the limit of a PacketQueue
 // Memory that is allocated for a packet before any of its data have arrived.
 constexpr uint32_t kInitialPacketBytes = 0x10000;
 
@@ -52,7 +51,7 @@ void PacketList::clear()
 
 bool PacketQueue::fits(uint32_t size) const
 {
-    return !mPackets.count() || mPackets.bytes() + size <= kQueueBytes;
+    return !mPackets.count() || mPackets.bytes() + size <= ProfileClient::kQueueBytes;
 }
 
 bool PacketQueue::hasRoom(uint32_t size) const

@@ -42,7 +42,7 @@ private:
 };
 
 // A queue of packets between two threads. A packet fits when the queue is empty, or when all packets together stay
-// below kQueueBytes.
+// within ProfileClient::kQueueBytes.
 class PacketQueue
 {
 public:
@@ -73,6 +73,8 @@ private:
 class ProfileClient : public ListNode<ProfileClient>
 {
 public:
+    static constexpr uint32_t kQueueBytes = 0x20000; // the limit of each PacketQueue
+
     explicit ProfileClient(Profile *profile) : mProfile(profile) {}
     // Ends the connection and waits for its threads.
     ~ProfileClient();
