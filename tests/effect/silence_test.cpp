@@ -88,6 +88,30 @@ TEST(AfterASound, UnitsPlayTheirTailButNotInTheNextSound)
     }
 }
 
+TEST(AfterASound, FiltersBecomeIdleSoon)
+{
+    // Returns after how many blocks a unit of this type is idle.
+    const auto countBlocks = [](ZIRK_DSP_TYPE type)
+    {
+        GroupRig rig(type);
+        if (type == ZIRK_DSP_TYPE_MULTIBAND_EQ)
+            rig.set(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 20); // rings for long
+        else if (type != ZIRK_DSP_TYPE_COMPRESSOR)
+            rig.set(0, 20);
+        rig.play(sine(110, 48000, 512 * 8, 0.5f));
+        int blocks = 0;
+        for (bool isIdle = false; !isIdle && blocks < 100; ++blocks)
+        {
+            rig.render(512.5f / 48000); // one block
+            EXPECT_EQ(rig->getIdle(&isIdle), ZIRK_OK);
+        }
+        return blocks;
+    };
+    const int blocksWithoutTail = countBlocks(ZIRK_DSP_TYPE_COMPRESSOR);
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, ZIRK_DSP_TYPE_PARAMEQ})
+        EXPECT_EQ(countBlocks(type), blocksWithoutTail + 1) << type;
+}
+
 // While a tail plays, the host changes how fast it decays: for example, the listener enters a larger room, or an
 // endless echo gets less feedback. The tail must last as long as the new setting says.
 TEST(AfterASound, ItsTailFollowsNewSettings)

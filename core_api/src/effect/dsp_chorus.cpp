@@ -15,7 +15,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_CHORUS_NUM_PARAMETER
 class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 120 /* ms */>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK Chorus", .type = ZIRK_DSP_TYPE_CHORUS, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK Chorus", ZIRK_DSP_TYPE_CHORUS};
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

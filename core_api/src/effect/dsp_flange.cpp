@@ -12,7 +12,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_FLANGE_NUM_PARAMETER
 class DSPFlange final : public SweptEffect<DSPFlange, kParameters, 40 /* ms */>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK Flange", .type = ZIRK_DSP_TYPE_FLANGE, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK Flange", ZIRK_DSP_TYPE_FLANGE};
 
     const char *floatFormat(int index) const { return index == ZIRK_DSP_FLANGE_MIX ? "%.1f" : "%.02f"; }
 

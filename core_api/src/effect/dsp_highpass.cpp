@@ -12,8 +12,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_HIGHPASS_NUM_PARAMET
 class DSPHighpass final : public GlidingFilter<DSPHighpass, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {
-        .name = "ZIRK Highpass", .type = ZIRK_DSP_TYPE_HIGHPASS, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK Highpass", ZIRK_DSP_TYPE_HIGHPASS};
     static constexpr float kMarginBelowNyquist = 10, kGainAtHighestFrequency = 0;
 
     void design(const Settings &settings, Sections &sections) const

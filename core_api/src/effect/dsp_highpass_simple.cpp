@@ -10,8 +10,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_HIGHPASS_SIMPLE_NUM_
 class DSPHighpassSimple final : public Effect<DSPHighpassSimple, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {
-        .name = "ZIRK Highpass Simple", .type = ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK Highpass Simple", ZIRK_DSP_TYPE_HIGHPASS_SIMPLE};
 
     void onSoundStart()
     {

@@ -14,8 +14,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_NUM_PARAMETE
 class DSPLowpass final : public GlidingFilter<DSPLowpass, kParameters, 2, double>
 {
 public:
-    static constexpr EffectInfo kInfo = {
-        .name = "ZIRK Lowpass", .type = ZIRK_DSP_TYPE_LOWPASS, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK Lowpass", ZIRK_DSP_TYPE_LOWPASS};
     static constexpr float kMarginBelowNyquist = 10, kGainAtHighestFrequency = 1;
 
     void design(const Settings &settings, Sections &sections) const

@@ -14,8 +14,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_ITLOWPASS_NUM_PARAME
 class DSPLowpass2 final : public Effect<DSPLowpass2, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {
-        .name = "ZIRK IT Lowpass", .type = ZIRK_DSP_TYPE_ITLOWPASS, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK IT Lowpass", ZIRK_DSP_TYPE_ITLOWPASS};
 
     void onSoundStart() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, ITLowpassHistory{}); }
 

@@ -11,8 +11,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_SIMPLE_NUM_P
 class DSPLowpassSimple final : public Effect<DSPLowpassSimple, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {
-        .name = "ZIRK Lowpass Simple", .type = ZIRK_DSP_TYPE_LOWPASS_SIMPLE, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK Lowpass Simple", ZIRK_DSP_TYPE_LOWPASS_SIMPLE};
 
     void onSoundStart()
     {
@@ -21,12 +20,12 @@ public:
     }
 
     // While a channel's filter is fully open, the mixer need not run it.
-    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (mCutoff != value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
         if (!belongsToChannel() || mAlpha != 1 || mTargetAlpha != 1)
-            return queryUntilSilent(inputsIdle);
+            return queryWithShortTail(inputsIdle, frames);
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
         startSoundIfIdle();

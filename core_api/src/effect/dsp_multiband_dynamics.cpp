@@ -148,10 +148,7 @@ struct CrossoverState
 class DSPMultibandDynamics final : public Effect<DSPMultibandDynamics, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK Multiband Dynamics",
-                                         .type = ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
-                                         .version = 0x00010000,
-                                         .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK Multiband Dynamics", ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, 0x00010000};
 
     const char *intText(int, int) const { return nullptr; }
     const char *boolText(int, bool value) const { return value ? "1" : "0"; }
@@ -194,9 +191,9 @@ public:
         publishUnityGain();
     }
 
-    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        if (queryUntilSilent(inputsIdle) != ZIRK_OK)
+        if (queryWithShortTail(inputsIdle, frames) != ZIRK_OK)
         {
             publishUnityGain();
             return ZIRK_ERR_DSP_SILENCE;

@@ -150,10 +150,7 @@ constexpr auto kFilterFunctions =
 class DSPMultibandEQ final : public Effect<DSPMultibandEQ, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK Multiband Equalizer",
-                                         .type = ZIRK_DSP_TYPE_MULTIBAND_EQ,
-                                         .version = 0x00010000,
-                                         .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK Multiband Equalizer", ZIRK_DSP_TYPE_MULTIBAND_EQ, 0x00010000};
 
     const char *intText(int, int) const { return nullptr; }
 
@@ -166,11 +163,11 @@ public:
         }
     }
 
-    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         for (int i = 0; i < kBands; ++i)
             if (settings(i).type != DISABLED || mBand[i].filters.countActiveFilters() > 0)
-                return queryUntilSilent(inputsIdle);
+                return queryWithShortTail(inputsIdle, frames);
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
         startSoundIfIdle();

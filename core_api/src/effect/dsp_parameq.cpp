@@ -14,8 +14,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PARAMEQ_NUM_PARAMETE
 class DSPParamEQ final : public GlidingFilter<DSPParamEQ, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {
-        .name = "ZIRK ParamEQ", .type = ZIRK_DSP_TYPE_PARAMEQ, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK ParamEQ", ZIRK_DSP_TYPE_PARAMEQ};
     static constexpr float kMarginBelowNyquist = 100;
 
     // The response is (s^2 + bandwidth * gain * s + 1) / (s^2 + bandwidth / gain * s + 1).

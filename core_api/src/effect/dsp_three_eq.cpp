@@ -79,8 +79,7 @@ void filter(Chain &chain, int channel, VectorRamp<Float4> gains, const float *in
 class DSPThreeEQ final : public Effect<DSPThreeEQ, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {
-        .name = "ZIRK 3-EQ", .type = ZIRK_DSP_TYPE_THREE_EQ, .version = 0x00010100, .runsUntilSilent = true};
+    static constexpr EffectInfo kInfo = {"ZIRK 3-EQ", ZIRK_DSP_TYPE_THREE_EQ, 0x00010100};
 
     const char *intText(int, int slope) const
     {

@@ -33,8 +33,7 @@
 //     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
 //                                       before each block: ZIRK_OK if the unit must run, ZIRK_ERR_DSP_DONTPROCESS if
 //                                       its output would equal its input, or ZIRK_ERR_DSP_SILENCE to make it idle.
-//                                       Without this method, the unit becomes idle one block after its inputs, or, with
-//                                       EffectInfo::runsUntilSilent, when both its inputs and its output are silent
+//                                       Without this method, the unit becomes idle one block after its inputs
 //     ZIRK_RESULT onEvent(uint32_t event, void *data1, void *data2)
 //                                       for each of the events in kInfo.events
 //
@@ -92,7 +91,6 @@ struct EffectInfo
     int inputs = 1;                // 0 for a generator
     uint16_t events = 0;           // DSPEvent bits that the unit handles
     bool hasValueTexts = true;     // parameter values can be read as text
-    bool runsUntilSilent = false;  // for units such as filters, whose tail has no fixed length: they run until silent
 };
 
 // Returns false if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from
@@ -125,21 +123,16 @@ public:
     }
 
     // --- Idle detection, called by the mixer.
-    // The default processQuery() of units with EffectInfo::runsUntilSilent. Returns ZIRK_OK while the input or the
-    // output is audible, then ZIRK_ERR_DSP_SILENCE.
-    ZIRK_RESULT queryUntilSilent(bool inputsIdle)
+    // The default processQuery(): the unit becomes idle one block after its inputs.
+    ZIRK_RESULT queryWithShortTail(bool inputsIdle, uint32_t frames)
     {
-        mInputsIdle = inputsIdle;
-        return std::exchange(mHasTail, !inputsIdle) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        const ZIRK_RESULT result = runUntilTailEnds(*this, inputsIdle, frames, mSystem->mDSPBlockSize);
+        if (result == ZIRK_ERR_DSP_SILENCE)
+            fadeOutTail();
+        return result;
     }
-    // Call this after each block. When the inputs are idle, stores whether the output is still audible: the next
-    // queryUntilSilent() needs to know.
-    void measureTail(const float *out, uint32_t samples)
-    {
-        constexpr float kQuiet = 1e-5f; // -100 dB
-        if (mInputsIdle)
-            mHasTail = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
-    }
+    // Call this when the unit becomes idle although its output may still ring: the graph then fades it out.
+    void fadeOutTail() { mMustCrossfadeOutput |= !mIsIdle && !mLastOutput.endsSilent(); }
     // Makes the unit idle if its inputs are idle and its query before the block has returned ZIRK_ERR_DSP_SILENCE.
     // Returns `queryResult`.
     ZIRK_RESULT goIdleIfSilent(bool inputsIdle, ZIRK_RESULT queryResult)
@@ -190,9 +183,6 @@ private:
     std::atomic<uint32_t> mValueBits[kTable.size()] = {}; // the bits of each parameter's value: float, int or bool
     uint64_t mIdleSince = kSinceReset; // DSPClock::mClock when the unit became idle; kSinceReset after a reset
     bool mIsIdle = true;               // the next block starts a new sound
-    // For units with EffectInfo::runsUntilSilent.
-    bool mInputsIdle = false; // the inputs are silent in the current block
-    bool mHasTail = false;    // in the last block, the unit had input, or its output was audible
 };
 
 // The plugin callbacks of a unit type, which call the methods of the unit.
@@ -247,8 +237,6 @@ template <class Unit> struct EffectCallbacks
             std::fill_n(out, samples, 0.0f);
             self.resetState();
         }
-        if constexpr (Unit::kInfo.runsUntilSilent)
-            self.measureTail(out, samples);
         return ZIRK_OK;
     }
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *in,
@@ -261,15 +249,13 @@ template <class Unit> struct EffectCallbacks
         return self.process(frames, in, out, inputsIdle, operation);
     }
     static ZIRK_RESULT processQuery(ZIRK_DSP_STATE *state, bool inputsIdle, unsigned int frames, unsigned int, int,
-                                    ZIRK_SPEAKERMODE mode)
+                                    ZIRK_SPEAKERMODE)
     {
         Unit &self = unit(state);
         if constexpr (requires { self.processQuery(inputsIdle, frames); })
             return self.goIdleIfSilent(inputsIdle, self.processQuery(inputsIdle, frames));
-        else if constexpr (Unit::kInfo.runsUntilSilent)
-            return self.goIdleIfSilent(inputsIdle, self.queryUntilSilent(inputsIdle));
         else
-            return self.goIdleIfSilent(inputsIdle, DSPI::defaultProcessQuery(state, inputsIdle, frames, 0, 0, mode));
+            return self.goIdleIfSilent(inputsIdle, self.queryWithShortTail(inputsIdle, frames));
     }
     static ZIRK_RESULT event(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2)
     {

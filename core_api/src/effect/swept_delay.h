@@ -164,15 +164,8 @@ public:
     // Keeps the unit running until the delayed copy of the input has been heard.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        const ZIRK_RESULT tailResult = this->queryUntilSilent(inputsIdle);
-        if (!inputsIdle)
-            mIdleFrames = 0;
-        else if (mIdleFrames < mDelay.mDepth)
-        {
-            mIdleFrames += frames;
-            return ZIRK_OK;
-        }
-        return tailResult;
+        return runUntilTailEnds(*this, inputsIdle, frames,
+                                std::max(this->mSystem->mDSPBlockSize, uint32_t(std::ceil(mDelay.mDepth))));
     }
 
 protected:
@@ -193,6 +186,4 @@ protected:
 
     SweptDelay mDelay;
     GainRamp mMix; // the part of the delayed sound in the output, from 0 to 1
-    // The number of frames since the end of the input. The count stops when it has reached the depth.
-    uint32_t mIdleFrames = 0;
 };
