@@ -12,7 +12,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_CHORUS_NUM_PARAMETER
     floatParameter(ZIRK_DSP_CHORUS_DEPTH, "Depth", "%", 0, 100, 3,
                    "Chorus modulation depth.  0.0 to 100.0.  Default = 3.0."));
 
-class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 120 /* ms */>
+class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 100 /* ms */>
 {
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Chorus", ZIRK_DSP_TYPE_CHORUS};

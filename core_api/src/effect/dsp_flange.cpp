@@ -9,7 +9,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_FLANGE_NUM_PARAMETER
     floatParameter(ZIRK_DSP_FLANGE_RATE, "Rate", "Hz", 0, 20, 0.1f,
                    "Flange speed in Hz.  0.0 to 20.0.  Default = 0.1."));
 
-class DSPFlange final : public SweptEffect<DSPFlange, kParameters, 40 /* ms */>
+class DSPFlange final : public SweptEffect<DSPFlange, kParameters, 20 /* ms */>
 {
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Flange", ZIRK_DSP_TYPE_FLANGE};

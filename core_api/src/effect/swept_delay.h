@@ -50,11 +50,13 @@ private:
 class SweptDelay
 {
 public:
-    // Allocates memory for `ms` milliseconds, rounded up to whole blocks, and for the block that is being written.
+    // Allocates memory for delays of up to `ms` milliseconds, rounded up to whole blocks, and for the block that is
+    // being written.
     ZIRK_RESULT reserve(const SystemCore &system, int channels, int ms)
     {
         const uint32_t blockFrames = system.mDSPBlockSize;
-        const uint32_t blockCount = uint32_t(uint64_t(system.mDSPSampleRate) * ms / 1000 / blockFrames) + 2;
+        const uint32_t longestDelay = uint32_t(uint64_t(system.mDSPSampleRate) * ms / 1000) + 1;
+        const uint32_t blockCount = (longestDelay + blockFrames - 1) / blockFrames + 1;
         OwnedArray<int16_t> ring = makeArray<int16_t>(uint64_t(blockCount) * blockFrames * channels);
         ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
         mRing = std::move(ring);
