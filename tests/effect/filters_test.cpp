@@ -288,6 +288,42 @@ TEST(MultibandEqualizer, RampsQuicklyToNewSettings)
     }
 }
 
+// These settings apply from the next block on. The block starts with a crossfade, or with what the filter still
+// contains.
+TEST(MovingFilters, SomeSettingsJump)
+{
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        int parameter;
+        float oldValue, newValue;
+    } cases[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_RESONANCE, 1, 4},
+                 {ZIRK_DSP_TYPE_PARAMEQ, ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, -6, 6},
+                 {ZIRK_DSP_TYPE_PARAMEQ, ZIRK_DSP_PARAMEQ_CENTER_FREQ, 3000, 8000}};
+    const Samples tone = sine(5000, 48000, 512 * 8, 0.5f);
+    for (const auto &test : cases)
+    {
+        const auto render = [&](float firstValue)
+        {
+            EffectRig rig(test.type);
+            const auto set = [&](float value)
+            {
+                if (rig->setParameterFloat(test.parameter, value) != ZIRK_OK)
+                    rig->setParameterInt(test.parameter, int(value));
+            };
+            set(firstValue);
+            rig.play(stereo(tone, tone));
+            rig.render(2048);
+            set(test.newValue);
+            return rig.render(512).left();
+        };
+        const Samples out = render(test.oldValue), expected = render(test.newValue);
+        EXPECT_LT(difference(Samples(out.begin() + 128, out.end()), Samples(expected.begin() + 128, expected.end())),
+                  5e-3f)
+            << test.type << ", parameter " << test.parameter << " to " << test.newValue;
+    }
+}
+
 // The crossover moves past the frequency of a tone, so the tone changes to a band with another gain. From one sample to
 // the next, the slope of the output's waveform must not change more than that of the tone itself.
 TEST(MovingFilters, MovingACrossoverIsSmoothInBlocksOfAnyLength)

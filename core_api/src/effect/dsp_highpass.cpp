@@ -14,16 +14,18 @@ class DSPHighpass final : public GlidingFilter<DSPHighpass, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Highpass", ZIRK_DSP_TYPE_HIGHPASS};
     static constexpr float kMarginBelowNyquist = 10, kGainAtHighestFrequency = 0;
+    static constexpr bool kGlides = true, kKeepsHighOutput = true;
 
     void design(const Settings &settings, Sections &sections) const
     {
         const auto [cutoff, resonance] = settings;
         sections[0] = {tangent(cutoff), 1 / resonance};
     }
-    template <class Section, class Channels>
-    static Channels output(const Section &section, Channels x, Channels band, Channels low)
+    template <class Section, class History, class Channels>
+    static Channels next(const Section &section, History &history, Channels x)
     {
-        return x - section.damping * band - low;
+        history.next(section, x);
+        return x - section.damping * history.band() - history.low();
     }
 };
 

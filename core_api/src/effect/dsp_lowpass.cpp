@@ -16,6 +16,7 @@ class DSPLowpass final : public GlidingFilter<DSPLowpass, kParameters, 2, double
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Lowpass", ZIRK_DSP_TYPE_LOWPASS};
     static constexpr float kMarginBelowNyquist = 10, kGainAtHighestFrequency = 1;
+    static constexpr bool kGlides = true, kKeepsHighOutput = false;
 
     void design(const Settings &settings, Sections &sections) const
     {
@@ -25,9 +26,11 @@ public:
         for (int i = 0; i < 2; ++i)
             sections[i] = {tangent(cutoff), kDamping[i] / resonance};
     }
-    template <class Section, class Channels> static Channels output(const Section &, Channels, Channels, Channels low)
+    template <class Section, class History, class Channels>
+    static Channels next(const Section &section, History &history, Channels x)
     {
-        return low;
+        history.next(section, x);
+        return history.low();
     }
 };
 

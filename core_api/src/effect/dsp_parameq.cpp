@@ -16,6 +16,7 @@ class DSPParamEQ final : public GlidingFilter<DSPParamEQ, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK ParamEQ", ZIRK_DSP_TYPE_PARAMEQ};
     static constexpr float kMarginBelowNyquist = 100;
+    static constexpr bool kGlides = false, kKeepsHighOutput = true;
 
     // The response is (s^2 + bandwidth * gain * s + 1) / (s^2 + bandwidth / gain * s + 1).
     void design(const Settings &settings, Sections &sections) const
@@ -24,10 +25,13 @@ public:
         const float gain = std::pow(10.0f, decibels * 0.05f), damping = bandwidth / gain;
         sections[0] = {tangent(center), damping, bandwidth * gain - damping};
     }
-    template <class Section, class Channels>
-    static Channels output(const Section &section, Channels x, Channels band, Channels)
+    // The gain is applied before the filter. So when it changes, the band continues and moves smoothly to its new
+    // level.
+    template <class Section, class History, class Channels>
+    static Channels next(const Section &section, History &history, Channels x)
     {
-        return x + section.bandGain * band;
+        history.next(section, section.inputGain * x);
+        return x + history.band();
     }
 };
 

@@ -80,12 +80,16 @@ void filterFrames(const float *in, float *out, uint32_t frames, int channels, De
                 });
 }
 
-// Second-order filters in series whose parameters glide. During a glide, the coefficients are recomputed for each
-// frame. The first parameter must be the frequency of the filter.
+// Second-order filters in series. The first parameter must be the frequency of the filter.
 //
 // The unit defines:
 //     design(settings, sections)        computes the filters for the given parameter values
-//     output(section, x, band, low)     the output of a section, from its input and the filter's band and low outputs
+//     next(section, history, x)         filters a sample with one section, and returns its output
+//     kGlides                           true if the parameters are a cutoff and a resonance that glide to new values:
+//                                       the coefficients are then recomputed for each frame. Otherwise, new values
+//                                       apply from the next block on
+//     kKeepsHighOutput                  true if `input - damping * band - low` must not jump when the parameters
+//                                       change, false if `low` must not jump
 //     kMarginBelowNyquist               the highest frequency of the unit lies this many Hz below half the sample rate
 //     kGainAtHighestFrequency           optional: at the highest frequency, the unit doesn't filter, but only applies
 //                                       this gain, which is 0 or 1
@@ -115,7 +119,7 @@ public:
         for (const Settings target = parameterValues(); frames > 0 && mSettings != target;
              --frames, in += channels, out += channels)
         {
-            approachSettings(target, channels);
+            approachSettings(target, in, channels);
             filter(in, out, 1, channels);
         }
         if constexpr (requires { Unit::kGainAtHighestFrequency; })
@@ -150,20 +154,34 @@ private:
         return settings;
     }
 
-    // Moves all settings towards `target`, by the step for one frame, and updates the filters.
-    void approachSettings(const Settings &target, int channels)
+    // Moves the settings towards `target`, by the step for one frame, and updates the filters. `in` is that frame.
+    void approachSettings(const Settings &target, const float *in, int channels)
     {
-        constexpr float kGlideFrames = 256; // length of a glide over the whole range of a parameter
-        // A frequency moves by 1 % per frame, and by 10 Hz more, so that low frequencies don't take too long.
-        mSettings[0] = approach(mSettings[0], target[0], mSettings[0] * 0.01f + 10);
-        for (size_t i = 1; i < mSettings.size(); ++i)
-            mSettings[i] =
-                approach(mSettings[i], target[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kGlideFrames);
+        if constexpr (Unit::kGlides)
+        {
+            // A frequency moves by 1 % per frame, and by 10 Hz more, so that low frequencies don't take too long.
+            mSettings[0] = approach(mSettings[0], target[0], mSettings[0] * 0.01f + 10);
+            mSettings[1] = approach(mSettings[1], target[1], 1);
+        }
+        else
+            mSettings = target;
         const Sections oldSections = mSections;
         unit().design(mSettings, mSections);
-        for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
+        for (int channel = 0; channel < channels; ++channel)
             for (int i = 0; i < kSections; ++i)
-                mHistory[firstChannel / kLanes][i].adaptToCutoff(oldSections[i], mSections[i]);
+            {
+                StateHistory<Channels> &history = mHistory[channel / kLanes][i];
+                const int lane = channel % kLanes;
+                if (lane == 0)
+                    history.adaptToCutoff(oldSections[i], mSections[i]);
+                if constexpr (Unit::kKeepsHighOutput)
+                {
+                    const Number lowStep = (mSections[i].inputGain - oldSections[i].inputGain) * in[channel] +
+                                           (oldSections[i].damping - mSections[i].damping) * history.band()[lane];
+                    history.low1[lane] += lowStep;
+                    history.low2[lane] += lowStep;
+                }
+            }
     }
 
     // Filters all channels with the current filters.
@@ -197,10 +215,7 @@ private:
             for (int i = 0; i < kCount; ++i)
                 x[i] = in[i] + offset;
             for (int i = 0; i < kSections; ++i)
-            {
-                history[i].next(sections[i], x);
-                x = Unit::output(sections[i], x, history[i].band(), history[i].low());
-            }
+                x = Unit::next(sections[i], history[i], x);
             for (int i = 0; i < kCount; ++i)
                 out[i] = float(x[i]);
         }

@@ -11,14 +11,14 @@
 // `Number` is a float, a double, or a vector with one filter in each lane.
 template <class Number> struct StateFilter
 {
-    Number g = {};        // tan(w / 2) at the cutoff
-    Number damping = {};  // 1 / Q
-    Number bandGain = {}; // gain of the band output, for units that add it to their input
+    Number g = {};       // tan(w / 2) at the cutoff
+    Number damping = {}; // 1 / Q
+    float inputGain = 1; // for units that apply a gain to the input of the filter
     // The coefficients of StateHistory::next(), computed from g and damping.
     Number bandToBand = {}, inputToBand = {}, inputToLow = {};
 
     StateFilter() = default;
-    StateFilter(Number g, Number damping, Number bandGain = Number()) : g(g), damping(damping), bandGain(bandGain)
+    StateFilter(Number g, Number damping, float inputGain = 1) : g(g), damping(damping), inputGain(inputGain)
     {
         const Number scale = 2 / (1 + g * (g + damping));
         bandToBand = scale - 1;
