@@ -305,7 +305,8 @@ enum
     ZIRK_DSP_THREE_EQ_HIGH_GAIN,      /* -80 to 10 dB, 0 by default */
     ZIRK_DSP_THREE_EQ_LOW_CROSSOVER,  /* between the low and the middle band: 10 to 22000 Hz, 400 by default */
     ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, /* between the middle and the high band: 10 to 22000 Hz, 4000 by default */
-    ZIRK_DSP_THREE_EQ_SLOPE,          /* int, dB per octave: 0 is 12, 1 (default) is 24, 2 is 48 */
+    /* int, dB per octave: 0 is 12, 1 (default) is 24, 2 is 48. Changes click. */
+    ZIRK_DSP_THREE_EQ_SLOPE,
     ZIRK_DSP_THREE_EQ_NUM_PARAMETERS
 };
 

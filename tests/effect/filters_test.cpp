@@ -299,7 +299,10 @@ TEST(MovingFilters, SomeSettingsJump)
         float oldValue, newValue;
     } cases[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_RESONANCE, 1, 4},
                  {ZIRK_DSP_TYPE_PARAMEQ, ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, -6, 6},
-                 {ZIRK_DSP_TYPE_PARAMEQ, ZIRK_DSP_PARAMEQ_CENTER_FREQ, 3000, 8000}};
+                 {ZIRK_DSP_TYPE_PARAMEQ, ZIRK_DSP_PARAMEQ_CENTER_FREQ, 3000, 8000},
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 1, 4},
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 0, 3},
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 1, 0}};
     const Samples tone = sine(5000, 48000, 512 * 8, 0.5f);
     for (const auto &test : cases)
     {

@@ -108,6 +108,7 @@ TEST(AfterASound, FiltersBecomeIdleSoon)
         return blocks;
     };
     const int blocksWithoutTail = countBlocks(ZIRK_DSP_TYPE_COMPRESSOR);
+    EXPECT_EQ(countBlocks(ZIRK_DSP_TYPE_MULTIBAND_EQ), blocksWithoutTail);
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, ZIRK_DSP_TYPE_PARAMEQ})
         EXPECT_EQ(countBlocks(type), blocksWithoutTail + 1) << type;
 }

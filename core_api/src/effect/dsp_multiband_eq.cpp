@@ -1,5 +1,5 @@
-// Multiband equaliser: up to five filters in series, A to E. When the parameters of a filter change, even its type, the
-// filter ramps to the new response. The ramp takes one block of the mixer, but at least 256 frames.
+// Multiband equaliser: up to five filters in series, A to E. When the parameters of a filter change, the filter ramps
+// to the new response. The ramp takes one block of the mixer, but at least 256 frames. A new type applies immediately.
 //
 // Four neighbouring channels are filtered at the same time, each in its own lane of a vector. The filters of a band are
 // a chain of up to four equal ones, because steep types need several in series.
@@ -84,7 +84,8 @@ struct Settings
 // one of the two poles.
 SectionDesign Settings::design(float rate) const
 {
-    const float halfOmega = std::clamp(frequency / rate, 0.0005f, 0.475f) * std::numbers::pi_v<float>, g = std::tan(halfOmega);
+    const float halfOmega = std::clamp(frequency / rate, 0.0005f, 0.475f) * std::numbers::pi_v<float>,
+                g = std::tan(halfOmega);
     // Each filter gets a part of the Q, so that all filters in series have the Q that is set.
     const float damping = std::pow(q, -1.0f / std::max(filterCount(), 1));
     const float a = std::pow(10.0f, gain * 0.025f); // the square root of the gain
@@ -159,33 +160,47 @@ public:
         for (int i = 0; i < kBands; ++i)
         {
             mBand[i].filters.clear();
-            applySettings(i, settings(i), 0);
+            switchFilters(i);
         }
     }
 
-    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
+    // The unit becomes idle together with its inputs.
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
     {
-        for (int i = 0; i < kBands; ++i)
-            if (settings(i).type != DISABLED || mBand[i].filters.countActiveFilters() > 0)
-                return queryWithShortTail(inputsIdle, frames);
         if (inputsIdle)
+        {
+            if (hasFilters())
+                fadeOutTail();
             return ZIRK_ERR_DSP_SILENCE;
+        }
         startSoundIfIdle();
-        return ZIRK_ERR_DSP_DONTPROCESS;
+        for (int i = 0; i < kBands; ++i)
+            if (settings(i).type != mBand[i].appliedSettings.type)
+            {
+                mBand[i].startsInMidSound = mBand[i].filters.filterCount() == 0;
+                switchFilters(i);
+                smoothJump();
+            }
+        return hasFilters() ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         for (int i = 0; i < kBands; ++i)
         {
-            if (const Settings newSettings = settings(i); newSettings != mBand[i].appliedSettings)
-                applySettings(i, newSettings, std::max(frames, kShortestRampFrames));
+            // If the host has set another type since processQuery(), it has to wait for the next block.
+            Settings newSettings = settings(i);
+            newSettings.type = mBand[i].appliedSettings.type;
             Chain &filters = mBand[i].filters;
-            if (filters.countActiveFilters() == 0)
+            if (std::exchange(mBand[i].appliedSettings, newSettings) != newSettings)
+                filters.rampTo(designs(newSettings), std::max(frames, kShortestRampFrames));
+            if (filters.filterCount() == 0)
                 continue;
-            const auto &functions = filters.countActiveFilters() == 1   ? kFilterFunctions<1>
-                                    : filters.countActiveFilters() == 2 ? kFilterFunctions<2>
-                                                                        : kFilterFunctions<4>;
+            if (std::exchange(mBand[i].startsInMidSound, false))
+                filters.settleAt(in, channels);
+            const auto &functions = filters.filterCount() == 1   ? kFilterFunctions<1>
+                                    : filters.filterCount() == 2 ? kFilterFunctions<2>
+                                                                 : kFilterFunctions<4>;
             for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
                 functions[std::min(channels - firstChannel, kLanes) - 1](
                     filters, firstChannel / kLanes, in + firstChannel, out + firstChannel, frames, channels);
@@ -204,6 +219,7 @@ private:
     {
         Settings appliedSettings = {}; // the settings for which the filters were designed
         Chain filters;
+        bool startsInMidSound = false; // the band was disabled in the last block
     };
 
     Settings settings(int band) const
@@ -214,12 +230,22 @@ private:
                 value<float>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_Q),
                 value<float>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_GAIN)};
     }
-    void applySettings(int band, const Settings &settings, uint32_t rampFrames)
+    Chain::Designs designs(const Settings &settings) const
     {
         Chain::Designs designs;
         std::fill_n(designs.begin(), settings.filterCount(), settings.design(float(mSystem->mDSPSampleRate)));
-        mBand[band].filters.rampTo(designs, settings.filterCount(), rampFrames);
-        mBand[band].appliedSettings = settings;
+        return designs;
+    }
+    // Applies the current settings of a band, even a new type, without a ramp.
+    void switchFilters(int band)
+    {
+        const Settings newSettings = settings(band);
+        mBand[band].filters.switchTo(designs(newSettings), newSettings.filterCount());
+        mBand[band].appliedSettings = newSettings;
+    }
+    bool hasFilters() const
+    {
+        return std::any_of(mBand, std::end(mBand), [](const Band &band) { return band.filters.filterCount() > 0; });
     }
 
     Band mBand[kBands];

@@ -90,23 +90,28 @@ public:
     void onSoundStart()
     {
         mFilters.clear();
-        updateFilters(0);
+        const Chain::Designs designs = updateFilters();
+        mFilters.switchTo(designs, kSlopes[mSlope].stages);
         updateGains(0);
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const bool isSameSlope = mSlope == value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
-        if (!isSameSlope || mLowCrossover != value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER) ||
+        if (mSlope != value<int>(ZIRK_DSP_THREE_EQ_SLOPE)) // other filters, which start with empty memories
+        {
+            onSoundStart();
+            smoothJump();
+        }
+        if (mLowCrossover != value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER) ||
             mHighCrossover != value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER))
-            updateFilters(kCrossoverRampFrames);
-        if (!isSameSlope || mLowGain != value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN) ||
+            mFilters.rampTo(updateFilters(), kCrossoverRampFrames);
+        if (mLowGain != value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN) ||
             mMidGain != value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN) ||
             mHighGain != value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN))
             updateGains(kGainRampFrames);
-        const auto filterChannel = mFilters.countActiveFilters() == 1   ? filter<1>
-                                   : mFilters.countActiveFilters() == 2 ? filter<2>
-                                                                        : filter<4>;
+        const auto filterChannel = mFilters.filterCount() == 1   ? filter<1>
+                                   : mFilters.filterCount() == 2 ? filter<2>
+                                                                 : filter<4>;
         for (int channel = 0; channel < channels; ++channel)
             filterChannel(mFilters, channel, mGains, in + channel, out + channel, frames, channels);
         mFilters.advance(frames);
@@ -119,9 +124,8 @@ private:
     static constexpr uint32_t kGainRampFrames = 256;
     static constexpr uint32_t kCrossoverRampFrames = 1024;
 
-    // updateFilters() and updateGains() read the parameters, and ramp to them within `rampFrames` frames, or
-    // immediately if `rampFrames` is 0.
-    void updateFilters(uint32_t rampFrames)
+    // Reads the slope and the crossovers, and returns the filters for them.
+    Chain::Designs updateFilters()
     {
         mSlope = value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
         mLowCrossover = value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER);
@@ -138,9 +142,10 @@ private:
             designs[i].set(MID_SECOND, SectionDesign::lowpass(highTangent, damping));
             designs[i].set(HIGH, SectionDesign::highpass(highTangent, damping));
         }
-        mFilters.rampTo(designs, slope.stages, rampFrames);
+        return designs;
     }
 
+    // Reads the gains, and ramps to them within `rampFrames` frames, or immediately if `rampFrames` is 0.
     void updateGains(uint32_t rampFrames)
     {
         mLowGain = value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN);

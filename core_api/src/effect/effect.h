@@ -133,6 +133,8 @@ public:
     }
     // Call this when the unit becomes idle although its output may still ring: the graph then fades it out.
     void fadeOutTail() { mMustCrossfadeOutput |= !mIsIdle && !mLastOutput.endsSilent(); }
+    // Call this when the output jumps. If a sound is playing, the graph then crossfades the old output to the new one.
+    void smoothJump() { mMustCrossfadeOutput |= mLastOutput.mNumChannels && mLastOutput.mTick == mJob.mPreviousTick; }
     // Makes the unit idle if its inputs are idle and its query before the block has returned ZIRK_ERR_DSP_SILENCE.
     // Returns `queryResult`.
     ZIRK_RESULT goIdleIfSilent(bool inputsIdle, ZIRK_RESULT queryResult)

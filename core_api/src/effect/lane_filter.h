@@ -201,27 +201,48 @@ public:
 
     // Clears the state of all filters, for the start of a new sound.
     void clear() { mHistory = {}; }
-    // Ramps to `filterCount` filters with new parameters within `frames` frames, or immediately if `frames` is 0. A
-    // filter that is added starts by passing the input through unchanged.
-    void rampTo(const Designs &designs, int filterCount, uint32_t frames)
+    // Ramps to new parameters within `frames` frames.
+    void rampTo(const Designs &designs, uint32_t frames)
     {
-        mOldFilterCount = this->countActiveFilters();
-        for (auto &history : mHistory)
-            std::fill(history.begin() + mOldFilterCount, history.end(), LaneHistory{});
-        mFilterCount = filterCount;
         mRamp.target = designs;
         mRamp.startRamp(frames);
     }
+    // Switches to `filterCount` other filters immediately. They continue with the state of the old ones.
+    void switchTo(const Designs &designs, int filterCount)
+    {
+        for (auto &history : mHistory)
+            std::fill(history.begin() + mFilterCount, history.end(), LaneHistory{});
+        for (int i = 0; i < mFilterCount; ++i)
+        {
+            const LaneFilter oldFilter(mRamp.current[i]), newFilter(designs[i]);
+            for (auto &history : mHistory)
+                history[i].adaptToCutoff(oldFilter.filter, newFilter.filter);
+        }
+        mFilterCount = filterCount;
+        rampTo(designs, 0);
+    }
+    // Gives the filters the state that they would have if `frame` had been their input for a long time.
+    void settleAt(const float *frame, int channels)
+    {
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            float x = frame[channel];
+            for (int i = 0; i < mFilterCount; ++i)
+            {
+                LaneHistory &history = mHistory[channel / 4][i];
+                const int lane = channel % 4;
+                history.band1[lane] = history.band2[lane] = 0;
+                history.low1[lane] = history.low2[lane] = x;
+                x *= mRamp.current[i].input[lane] + mRamp.current[i].low[lane];
+            }
+        }
+    }
     // Call this after all groups have been filtered for the block.
     void advance(uint32_t frames) { mRamp.advance(frames); }
-    // The number of filters that change the sound, including those that are ramping out.
-    int countActiveFilters() const
-    {
-        return mRamp.framesLeft > 0 ? std::max(mOldFilterCount, mFilterCount) : mFilterCount;
-    }
+    int filterCount() const { return mFilterCount; }
 
 private:
     VectorRamp<Designs> mRamp;
-    int mFilterCount = 0, mOldFilterCount = 0; // the number of filters, now and before the last rampTo()
+    int mFilterCount = 0;
     std::array<std::array<LaneHistory, kMaxFilters>, kGroups> mHistory = {};
 };
