@@ -191,6 +191,7 @@ public:
         publishUnityGain();
     }
 
+    // While all bands are disabled, the unit passes its input on.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (queryWithShortTail(inputsIdle, frames) != ZIRK_OK)
@@ -199,9 +200,14 @@ public:
             return ZIRK_ERR_DSP_SILENCE;
         }
         for (int band = 0; band < kBands; ++band)
-            if (mAppliedSettings[band].mode != DISABLED || settings(band).mode != DISABLED)
+            if (settings(band).mode != DISABLED)
                 return ZIRK_OK;
         startSoundIfIdle();
+        if (mCrossoverSettings.isNeeded) // the last band has just been disabled
+        {
+            applyParameters(/*withoutRamps*/ true);
+            smoothJump(); // the sum of the bands has other phases than the input
+        }
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
