@@ -16,9 +16,23 @@ TEST(Limiter, KeepsPeaksBelowTheCeilingAndRaisesQuietSounds)
     EXPECT_NEAR(peak(rig.process(quiet)), 0.05f * maximizerGain, 1e-4f);
 }
 
-// Between two peaks of the tone, the limiter's envelope decays by 0.4 dB, which raises the gain. After a reset, the
-// envelope keeps this value while the sound fades in. So the output may exceed the ceiling a little: up to 0.5 dB are
-// allowed.
+// A new limiter, and one that was reset, has an envelope at full scale, which falls to the level of the sound within
+// the release time.
+TEST(Limiter, RaisesItsFirstSoundGradually)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_LIMITER);
+    rig->setParameterFloat(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, 12); // a factor of 3.98
+    for (int i = 0; i < 2; ++i)
+    {
+        const Samples out = rig.process(constant(0.1f, 4096)); // play() also resets the unit
+        EXPECT_NEAR(out[0], 0.1f, 1e-3f);
+        EXPECT_NEAR(out[480], 0.1f * std::exp(1.0f), 2e-3f); // after the release time of 10 ms
+        EXPECT_NEAR(out[1000], 0.398f, 1e-3f);
+    }
+}
+
+// After a reset, the old output fades out while the new one starts. So their sum may exceed the ceiling a little: up to
+// 0.5 dB are allowed.
 TEST(Limiter, StaysNearTheCeilingWhenResetDuringALoudSound)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LIMITER);

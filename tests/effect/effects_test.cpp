@@ -178,7 +178,8 @@ static std::vector<std::pair<Setting, Setting>> parameterRanges(const ZIRK_DSP_D
 }
 
 // In a game, each event has its own effects, so many sounds are the first that an effect plays. Their attack must be
-// the same as that of later sounds.
+// the same as that of later sounds. Two units are different: the gain of a new tremolo rises from 0, and a new limiter
+// starts as if it had just played a sound at full scale.
 TEST_P(EveryEffect, PlaysItsFirstSoundLikeAnyOther)
 {
     // These settings stop the units' oscillators, or let them complete a whole number of cycles during kSilenceFrames.
@@ -188,7 +189,7 @@ TEST_P(EveryEffect, PlaysItsFirstSoundLikeAnyOther)
         {ZIRK_DSP_TYPE_FLANGE, {ZIRK_DSP_FLANGE_RATE, 0}},
         {ZIRK_DSP_TYPE_TREMOLO, {ZIRK_DSP_TREMOLO_FREQUENCY, 5}},
         {ZIRK_DSP_TYPE_NORMALIZE, {ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 0}}};
-    if (description().numinputbuffers == 0)
+    if (description().numinputbuffers == 0 || type() == ZIRK_DSP_TYPE_TREMOLO || type() == ZIRK_DSP_TYPE_LIMITER)
         return;
     Samples attack = sine(1000, 48000, 4096 + 12, 0.25f);
     attack.erase(attack.begin(), attack.begin() + 12); // the sound begins at a crest

@@ -84,6 +84,15 @@ TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
         EXPECT_NEAR(spread.left()[i] + spread.right()[i], 1, 4e-3f);
 }
 
+TEST(Tremolo, RisesFromSilenceAfterAReset)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_TREMOLO);
+    rig->setParameterFloat(ZIRK_DSP_TREMOLO_DEPTH, 0);
+    const Samples out = rig.process(constant(1, 512));
+    for (int i = 0; i < 512; ++i)
+        EXPECT_NEAR(out[i], std::min(i / 128.0f, 1.0f), 0.01f) << i;
+}
+
 TEST(Tremolo, DoesNotClickAtAnyDuty)
 {
     for (float duty : {0.0f, 0.1f, 0.25f, 0.5f, 0.9f})

@@ -27,22 +27,25 @@ public:
 
     const char *boolText(int, bool value) const { return value ? "Linked" : "Independent"; }
 
-    // Lets the envelope decay as far as it would have decayed if the unit had not been idle. After a reset in the
-    // middle of a sound, the envelope does not decay at first: the old sound fades out while the new one starts, and
-    // their sum must not exceed the ceiling.
+    ZIRK_RESULT prepare()
+    {
+        onReset();
+        return ZIRK_OK;
+    }
+
+    // Lets the envelope decay as far as it would have decayed if the unit had not been idle.
     void onSoundStart()
     {
-        mHoldFrames = mMustCrossfadeOutput ? kRampSamples : 0;
-        const float decayFactor = mMustCrossfadeOutput ? 1 : std::pow(decayPerFrame(), idleFrames());
+        const float decayFactor = std::pow(decayPerFrame(), idleFrames());
         for (float &peak : mPeakEnvelope)
             peak *= decayFactor;
         mCurveRamp.skipNextRamp();
     }
+    void onReset() { std::fill_n(mPeakEnvelope, ZIRK_MAX_CHANNEL_WIDTH, 1.0f); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         const float decayFactor = decayPerFrame();
-        const uint32_t holdFrames = std::exchange(mHoldFrames, 0);
         mCurveRamp.rampTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
                            decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
         const bool isLinked = value<bool>(ZIRK_DSP_LIMITER_LINKED_MODE);
@@ -52,9 +55,8 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            const float frameDecayFactor = frame < holdFrames ? 1 : decayFactor;
                             for (int channel = 0; channel < (isLinked ? 1 : count); ++channel)
-                                mPeakEnvelope[channel] *= frameDecayFactor;
+                                mPeakEnvelope[channel] *= decayFactor;
                             for (int channel = 0; channel < count; ++channel)
                             {
                                 float &peak = mPeakEnvelope[isLinked ? 0 : channel];
@@ -85,8 +87,9 @@ private:
         return releaseSeconds / (1.0f / mSystem->mDSPSampleRate + releaseSeconds);
     }
 
-    float mPeakEnvelope[ZIRK_MAX_CHANNEL_WIDTH] = {}; // only the first one is in use while the channels are linked
-    uint32_t mHoldFrames = 0; // number of frames in the next block in which the envelope does not decay
+    // Starts at full scale, so the gain rises slowly at first. Only the first envelope is in use while the channels are
+    // linked.
+    float mPeakEnvelope[ZIRK_MAX_CHANNEL_WIDTH];
     CurveRamp<Curve> mCurveRamp;
 };
 

@@ -31,11 +31,17 @@ public:
     {
         if (index == ZIRK_DSP_TREMOLO_PHASE)
             mIsPhasePending = value<float>(ZIRK_DSP_TREMOLO_PHASE) > 0;
-        mHaveParametersChanged = true;
+        if (index != ZIRK_DSP_TREMOLO_PHASE || mIsPhasePending)
+            mHaveParametersChanged = true;
         return ZIRK_OK;
     }
-    void onSoundStart() { mSkipsNextGlide = true; }
-    void onReset() { mIsPhasePending = true; }
+    // A new sound starts at its curve. Only the first one after a reset glides to it, from a gain of 0.
+    void onSoundStart() { mSkipsNextGlide = !std::exchange(mStartsFromZero, false); }
+    void onReset()
+    {
+        std::fill_n(mChannelGain, ZIRK_MAX_CHANNEL_WIDTH, 0.0f);
+        mIsPhasePending = mHaveParametersChanged = mStartsFromZero = true;
+    }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
@@ -138,7 +144,8 @@ private:
     float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {}; // cycles by which each channel is ahead of mCycle
     float mChannelGain[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the gain of each channel in the last frame
     int mGlideFramesLeft = 0;                        // remaining frames of the glide from the old curve to the new one
-    bool mSkipsNextGlide = true; // the next block is the first of a sound: no glide from the old curve
+    bool mSkipsNextGlide = false; // the next block is the first of a sound: no glide from the old curve
+    bool mStartsFromZero = true;  // no sound has started since the last reset
 
     float mDepth = 0;
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // positions in the cycle, from 0 to 1

@@ -171,12 +171,10 @@ protected:
             mIdleSince = mJob.mClock;
     }
     // Returns how many frames the unit has been idle, at most 1e9. After a reset and before the first sound, the result
-    // is 1e9. For use in onSoundStart().
+    // is 0. For use in onSoundStart().
     float idleFrames() const
     {
-        constexpr float kMaxFrames = 1e9f;
-        return mIdleSince == kSinceReset ? kMaxFrames
-                                         : std::min(float(mJob.mClock - mIdleSince) / DSPClock::kUnity, kMaxFrames);
+        return mIdleSince == kSinceReset ? 0 : std::min(float(mJob.mClock - mIdleSince) / DSPClock::kUnity, 1e9f);
     }
 
 private:
