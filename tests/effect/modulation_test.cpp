@@ -93,6 +93,28 @@ TEST(Tremolo, RisesFromSilenceAfterAReset)
         EXPECT_NEAR(out[i], std::min(i / 128.0f, 1.0f), 0.01f) << i;
 }
 
+TEST(Oscillator, NamesTheWaveformThatIsHeard)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *oscillator = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &oscillator), ZIRK_OK);
+    ASSERT_EQ(engine->playDSP(oscillator, nullptr, false, &channel), ZIRK_OK);
+    EXPECT_EQ(oscillator->setParameterInt(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, 4), ZIRK_OK);
+    for (const char *name : {"Sine", "Triangle"})
+    {
+        int waveform = 0;
+        char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
+        EXPECT_EQ(oscillator->getParameterInt(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, &waveform, text, sizeof text),
+                  ZIRK_OK);
+        EXPECT_EQ(waveform, 4);
+        EXPECT_STREQ(text, name);
+        engine.renderBlocks(1);
+    }
+    channel->stop();
+    EXPECT_EQ(oscillator->release(), ZIRK_OK);
+}
+
 TEST(Tremolo, DoesNotClickAtAnyDuty)
 {
     for (float duty : {0.0f, 0.1f, 0.25f, 0.5f, 0.9f})

@@ -36,6 +36,9 @@ public:
         return ZIRK_OK;
     }
 
+    // The name of the waveform that is heard, which may still be the previous one.
+    const char *intText(int, int) const { return kWaveformNames[mWaveform]; }
+
     void onReset()
     {
         mPhase = 0;
@@ -130,14 +133,14 @@ private:
                     }
                     return sample;
                 });
-        case NOISE:
-            return fillFrames([&] { return 2 * ((mNoise() & 0x7FFFFFFF) * 4.656613e-10f /* 1 / 2^31 */) - 1; });
+        case NOISE: // uses 24 bits, because more would be rounded, up to 1
+            return fillFrames([&] { return 2 * ((mNoise() & 0x7FFFFF80) * 4.656613e-10f /* 1 / 2^31 */) - 1; });
         }
     }
 
-    int mWaveform = SINE; // the waveform of the last block
-    float mDirection = 1; // 1 or -1: the sample of a square wave, or the direction in which a triangle wave moves
-    double mPhase = 0;    // a double, because the rounding errors of a float would detune the tone
+    Relaxed<int> mWaveform; // the waveform of the last block; SINE before the first one
+    float mDirection = 1;   // 1 or -1: the sample of a square wave, or the direction in which a triangle wave moves
+    double mPhase = 0;      // a double, because the rounding errors of a float would detune the tone
     Random mNoise{0};
 };
 
