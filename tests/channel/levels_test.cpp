@@ -277,9 +277,9 @@ TEST_F(Levels, ConnectingAnotherInputDoesNotChangeAMonoSound)
     }
 }
 
-// When a mono sound is panned for the first time, its signal changes from one channel to two. The sound must stay the
-// same, and units must keep their delayed samples.
-TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
+// When a mono sound is panned for the first time, its signal changes from one channel to two. Filters continue, but
+// delay lines start again from silence. Neither may click.
+TEST_F(Levels, AFirstPanDoesNotClickInFiltersAndDelays)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY, ZIRK_DSP_TYPE_MULTIBAND_EQ})
     {
@@ -295,13 +295,13 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
         // After this time, the next echoes are too quiet to matter.
         const float levelBefore = engine.renderBlocks(150).left().back();
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
-        for (int block = 0; block < 20; ++block)
+        float lastSample = levelBefore, lowestSample = levelBefore;
+        for (const float sample : engine.renderBlocks(20).left())
         {
-            float lastSample = levelBefore;
-            for (const float sample : engine.renderBlocks(1).left())
-                ASSERT_NEAR(sample, std::exchange(lastSample, sample), 0.02f) << type << ", block " << block;
-            ASSERT_NEAR(lastSample, levelBefore, 0.001f) << type << ", block " << block;
+            ASSERT_NEAR(sample, std::exchange(lastSample, sample), 0.02f) << type;
+            lowestSample = std::min(lowestSample, sample);
         }
+        EXPECT_EQ(lowestSample < 0.5f * levelBefore, type != ZIRK_DSP_TYPE_MULTIBAND_EQ) << type;
         channel->stop();
         EXPECT_EQ(unit->release(), ZIRK_OK);
     }

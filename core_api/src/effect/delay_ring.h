@@ -73,10 +73,9 @@ public:
         return ZIRK_OK;
     }
 
-    // The mixer calls this before each block, with the channel count of the block. If this count has changed, the
-    // frames in the ring are converted. `*startsEmpty` becomes true if the count has changed while the ring contained
-    // no frames.
-    ZIRK_RESULT beginBlock(int channels, bool *startsEmpty)
+    // The mixer calls this before each block, with the channel count of the block. If this count has changed, the ring
+    // is cleared, and `*wasCleared` becomes true.
+    ZIRK_RESULT beginBlock(int channels, bool *wasCleared)
     {
         if (Buffer *newBuffer = mNewBuffers.take())
             switchTo(newBuffer);
@@ -90,16 +89,15 @@ public:
         }
         if (mWrittenFrames == mLengthMask) // mBuffer is full, so the old buffers are not read any more
             releaseOldBuffers();
-        const int oldChannels = std::exchange(mChannels, channels);
-        *startsEmpty = oldChannels != channels && !mWrittenFrames;
-        if (*startsEmpty)
-            clear();
-        else if (oldChannels != channels)
-            convertChannels(oldChannels);
+        *wasCleared = std::exchange(mChannels, channels) != channels;
+        if (*wasCleared)
+            clear(/*isInMidSound*/ true);
         return ZIRK_OK;
     }
-    void clear()
+    // Deletes all frames. If a sound is playing, its next frames fade in: otherwise each echo would begin with a click.
+    void clear(bool isInMidSound = false)
     {
+        mFadeInFramesLeft = isInMidSound && mWrittenFrames > 0 ? kFadeInFrames : 0;
         mWrittenFrames = 0;
         releaseOldBuffers();
     }
@@ -114,11 +112,15 @@ public:
     // Makes the next frame the current one.
     void advance()
     {
+        if (mFadeInFramesLeft > 0) [[unlikely]]
+            fadeInCurrentFrame();
         mFrameCount++;
         mWrittenFrames += mWrittenFrames < mLengthMask;
     }
 
 private:
+    static constexpr uint32_t kFadeInFrames = 64;
+
     struct Buffer
     {
         Buffer *mNext = nullptr; // the next older buffer, while the ring still reads from it
@@ -145,13 +147,6 @@ private:
         return samples + size_t((mFrameCount - frames) & mask) * mChannels;
     }
 
-    // Converts the frames in the ring from `oldChannels` to mChannels.
-    void convertChannels(int oldChannels)
-    {
-        releaseOldBuffers();
-        convertFrames(mSamples, mLengthMask + 1, oldChannels, mChannels);
-    }
-
     // Makes `buffer` the one to write to, unless it is shorter than the current one. The old buffer is kept for reading
     // until the new one is full.
     void switchTo(Buffer *buffer)
@@ -176,6 +171,18 @@ private:
         for (uint32_t i = 1; i < std::min(kFadeFrames, mLengthMask); ++i)
             for (int channel = 0; channel < mChannels; ++channel)
                 frameIn(mSamples, mLengthMask, mLengthMask + 1 - i)[channel] *= float(i) / kFadeFrames;
+    }
+    // Applies the fade-in after clear(). If the first frame is silent, there is nothing to fade in.
+    void fadeInCurrentFrame()
+    {
+        constexpr float kSilence = std::is_same_v<Sample, float> ? 1e-3f : 33; // -60 dB
+        Sample *const frame = currentFrame();
+        const auto isSilent = [](Sample sample) { return std::abs(float(sample)) < kSilence; };
+        if (mFadeInFramesLeft == kFadeInFrames && std::all_of(frame, frame + mChannels, isSilent))
+            mFadeInFramesLeft = 1;
+        mFadeInFramesLeft--;
+        for (int channel = 0; channel < mChannels; ++channel)
+            frame[channel] = Sample(frame[channel] * (1 - float(mFadeInFramesLeft) / kFadeInFrames));
     }
     // Like frameAgo(), for a frame that was written before the ring switched to mBuffer.
     const Sample *frameInOldBuffers(uint32_t frames) const
@@ -210,8 +217,9 @@ private:
     Sample *mSamples = nullptr; // the samples of mBuffer
     uint32_t mLengthMask = 0;   // length of mBuffer - 1, which is also the longest delay
     int mChannels = 0;
-    uint32_t mFrameCount = 0;    // frames so far; `mFrameCount & mLengthMask` is the index of the current frame
-    uint32_t mWrittenFrames = 0; // frames written to mBuffer, without the current one
+    uint32_t mFrameCount = 0;       // frames so far; `mFrameCount & mLengthMask` is the index of the current frame
+    uint32_t mWrittenFrames = 0;    // frames written to mBuffer, without the current one
+    uint32_t mFadeInFramesLeft = 0; // rest of the fade-in after clear()
 };
 
 // Tells how long a delay unit must run after its input has ended: until the echoes have fallen to -100 dB. The echoes

@@ -43,11 +43,13 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        bool startsEmpty = false;
-        ZIRK_TRY(mRing.beginBlock(channels, &startsEmpty));
+        bool wasCleared = false;
+        ZIRK_TRY(mRing.beginBlock(channels, &wasCleared));
+        if (wasCleared)
+            smoothJump();
         const float maxDelay = value<float>(ZIRK_DSP_DELAY_MAX_DELAY);
         if (std::exchange(mPreviousMaxDelayMs, maxDelay) != maxDelay)
-            mRing.clear();
+            mRing.clear(/*isInMidSound*/ true);
         uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // in frames; channels without a parameter are not delayed
         for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
             delay[channel] = delayFrames(std::min(value<float>(channel), maxDelay));

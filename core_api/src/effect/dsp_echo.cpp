@@ -59,9 +59,13 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        bool startsEmpty = false;
-        ZIRK_TRY(mRing.beginBlock(channels, &startsEmpty));
-        mMustJumpToDelay |= startsEmpty;
+        bool wasCleared = false;
+        ZIRK_TRY(mRing.beginBlock(channels, &wasCleared));
+        if (wasCleared)
+        {
+            mMustJumpToDelay = true;
+            smoothJump();
+        }
         updateDelay();
         mDry.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_DRY_LEVEL)));
         mWet.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_WET_LEVEL)));
