@@ -162,3 +162,17 @@ TEST(ITEcho, DelaysLeftAndRightSeparately)
     EXPECT_NEAR(out.left()[960], 0.25f, 1e-6f);
     EXPECT_NEAR(out.right()[960], 0.5f, 1e-6f);
 }
+
+// The old echoes are gone immediately, and all that follows has the new delay.
+TEST(ITEcho, ANewDelayAppliesToTheNextBlock)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_ITECHO);
+    rig->setParameterFloat(ZIRK_DSP_ITECHO_WET_DRY_MIX, 100);
+    Samples in = impulse(8192);
+    in[2048 + 3] = 1;
+    rig.play(stereo(in, in));
+    rig.render(2048);
+    rig->setParameterFloat(ZIRK_DSP_ITECHO_LEFT_DELAY, 10);
+    const Samples out = rig.render(4096).left();
+    EXPECT_EQ(std::find(out.begin(), out.end(), 1.0f) - out.begin(), 483);
+}

@@ -57,9 +57,8 @@ public:
         {
             mWet[line].skipNextRamp();
             mFeedback[line].skipNextRamp();
-            mLineGain[line].skipNextRamp();
         }
-        applyNewDelays();
+        applyDelays(/*isInMidSound*/ false);
     }
     void onReset() { mTail.clear(); }
 
@@ -74,25 +73,27 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (hasNewDelays() && mLineGain[0].current() == 0)
-            applyNewDelays();
+        if (value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY) != mDelayMs[0] ||
+            value<float>(ZIRK_DSP_ITECHO_RIGHT_DELAY) != mDelayMs[1])
+        {
+            applyDelays(/*isInMidSound*/ true);
+            smoothJump(); // the old echoes fade out
+        }
         if (channels > 2)
             std::copy_n(in, frames * channels, out);
 
         for (int channel = 0; channel < std::min(channels, 2); ++channel)
         {
             DelayRing<float> &line = mDelayLine[channel];
-            bool startsEmpty = false;
-            ZIRK_TRY(line.beginBlock(1, &startsEmpty));
+            bool wasCleared = false;
+            ZIRK_TRY(line.beginBlock(1, &wasCleared));
             mWet[channel].rampTo(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f);
             mFeedback[channel].rampTo(value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f);
-            mLineGain[channel].rampTo(hasNewDelays() ? 0 : 1);
             const auto delayFrames = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
             for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
             {
-                const float input = in[i], wet = mWet[channel].next(), lineGain = mLineGain[channel].next();
-                const float delayed = *line.frameAgo(delayFrames) * lineGain;
-                *line.currentFrame() = mFeedback[channel].next() * delayed + input * lineGain;
+                const float input = in[i], wet = mWet[channel].next(), delayed = *line.frameAgo(delayFrames);
+                *line.currentFrame() = mFeedback[channel].next() * delayed + input;
                 out[i] = wet * delayed + (1 - wet) * input;
             }
         }
@@ -100,25 +101,18 @@ public:
     }
 
 private:
-    // Whether the host has changed a delay. In this case, mLineGain first fades out the old echoes. When they are
-    // silent, applyNewDelays() clears the delay lines, and the input fades in.
-    bool hasNewDelays() const
-    {
-        return value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY) != mDelayMs[0] ||
-               value<float>(ZIRK_DSP_ITECHO_RIGHT_DELAY) != mDelayMs[1];
-    }
-    void applyNewDelays()
+    // Clears both delay lines, and applies the delays that the host has set.
+    void applyDelays(bool isInMidSound)
     {
         for (int line = 0; line < 2; ++line)
         {
             mDelayMs[line] = value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY + line);
-            mDelayLine[line].clear();
+            mDelayLine[line].clear(isInMidSound);
         }
     }
 
     DelayRing<float> mDelayLine[2];
     GainRamp mWet[2], mFeedback[2];
-    GainRamp mLineGain[2]; // gain of the input and of the output of each delay line; 0 while a delay changes
     float mDelayMs[2] = {};
     EchoTail mTail;
 };
