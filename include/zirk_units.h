@@ -168,7 +168,8 @@ enum
     ZIRK_DSP_COMPRESSOR_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_SFXREVERB: the reverb of a room. The first 12 parameters are those of ZIRK_REVERB_PROPERTIES. */
+/* ZIRK_DSP_TYPE_SFXREVERB: the reverb of a room. The first 12 parameters are those of ZIRK_REVERB_PROPERTIES. They read
+   back their old values until the mixer has applied the new ones, in its next block. */
 enum
 {
     ZIRK_DSP_SFXREVERB_DECAY_TIME,  /* 100 to 20000 ms, 1500 by default */

@@ -49,6 +49,21 @@ TEST(Reverb, FallsBy60DecibelsInItsDecayTime)
     }
 }
 
+TEST(Reverb, ReadsBackOldValuesUntilTheMixerHasAppliedNewOnes)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_SFXREVERB);
+    const auto decayTime = [&]
+    {
+        float value = 0;
+        EXPECT_EQ(rig->getParameterFloat(ZIRK_DSP_SFXREVERB_DECAY_TIME, &value, nullptr, 0), ZIRK_OK);
+        return value;
+    };
+    EXPECT_EQ(rig->setParameterFloat(ZIRK_DSP_SFXREVERB_DECAY_TIME, 3000), ZIRK_OK);
+    EXPECT_EQ(decayTime(), 1500);
+    rig.engine().renderBlocks(1); // the unit plays nothing
+    EXPECT_EQ(decayTime(), 3000);
+}
+
 TEST(Reverb, PassesTheSoundUnchangedWithoutWetLevel)
 {
     const Samples tone = sine(500, 48000, 2048, 0.5f);

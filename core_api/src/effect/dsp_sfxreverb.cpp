@@ -148,7 +148,7 @@ struct Line
 class DSPSfxReverb final : public Effect<DSPSfxReverb, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Reverb", ZIRK_DSP_TYPE_SFXREVERB};
+    static constexpr EffectInfo kInfo = {"ZIRK Reverb", ZIRK_DSP_TYPE_SFXREVERB, 0x00020000, 1, DSP_EVENT_COMMAND};
 
     // The texts of these two parameters are whole numbers.
     const char *floatFormat(int index) const
@@ -194,7 +194,24 @@ public:
     ZIRK_RESULT onCreated()
     {
         applyParameters(/*updatesAll*/ true);
+        mIsCreated = true;
         return ZIRK_OK;
+    }
+
+    // The mixer applies new parameters of the room in onEvent(), before its next block. Until then, hosts read the old
+    // values.
+    ZIRK_RESULT onParameterSet(int index)
+    {
+        return mIsCreated && index < kRoomParameters ? mSystem->post(UnitEventCmd{this}) : ZIRK_OK;
+    }
+    ZIRK_RESULT onEvent(uint32_t, void *, void *)
+    {
+        applyParameters(/*updatesAll*/ false);
+        return ZIRK_OK;
+    }
+    float reportedValue(int index) const
+    {
+        return index < kRoomParameters ? float(mAppliedValues[index]) : value<float>(index);
     }
 
     void onSoundStart()
@@ -236,7 +253,6 @@ public:
             return ZIRK_OK;
         }
 
-        applyParameters(/*updatesAll*/ false);
         if (isNewSound)
             finishRamps();
         if (std::exchange(mMustClearRoom, false))
@@ -414,8 +430,8 @@ private:
         mSamplesSinceClear += frames;
     }
 
-    // Updates all that depends on parameters that have changed since the last block, or on any parameter if
-    // `updatesAll` is set.
+    // Updates all that depends on parameters that have changed since the last call, or on any parameter if `updatesAll`
+    // is set.
     void applyParameters(bool updatesAll)
     {
         bool changed[kRoomParameters], hasAnyChanged = false;
@@ -535,7 +551,8 @@ private:
     }
 
     float mRate = 0;
-    float mAppliedValues[kRoomParameters] = {}; // the parameter values of the last block
+    Relaxed<float> mAppliedValues[kRoomParameters]; // the parameter values of the last block
+    bool mIsCreated = false;                        // all parameters have got their defaults
     double mTailDb = kTailEndDb;      // level of the tail; starts higher, because it already falls during the pre-delay
     uint32_t mPreDelayFramesLeft = 0; // until the last input has left the pre-delay
     bool mIsWetAudible = false;       // the wet sound is audible in the current block
