@@ -103,6 +103,23 @@ TEST(ConvolutionReverb, KeepsTheChannelsOfTheDrySound)
             }
 }
 
+// Unless the dry sound is heard, a response with one channel makes one channel of any sound.
+TEST(ConvolutionReverb, HasTheChannelsOfTheResponse)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+    setResponse(rig, makeResponse(1, 1000));
+    for (const auto &[dryLevel, expectedChannels] : {std::pair(-80, 1), std::pair(0, 2)})
+    {
+        rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, float(dryLevel));
+        rig.process(constant(0.1f, 2048));
+        ZIRK_DSP_METERING_INFO out = {};
+        EXPECT_EQ(rig->setMeteringEnabled(false, true), ZIRK_OK);
+        rig.process(constant(0.1f, 2048));
+        EXPECT_EQ(rig->getMeteringInfo(nullptr, &out), ZIRK_OK);
+        EXPECT_EQ(out.numchannels, expectedChannels) << dryLevel;
+    }
+}
+
 // With mixer blocks of this length, the last part of the response would need a longer transform than FFT supports.
 TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
 {

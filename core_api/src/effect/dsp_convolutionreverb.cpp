@@ -1,5 +1,6 @@
 // Convolution reverb: makes the input sound as if it were played in a real room. The host sets the impulse response of
-// the room. The output has the channels of the input, or those of the response if the response has more.
+// the room. The output has the channels of the response. If the dry sound is heard and has more channels, the output
+// has these.
 //
 // The response is cut into parts with blocks of different lengths: see convolution.h. Worker threads convolve the later
 // parts. The dry sound is the input, and the wet sound is the output of all parts.
@@ -145,6 +146,11 @@ public:
         ZIRK_REQUIRE(mConvolution && mWetConnection && mDryConnection, ZIRK_ERR_NO_MEMORY);
         return mConvolution->init(2, 0, mSystem->mDSPBlockSize);
     }
+    ZIRK_RESULT onCreated()
+    {
+        onSoundStart(); // applies the default levels
+        return ZIRK_OK;
+    }
 
     void onSoundStart()
     {
@@ -195,11 +201,11 @@ public:
         const int inChannels = in->buffernumchannels[0];
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
-            const bool responseHasMoreChannels = mConvolution->channels > inChannels;
-            out->buffernumchannels[0] = responseHasMoreChannels ? mConvolution->channels : inChannels;
-            out->speakermode =
-                responseHasMoreChannels ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
-            return processQuery(inputsIdle, frames, responseHasMoreChannels);
+            const bool isDryHeard = !mDryConnection->isSilent() || targetDryGain() > 0;
+            const int outChannels = std::max(mConvolution->channels, isDryHeard ? inChannels : 0);
+            out->buffernumchannels[0] = outChannels;
+            out->speakermode = outChannels == inChannels ? in->speakermode : speakerModeFromChannels(outChannels);
+            return processQuery(inputsIdle, frames, /*changesLayout*/ outChannels != inChannels);
         }
         updateLevels();
         return mix(in->buffers[0], inChannels, out->buffers[0], out->buffernumchannels[0], frames);
@@ -228,7 +234,7 @@ private:
         mDryConnection->setMixInternal(kLevelRampFrames, /*fromSilence*/ false, targetDryGain());
     }
 
-    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool responseHasMoreChannels)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool changesLayout)
     {
         if (mHasNewResponse && wasHeardInLastBlock())
             return ZIRK_OK; // the tail of the old response must fade out
@@ -241,7 +247,7 @@ private:
         }
         if (runUntilTailEnds(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
             return ZIRK_ERR_DSP_SILENCE;
-        if (isWet || responseHasMoreChannels)
+        if (isWet || changesLayout)
             return ZIRK_OK;
         const float dryGain = targetDryGain();
         const ZIRK_RESULT queryResult = mDryConnection->isUnity() && dryGain == 1    ? ZIRK_ERR_DSP_DONTPROCESS
