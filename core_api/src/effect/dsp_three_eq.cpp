@@ -120,9 +120,9 @@ public:
     }
 
 private:
-    // The lengths of the ramps after a change.
+    // The lengths of the ramps after a change. The filters reach their new crossovers with the 1024th frame.
     static constexpr uint32_t kGainRampFrames = 256;
-    static constexpr uint32_t kCrossoverRampFrames = 1024;
+    static constexpr uint32_t kCrossoverRampFrames = 1024 - kCoefficientUpdateFrames;
 
     // Reads the slope and the crossovers, and returns the filters for them.
     Chain::Designs updateFilters()
