@@ -241,8 +241,7 @@ public:
         return ZIRK_OK;
     }
 
-    // The unit has no tail, so it becomes idle together with its inputs. While it is idle, this function measures
-    // silence.
+    // While the unit is idle, this function measures silence.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
@@ -250,9 +249,10 @@ public:
         applyRequests();
         const uint32_t missedBlocks =
             std::min(mRunTracker.countMissedBlocks(*this), kShortTermBlocks * kSamplesPerBlock / frames + 1);
-        measureSilence(missedBlocks * frames + (inputsIdle ? frames : 0));
-        if (!inputsIdle) // render() measures the block itself
+        measureSilence(missedBlocks * frames);
+        if (queryWithShortTail(inputsIdle, frames) == ZIRK_OK) // render() measures the block itself
             return ZIRK_OK;
+        measureSilence(frames);
         publishInfo();
         return ZIRK_ERR_DSP_SILENCE;
     }
