@@ -150,6 +150,21 @@ TEST(MultibandDynamics, CompressesAndExpandsUpwardsAndDownwards)
         }
 }
 
+TEST(MultibandDynamics, SwitchesOffWithoutAClick)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
+    const Samples tone = sine(1000, 48000, 512 * 12, 0.5f);
+    rig.play(stereo(tone, tone));
+    rig.render(512 * 8);
+    for (const int mode :
+         {ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE, ZIRK_DSP_MULTIBAND_DYNAMICS_C_MODE})
+        rig->setParameterInt(mode, 0);
+    const Samples out = rig.render(512 * 4).left();
+    for (size_t i = 2; i < out.size(); ++i) // the curvature of the tone itself is 0.0086
+        ASSERT_LT(std::abs(out[i] - 2 * out[i - 1] + out[i - 2]), 0.02f) << i;
+    EXPECT_NEAR(out[512], tone[512 * 9], 1e-6f); // unchanged
+}
+
 // Band A compresses upwards. The level of a loud sound must not change: neither at the first sound, nor after a pause,
 // nor when the host switches the band on. A quiet sound must be raised within the attack time.
 TEST(MultibandDynamics, RaisesOnlyQuietSounds)
