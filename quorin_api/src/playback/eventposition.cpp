@@ -141,12 +141,14 @@ ZIRK_RESULT EventPosition::setDopplerStrength(float strength)
 }
 
 // Nested events share the Doppler shift of their parent, so they must not add their own. An event that approaches a
-// standing listener at the speed of sound or faster gets the pitch 0: it isn't heard until it is slower.
+// standing listener at the speed of sound or faster gets the pitch 0: it isn't heard until it is slower. Just below that
+// speed, the pitch is limited to two octaves, because an event that the host moves to another place seems to be as fast.
 ZIRK_RESULT EventPosition::updateDoppler()
 {
     float factor = 1;
     if (mDopplerStrength != 0 && !hasOuterDoppler())
     {
+        constexpr float kMaxShift = 4; // factor of the pitch: two octaves
         float dopplerScale, distanceFactor;
         ZIRK_TRY(mCore.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));
         const float velocityScale = dopplerScale / distanceFactor * mDopplerStrength;
@@ -163,7 +165,8 @@ ZIRK_RESULT EventPosition::updateDoppler()
             { return kSpeedOfSound + dot(directionFromListener, velocity) * velocityScale; };
             const float relativeToEvent = relativeSpeedOfSound(mState.attributes.velocity);
             const float relativeToListener = relativeSpeedOfSound(listeners[i].attributes.velocity);
-            const float shift = relativeToEvent != 0 ? std::max(relativeToListener / relativeToEvent, 0.0f) : 0;
+            const float shift =
+                relativeToEvent != 0 ? std::clamp(relativeToListener / relativeToEvent, 0.0f, kMaxShift) : 0;
             sumOfWeightedShifts += listenerWeights.weights[i] * shift;
             totalWeight += listenerWeights.weights[i];
         }
