@@ -29,11 +29,9 @@ ZIRK_RESULT EventInstance::updateStopping()
         bool isIdle = true;
         mMasterTrack->isIdle(&isIdle);
         const float secondsSinceFadeOut = mSystem.mRate.toSeconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
-        // The mixer counts a unit as idle when it has been silent for 10 seconds. If the event isn't idle after 12
-        // seconds, one of its units still makes a sound.
         if (isIdle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
-        else if (secondsSinceFadeOut >= 12 && !std::exchange(mHasReportedLongTail, true))
+        else if (secondsSinceFadeOut >= 10 && !std::exchange(mHasReportedLongTail, true))
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "update",
                      "Event %s has waited %.1f seconds for DSP graph to go idle - check for plugins that may be "
                      "keeping it active\n",
