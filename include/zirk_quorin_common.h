@@ -366,7 +366,8 @@ typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYP
                                                   ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters);
 
 /* A sound that your game gives to an instrument while the event plays, such as a line of dialogue. Set `sound` and, if
-   you want to play one of its subsounds, `subsound`. The instrument decides how often the sound loops.
+   you want to play one of its subsounds, `subsound`. The instrument decides how often the sound loops, and where it is
+   in the world. So the mode of the sound is ZIRK_LOOP_NORMAL and ZIRK_2D until the sound is returned.
    Note: a stream, or a sound that stays compressed, may come from a bank in memory. If you unload this bank, the
    instrument ends, and ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND returns the sound to you before the memory is freed.
    Release the sound in this callback.

@@ -546,7 +546,7 @@ TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     sound = makeSound(engine, mono(constant(0.3f, 2400)), ZIRK_3D);
     ASSERT_TRUE(sound);
-    ZIRK_MODE modeBefore = 0;
+    ZIRK_MODE modeBefore = 0, mode = 0;
     EXPECT_EQ(sound->getMode(&modeBefore), ZIRK_OK);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     const auto provideSound = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
@@ -569,13 +569,14 @@ TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
     EXPECT_EQ(levelsIn(runtime.renderBlocks(40).left()), (std::vector{0.3f}));
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(4);
+    EXPECT_EQ(sound->getMode(&mode), ZIRK_OK);
+    EXPECT_EQ(mode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_2D | ZIRK_3D), ZIRK_LOOP_NORMAL | ZIRK_2D);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     runtime.renderBlocks(10);
     EXPECT_EQ(providedSounds, 2);
     EXPECT_EQ(returnedSounds, 2); // although the instance is not released yet
-    ZIRK_MODE mode = 0;
     EXPECT_EQ(sound->getMode(&mode), ZIRK_OK);
-    EXPECT_EQ(mode, modeBefore); // the event has not changed the mode of the host's sound
+    EXPECT_EQ(mode, modeBefore);
     EXPECT_EQ(instance->release(), ZIRK_OK);
     runtime.renderBlocks(10);
     EXPECT_EQ(returnedSounds, 2);

@@ -293,8 +293,8 @@ public:
     }
     ~ProgrammerResource() override
     {
-        if (mHostModeOfStream)
-            mSubsound->setMode(mHostModeOfStream);
+        if (mHostMode)
+            mSubsound->setMode(mHostMode);
         ZIRK_CHECK_TEXT(mSounds.giveBack({mInstrument.mInstrumentName.text(), mParentSound, mSubsoundIndex}) == ZIRK_OK,
                         "mParentEvent->destroyProgrammerSoundImpl( mInstrument->id().value(), "
                         "mInstrument->instrumentName(), mParentSound, mSubsoundIndex) == ZIRK_OK");
@@ -310,28 +310,18 @@ public:
                 return ZIRK_OK;
             ZIRK_TRY(mParentSound->getSubSound(mSubsoundIndex, &mSubsound));
         }
-        return checkOpenState(*mSubsound, ready);
+        ZIRK_TRY(checkOpenState(*mSubsound, ready));
+        return *ready ? prepareMode() : ZIRK_OK;
     }
 
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mParentSound); }
 
-    // The instrument controls the 3D position and the loop of the channel, so the sound must be 2D and looping when the
-    // channel is created. Afterwards, the sound gets the host's mode back. A stream reads its mode while it plays, so
-    // it gets the host's mode back only at its end.
     ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
     {
-        ZIRK_MODE mode;
         float frequency;
         int hostPriority;
-        ZIRK_TRY(mSubsound->getMode(&mode));
         ZIRK_TRY(mSubsound->getDefaults(&frequency, &hostPriority));
-        ZIRK_TRY(mSubsound->setMode((mode & ~(kLoopModes | kDimensionModes)) | ZIRK_LOOP_NORMAL | ZIRK_2D));
         const ZIRK_RESULT result = SoundResource::play(system, group, priority, channel);
-        const ZIRK_MODE hostMode = mode | (mode & kLoopModes ? 0 : ZIRK_LOOP_OFF);
-        if (!(mode & ZIRK_CREATESTREAM))
-            ZIRK_TRY(mSubsound->setMode(hostMode));
-        else if (!mHostModeOfStream) // already set if the sound plays for the second time
-            mHostModeOfStream = hostMode;
         ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
         return result;
     }
@@ -343,6 +333,17 @@ public:
     }
 
 private:
+    // The instrument controls the 3D position and the loop of the channel, so the sound must be 2D and looping. It gets
+    // the host's mode back when it is returned to the host.
+    ZIRK_RESULT prepareMode()
+    {
+        ZIRK_MODE mode;
+        ZIRK_TRY(mSubsound->getMode(&mode));
+        if ((mode & (kLoopModes | kDimensionModes)) == (ZIRK_LOOP_NORMAL | ZIRK_2D))
+            return ZIRK_OK;
+        mHostMode = mode | (mode & kLoopModes ? 0 : ZIRK_LOOP_OFF);
+        return mSubsound->setMode((mode & ~(kLoopModes | kDimensionModes)) | ZIRK_LOOP_NORMAL | ZIRK_2D);
+    }
     ZIRK::Sound *soundToPlay() const override { return mSubsound; }
 
     const ProgrammerInstrumentModel &mInstrument;
@@ -350,7 +351,7 @@ private:
     ZIRK::Sound *const mParentSound; // the sound that the host has provided
     const int mSubsoundIndex;        // which subsound of mParentSound plays; -1: mParentSound itself
     ZIRK::Sound *mSubsound;          // the sound that plays; null until mParentSound is open
-    ZIRK_MODE mHostModeOfStream = 0; // the mode that the host has set for a stream; 0 until the stream plays
+    ZIRK_MODE mHostMode = 0;         // the mode that the host has set, if it differs from what prepareMode() sets
 };
 
 // --- Effects that make their own sound
