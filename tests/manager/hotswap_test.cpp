@@ -486,6 +486,46 @@ TEST(LiveUpdate, AnEffectSwitchesBetweenItsMixAndItsWetAndDryLevels)
     }
 }
 
+// The playing event keeps its unit until it is created again. All other changes apply immediately.
+TEST(LiveUpdate, APluginReplacedByAnotherOnePlaysOn)
+{
+    const auto makeBankWithPlugin = [](const char *plugin, float volume)
+    {
+        return makeBank(
+            [=](BankDraft &draft)
+            {
+                draft.event.effects = {draft.bank.plugin(plugin, {})};
+                draft.event.trackVolume = volume;
+            });
+    };
+    EventRuntime runtime;
+    for (const char *name : {"Halve", "Silence"})
+    {
+        ZIRK_DSP_DESCRIPTION plugin = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = {}};
+        std::strcpy(plugin.name, name);
+        plugin.numinputbuffers = plugin.numoutputbuffers = 1;
+        plugin.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int frames, int channels, int *)
+        {
+            std::transform(in, in + frames * unsigned(channels), out, [](float sample) { return sample / 2; });
+            return ZIRK_OK;
+        };
+        if (*name == 'S')
+            plugin.read = [](ZIRK_DSP_STATE *, float *, float *out, unsigned int frames, int channels, int *)
+            {
+                std::fill_n(out, frames * unsigned(channels), 0.0f);
+                return ZIRK_OK;
+            };
+        EXPECT_EQ(runtime->registerPlugin(&plugin), ZIRK_OK);
+        runtime.renderBlocks(1);
+    }
+    runtime.load(makeBankWithPlugin("Halve", 0));
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const float level = finalLevelOf(runtime.renderBlocks(20));
+    EXPECT_GT(level, 0);
+    sendLiveUpdate(runtime, makeBankWithPlugin("Silence", kHalfInDb));
+    EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), level / 2, 1e-4f);
+}
+
 TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
 {
     // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked) or in a transition that

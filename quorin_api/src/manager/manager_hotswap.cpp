@@ -52,9 +52,6 @@ ZIRK_RESULT Manager::checkLiveUpdateBank(const RuntimeBankModel &bank)
         if (const auto *loaded = mModels.find<BuiltInEffectModel>(effect->mID))
             ZIRK_ASSERT_TEXT(effect->mDSPType == loaded->mDSPType, "obj->DSPType() == existing->DSPType()",
                              ZIRK_ERR_INTERNAL_FAULT);
-    for (const PluginEffectModel *effect : bank.mModels.all<PluginEffectModel>())
-        if (const auto *loaded = mModels.find<PluginEffectModel>(effect->mID))
-            ZIRK_ASSERT(loaded->mPluginName == effect->mPluginName.text(), ZIRK_ERR_INTERNAL_FAULT);
     for (const ModulatorModel *modulator : bank.mModels.all<ModulatorModel>())
         if (const auto *loaded = mModels.find<ModulatorModel>(modulator->mID))
             ZIRK_ASSERT(loaded->mKind == modulator->mKind, ZIRK_ERR_INTERNAL_FAULT);
