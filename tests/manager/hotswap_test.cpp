@@ -526,6 +526,39 @@ TEST(LiveUpdate, APluginReplacedByAnotherOnePlaysOn)
     EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), level / 2, 1e-4f);
 }
 
+TEST(LiveUpdate, AfterAChangeTheLimitChoosesTheVirtualInstancesAgain)
+{
+    const auto makeBankWithLimit = [](uint32_t priority)
+    {
+        return makeBank(
+            [=](BankDraft &draft)
+            {
+                draft.event.maxInstances = 1;
+                draft.event.stealingMode = 1;
+                draft.event.priority = priority;
+            });
+    };
+    EventRuntime runtime;
+    runtime.load(makeBankWithLimit(1));
+    static std::vector<uint32_t> changes;
+    changes.clear();
+    for (int i = 0; i < 2; ++i)
+    {
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        const auto noteChange = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+        { return changes.push_back(type), ZIRK_OK; };
+        EXPECT_EQ(
+            instance->setCallback(noteChange, ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL | ZIRK_QUORIN_EVENT_CALLBACK_TOREAL),
+            ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+    }
+    runtime.renderBlocks(10);
+    sendLiveUpdate(runtime, makeBankWithLimit(2));
+    runtime.renderBlocks(10);
+    EXPECT_EQ(changes, (std::vector<uint32_t>{ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL, ZIRK_QUORIN_EVENT_CALLBACK_TOREAL,
+                                              ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL}));
+}
+
 TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
 {
     // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked) or in a transition that

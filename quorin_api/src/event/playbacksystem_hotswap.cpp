@@ -53,11 +53,11 @@ ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
 
 ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
 {
-    // A limit that makes events virtual is applied in the next update.
-    if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize)
+    if (!lookup.contains(mModel))
         return ZIRK_OK;
     FirstFailure result;
-    // Stops the instances that are too many for the new limit. limitFor(0, 1) counts the instances that play now.
+    // Stops the instances that are too many for the new limit. limitFor(0, 1) counts the instances that play now. A
+    // limit that makes events virtual stops none: the next update chooses again which ones are virtual.
     result.note(makeRoom(/*newEvents*/ 0, [&] { return limitFor(0, 1); }));
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
