@@ -47,7 +47,8 @@ public:
             if (shadow->mBank)
                 step(*shadow);
     }
-    RuntimeBankModel *findBank(const ZIRK_GUID &id) const; // null if the bank isn't loaded
+    // Returns null if the bank isn't loaded.
+    RuntimeBankModel *findBank(const ZIRK_GUID &id) const { return mRegisteredBanks.get(id); }
 
     // --- Live update: an authoring tool changes models while they play. In the update pass.
     ZIRK_RESULT receiveLiveUpdateBank(const char *path); // starts to load the bank that a tool has written to `path`
@@ -113,6 +114,7 @@ private:
     ZIRK_RESULT updateBanks(); // handles all loads and unloads that have ended since the last update pass
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank); // called when the loader has read the bank
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);   // makes the bank's models available to the host and to events
+    ZIRK_RESULT setRegistered(RuntimeBankModel &bank, bool registered); // hold the API lock
     // Converts the models of an old bank to the newest version, see manager/bankfixups.h. `liveUpdate`: for a bank that
     // an authoring tool has sent, the models that this bank has changed; else null.
     ZIRK_RESULT convertToNewestVersion(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
@@ -135,6 +137,7 @@ private:
     void destroyShadow(ShadowBank &shadow);
     RuntimeBankModel *findBank(BankTag tag) const;
     bool isLoaded(const ZIRK_GUID &id) const;
+    template <class Find> ZIRK_RESULT searchBanks(Find find);
     void applySettingsDefaults();
 
     // Called when the loader has read a bank that a tool has sent. Applies the changes.
@@ -156,6 +159,9 @@ private:
     // middle of a bank doesn't delay other banks.
     BankLoader mLiveUpdateLoader;
     IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
+    // The banks whose models are registered. If several of them know a path, the first one in the order of this map
+    // counts. Guarded by the API lock.
+    Map<ZIRK_GUID, RuntimeBankModel *> mRegisteredBanks;
     // Unloaded banks that other threads are still reading. During the release of the runtime: all unloaded banks.
     DynamicArray<Owned<RuntimeBankModel>> mUnloadedBanksInUse;
     // The number of banks whose unload waits because other threads still read data that the host has provided

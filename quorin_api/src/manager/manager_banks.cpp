@@ -24,14 +24,6 @@ RuntimeBankModel *Manager::findBank(BankTag tag) const
     return nullptr;
 }
 
-RuntimeBankModel *Manager::findBank(const ZIRK_GUID &id) const
-{
-    for (const ShadowBank *shadow : mBanks)
-        if (shadow->mBank && shadow->mBank->mIsRegistered && shadow->mBank->mID == id)
-            return shadow->mBank.get();
-    return nullptr;
-}
-
 bool Manager::isLoaded(const ZIRK_GUID &id) const
 {
     const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
@@ -127,7 +119,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
     {
         {
             const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
-            bank.mIsRegistered = false;
+            setRegistered(bank, false);
         }
         releaseBankModels(bank);
         return result;
@@ -153,7 +145,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     ZIRK_TRY(convertToNewestVersion(bank));
     for (const EventModel *event : bank.mModels.all<EventModel>())
         ZIRK_TRY(checkEventParameterIDs(*event));
-    bank.mIsRegistered = true;
+    ZIRK_TRY(setRegistered(bank, true));
     if (mMasterBus && !mPlayback->mMasterBus)
         ZIRK_TRY(mPlayback->acquireMasterBus(*mMasterBus));
     ZIRK_CHECK(mPlayback->onBankLoaded() == ZIRK_OK); // a failure in playing instances doesn't make the load fail
@@ -171,6 +163,13 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
                 result.note(instantiateGlobalParameters(*shadow.mBank));
         });
     return result;
+}
+
+ZIRK_RESULT Manager::setRegistered(RuntimeBankModel &bank, bool registered)
+{
+    if (std::exchange(bank.mIsRegistered, registered) == registered)
+        return ZIRK_OK;
+    return registered ? mRegisteredBanks.insert(bank.mID, &bank) : mRegisteredBanks.remove(bank.mID);
 }
 
 ZIRK_RESULT Manager::convertToNewestVersion(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate)
@@ -356,7 +355,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
             shadow.releaseSampleData();
             shadow.mSampleLoadCount = 0;
             shadow.mLoadResult = ZIRK_ERR_NOT_YET_READY;
-            shadow.mBank->mIsRegistered = false;
+            setRegistered(*shadow.mBank, false);
         }
         mPlayback->onBankUnload(*shadow.mBank); // ends the events that only this bank contains
         result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));

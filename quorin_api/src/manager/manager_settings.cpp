@@ -147,16 +147,12 @@ ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
 // --- Lookups
 
 // Calls `find` with one bank after the other until `find` returns something other than ZIRK_ERR_NOT_FOUND.
-template <class Find> static ZIRK_RESULT searchBanks(const Manager &manager, Find find)
+template <class Find> ZIRK_RESULT Manager::searchBanks(Find find)
 {
-    const CritScope lock(manager.mModels.mLock);
+    const CritScope lock(mModels.mLock);
     ZIRK_RESULT result = ZIRK_ERR_NOT_FOUND;
-    manager.eachBank(
-        [&](const ShadowBank &shadow)
-        {
-            if (result == ZIRK_ERR_NOT_FOUND && shadow.mBank->mIsRegistered)
-                result = find(*shadow.mBank);
-        });
+    for (auto bank = mRegisteredBanks.begin(); bank.isValid() && result == ZIRK_ERR_NOT_FOUND; bank.advance())
+        result = find(*bank->value);
     return result;
 }
 
@@ -167,14 +163,14 @@ ZIRK_RESULT Manager::lookupID(const char *path, ZIRK_GUID *id)
         *id = mMasterBus->mID;
         return ZIRK_OK;
     }
-    return searchBanks(*this, [&](const RuntimeBankModel &bank)
+    return searchBanks([&](const RuntimeBankModel &bank)
                        { return bank.mStringTable ? bank.mStringTable->find(path, id) : ZIRK_ERR_NOT_FOUND; });
 }
 
 ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved)
 {
     return searchBanks(
-        *this, [&](const RuntimeBankModel &bank)
+        [&](const RuntimeBankModel &bank)
         { return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved) : ZIRK_ERR_NOT_FOUND; });
 }
 
