@@ -84,13 +84,14 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 }
 
 // Returns the time since the last update in milliseconds. If the mixer runs in the update, the host decides how fast
-// time passes, so time is counted in mixed blocks.
+// time passes, so time is counted in mixed blocks. The clock starts again at 0 after 49 days: the first update after
+// that gets the time since then.
 int SystemI::elapsedMsSinceLastUpdate()
 {
     const uint32_t now =
         mMixesInUpdate ? uint32_t(uint64_t(mMixerBlockNumber) * mDSPBlockSize * 1000 / mDSPSampleRate) : nowMs();
     const uint32_t last = std::exchange(mLastUpdateMs, now);
-    return last ? int(now - last) : 0; // also correct when the clock wraps around, after 49 days
+    return !last ? 0 : int(now < last ? now : now - last);
 }
 
 // Updates the groups in mGroupUpdateList. Callbacks may release any group during the loop. So `pendingGroups` contains
