@@ -226,8 +226,9 @@ TEST_F(SoundTest, SeeksAfterTheLengthOfAStreamBecameKnown)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Some files contain less data than they state. The sample must end where the data ends, and so must its loop.
-TEST_F(SoundTest, EndsWithTheDataOfTheCodecWhateverLengthItStates)
+// Some files contain less data than they state. The rest of the sample is silent. A loop over the whole sample must end
+// where the data ends.
+TEST_F(SoundTest, LoopsOnlyTheDataThatTheCodecHas)
 {
     counter::registerCounterCodec(engine, 30000, 29000);
     for (const unsigned loopStart : {0u, 100u, 29500u})
@@ -237,9 +238,9 @@ TEST_F(SoundTest, EndsWithTheDataOfTheCodecWhateverLengthItStates)
         unsigned length = 0, start = 0, end = 0;
         EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(sound->getLoopPoints(&start, ZIRK_TIMEUNIT_PCM, &end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(length, 29000u);
-        EXPECT_EQ(start, loopStart < length ? loopStart : 0);
-        EXPECT_EQ(end, length - 1);
+        EXPECT_EQ(length, 30000u);
+        EXPECT_EQ(start, loopStart);
+        EXPECT_EQ(end, loopStart ? length - 1 : 28999);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }

@@ -52,14 +52,6 @@ void Sample::setLengthAndFormat(uint32_t length, ZIRK_SOUND_FORMAT format, int c
     std::memset(data() + mDataBytes, 0, kPaddingFrames * bytesPerFrame()); // the padding after the new end
 }
 
-void Sample::shortenTo(uint32_t length)
-{
-    mLength = length;
-    const LoopPoints loop = mLoopPoints;
-    // loop.end() is the position after the loop, but setLoop() takes the loop's last frame.
-    setLoop(loop.start < length ? loop.start : 0, uint32_t(std::min<uint64_t>(loop.end(), length)) - 1);
-}
-
 void Sample::releaseData()
 {
     mMemory.reset();

@@ -16,8 +16,6 @@ public:
     void setLengthAndFormat(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, int channelOrder);
     // Reallocates the memory for another number of frames, and keeps the samples that fit.
     ZIRK_RESULT resize(uint32_t length);
-    // Shortens the sound to `length` samples. Called when the file has fewer samples than its header says.
-    void shortenTo(uint32_t length);
     // Plays the samples where they are in the host's memory. The engine must not write there, nor read outside of it.
     void setBufferMemory(const void *memory) { mData = memory; }
 

@@ -217,7 +217,8 @@ ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT forma
     return sample.setFormat(format);
 }
 
-// A file may be shorter than its header says, but compressed data must be complete.
+// A file may be shorter than its header says: the rest of the sound is then silent, but a loop over the whole sound
+// ends with the data. Compressed data must be complete.
 ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool isCompressed)
 {
     uint32_t readLength = 0;
@@ -230,8 +231,9 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool isCo
                  int(readLength), result);
         return ZIRK_ERR_FILE_LOAD;
     }
-    if (readLength != length)
-        sample.shortenTo(readLength);
+    const LoopPoints loop = sample.mLoopPoints;
+    if (readLength != length && loop.length == sample.mLength)
+        sample.setLoop(0, readLength - 1);
     return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // so that the host's callback starts again at 0
 }
 
