@@ -644,7 +644,9 @@ public:
        Note: a sound that starts in its middle fades in over 64 samples. So when you cut one sound in two, let the first
        part play 64 samples longer, and fade it out over these samples.
        Note: after the `dspclock_end` of a group, each sound that starts in the group stops immediately, until you call
-       setDelay(0, 0) on the group. */
+       setDelay(0, 0) on the group.
+       Note: after a call with `stopchannels`, a later call without it does not take it back: the channels still stop at
+       the next end. */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
     ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
     /* Adds a point to the volume curve: `volume` at the clock `dspclock` of the parent group. Between two points the

@@ -68,8 +68,7 @@ TEST_F(Timing, ADelayEndWithoutAStopActsAsAPause)
     ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(group);
     channel->setPaused(false);
-    // The argument `stopchannels` is true, but it has no effect here, because no end is set.
-    EXPECT_EQ(group->setDelay(parentClockOf(group) + 100, 0, true), ZIRK_OK);
+    EXPECT_EQ(group->setDelay(parentClockOf(group) + 100, 0, false), ZIRK_OK);
     EXPECT_EQ(render(1).back(), 1);
     EXPECT_EQ(group->setDelay(0, parentClockOf(group) + 200, false), ZIRK_OK);
     const Samples out = render(3);
@@ -77,6 +76,18 @@ TEST_F(Timing, ADelayEndWithoutAStopActsAsAPause)
     EXPECT_EQ(out[200], 0);
     EXPECT_EQ(group->setDelay(0, 0, false), ZIRK_OK);
     EXPECT_EQ(render(1), constant(1, kBlock));
+}
+
+TEST_F(Timing, ALaterDelayWithoutAStopKeepsTheStopOfTheEarlierOne)
+{
+    ZIRK::Channel *channel = createPausedChannel();
+    channel->setPaused(false);
+    EXPECT_EQ(channel->setDelay(0, parentClockOf(channel) + 1000, true), ZIRK_OK);
+    render(1);
+    EXPECT_EQ(channel->setDelay(0, parentClockOf(channel) + 200, false), ZIRK_OK);
+    EXPECT_EQ(render(3)[200], 0);
+    bool isPlaying = true;
+    EXPECT_EQ(channel->isPlaying(&isPlaying), ZIRK_ERR_BAD_HANDLE);
 }
 
 TEST_F(Timing, AVolumeSetBeforeADelayedStartAppliesFromTheFirstSample)
