@@ -168,6 +168,12 @@ struct Unload : Command<"Bank::unload">
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(ShadowBank &shadow) { return managerOf(shadow.mHandle).unloadBank(shadow); }
+    static void onBadHandle()
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "executeShadow",
+                 "Bank::unload failed, possibly due to the bank being unloaded twice or due to it not properly loading "
+                 "in the first place\n");
+    }
 };
 
 // --- Blocking loads
@@ -544,12 +550,7 @@ ZIRK_RESULT Quorin::Bank::getPath(char *path, int size, int *retrieved)
 }
 ZIRK_RESULT Quorin::Bank::unload()
 {
-    const ZIRK_RESULT result = CALL(Unload);
-    if (result == ZIRK_ERR_BAD_HANDLE)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "executeShadow",
-                 "Bank::unload failed, possibly due to the bank being unloaded twice or due to it not properly loading "
-                 "in the first place\n");
-    return result;
+    return CALL(Unload);
 }
 ZIRK_RESULT Quorin::Bank::getLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {

@@ -129,11 +129,15 @@ private:
 };
 
 // Calls `step` (onCall or onUpdate) with the object that the handle belongs to. The parameter type of `step` decides
-// which object: the shadow, or the playing object. For playing objects, findObject has specialisations.
+// which object: the shadow, or the playing object. For playing objects, findObject has specialisations. A command can
+// define onBadHandle() to log that its object doesn't exist any more.
 template <class C, class Object>
 ZIRK_RESULT callWithObject(ZIRK_RESULT (C::*step)(Object &), C &command, uint32_t handle)
 {
     Object *object = findObject<Object>(handle);
+    if constexpr (requires { C::onBadHandle(); })
+        if (!object)
+            C::onBadHandle();
     return object ? (command.*step)(*object) : ZIRK_ERR_BAD_HANDLE;
 }
 
