@@ -792,7 +792,7 @@ public:
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state);
     /* Returns the index of the next command, and the time of its frame in seconds. Either pointer may be null. */
     ZIRK_RESULT getCurrentCommand(int *commandindex, float *currenttime);
-    /* Stops the replay and frees it. */
+    /* Stops the replay. The next update pass frees it: until then, you can still call its methods. */
     ZIRK_RESULT release();
 
     /* Sets a callback that runs in every update while the replay waits for the next frame, and a last time right before

@@ -177,9 +177,10 @@ TEST_F(Replay, ReleasesWhatItCreatedUnlessAskedToKeepObjects)
     EXPECT_EQ(countBanks(), 1);
     EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     EXPECT_EQ(replay->release(), ZIRK_OK);
-    EXPECT_FALSE(replay->isValid());
+    EXPECT_TRUE(replay->isValid()) << "until the next update";
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
     update(2);
+    EXPECT_FALSE(replay->isValid());
 
     loadReplay(text);
     EXPECT_EQ(replay->start(), ZIRK_OK);

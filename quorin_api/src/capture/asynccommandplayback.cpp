@@ -237,8 +237,9 @@ ZIRK_RESULT AsyncCommandPlayback::findCommandAtTime(float time, int &index)
 
 ZIRK_RESULT AsyncCommandPlayback::getCurrentCommand(int *index, float *time)
 {
-    give(index, mCurrentCommand);
-    give(time, secondsOf(mCurrentTicks));
+    const bool isSeeking = mSeekTargetIndex != kNone; // the replay then moves to the requested command in an update
+    give(index, isSeeking ? mSeekCommand : mCurrentCommand);
+    give(time, secondsOf(isSeeking ? mSeekTicks : mCurrentTicks));
     return ZIRK_OK;
 }
 

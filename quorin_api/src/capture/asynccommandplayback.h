@@ -36,7 +36,7 @@ public:
     // The replay starts, stops or seeks in the next update.
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
-    ZIRK_RESULT release(); // makes the handle invalid immediately
+    ZIRK_RESULT release(); // the next update deletes the replay
     ZIRK_RESULT seekToCommand(int index);
     ZIRK_RESULT seekToTime(float time);
 
@@ -116,7 +116,7 @@ private:
     ZIRK_RESULT createInstance(QueuedCommand &command);
     // `hostPointer` is a public pointer to the object, such as ZIRK_QUORIN_BANK *.
     ZIRK_RESULT useHostObject(const void *hostPointer, QueuedCommand &command);
-    void beginSeek(int targetIndex, uint64_t ticks);
+    void beginSeek(int command, int targetIndex, uint64_t ticks);
     void finishSeek(); // does nothing if the replay isn't seeking
     // Updates the timeline position of the event (an event instance) to the capture's time `ticks`.
     static void extrapolatePosition(ReplayObject &event, uint64_t ticks);
@@ -147,6 +147,7 @@ private:
     // During a seek: index of the FrameMarker at which the seek ends, or the number of commands if the seek goes to the
     // end of the capture. Otherwise kNone.
     int mSeekTargetIndex = kNone;
+    int mSeekCommand = 0;        // the command that the host has requested; the seek ends at the next FrameMarker
     uint64_t mSeekTicks = 0;     // the time that the host has requested; the frame at mSeekTargetIndex may begin later
     bool mHasStartClock = false; // mStartClock is set
     ClockTime mStartClock = 0;   // mixer clock at which the capture's time is 0

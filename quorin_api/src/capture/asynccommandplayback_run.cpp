@@ -35,7 +35,6 @@ ZIRK_RESULT AsyncCommandPlayback::stop()
 ZIRK_RESULT AsyncCommandPlayback::release()
 {
     mIsReleased = true;
-    mManager.mHandles.remove(*this);
     return stop();
 }
 
@@ -46,7 +45,7 @@ ZIRK_RESULT AsyncCommandPlayback::seekToCommand(int index)
     index = std::clamp(index, 0, count);
     const auto isBefore = [](const Frame &frame, int command) { return frame.markerIndex < command; };
     const Frame *target = std::lower_bound(mFrames.begin(), mFrames.end(), index, isBefore);
-    beginSeek(target == mFrames.end() ? count : target->markerIndex,
+    beginSeek(index, target == mFrames.end() ? count : target->markerIndex,
               count == 0 ? 0 : ticksOf(mCommandEntries[std::min(index, count - 1)]));
     return ZIRK_OK;
 }
@@ -58,7 +57,7 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     time = time > length ? length : time;
     int markerIndex;
     ZIRK_TRY(findCommandAtTime(time, markerIndex));
-    beginSeek(markerIndex, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond));
+    beginSeek(markerIndex, markerIndex, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond));
     return ZIRK_OK;
 }
 
@@ -67,9 +66,11 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 // of a timeline. So the seek calculates the positions from command to command, and finally from the last command to the
 // requested time.
 
-// `targetIndex`: index of the FrameMarker at which the seek ends. `ticks`: the time that the host has requested.
-void AsyncCommandPlayback::beginSeek(int targetIndex, uint64_t ticks)
+// `command` and `ticks`: the command and the time that the host has requested. `targetIndex`: index of the FrameMarker at
+// which the seek ends.
+void AsyncCommandPlayback::beginSeek(int command, int targetIndex, uint64_t ticks)
 {
+    mSeekCommand = command;
     mSeekTargetIndex = targetIndex;
     mSeekTicks = ticks;
     if (!std::exchange(mHasStartClock, false)) // the replay hasn't played since its start or the last seek
@@ -124,7 +125,7 @@ ZIRK_RESULT AsyncCommandPlayback::update()
 {
     if (std::exchange(mMustUndoChanges, false))
         undoChanges();
-    if (!mIsRunning)
+    if (!mIsRunning || mIsReleased)
         return ZIRK_OK;
     // mClock is the mixer's clock at this update. mStartClock is the mixer's clock at which the capture's time was 0.
     const ClockTime lastClock = std::exchange(mClock, mManager.mPlayback->mMasterClock);
