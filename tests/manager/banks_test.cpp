@@ -80,6 +80,26 @@ TEST(Banks, ANameFindsTheParameterOfTheBankThatWasLoadedFirst)
     }
 }
 
+// A host knows a parameter by a hash of its ID. The two IDs here have the same hash.
+TEST(Banks, AGlobalParameterWithTheHashOfAnotherOneIsRefused)
+{
+    constexpr uint32_t kGlobal = 1; // flag of a parameter
+    EventRuntime runtime;
+    EventBank firstBank, secondBank;
+    secondBank.bankID = 2;
+    firstBank.parameter({.name = "Wind", .flags = kGlobal, .number = 1000});
+    secondBank.parameter({.name = "Rain", .flags = kGlobal, .number = 2002});
+    ASSERT_TRUE(runtime.load(firstBank));
+    std::string file = secondBank.bytes();
+    const std::string id = bytesOf(guid(2002)), sameHashID = id.substr(0, 8) + "\xEC\xE0\x45\x10\x1E\x9D\xAB\x09";
+    for (size_t position; (position = file.find(id)) != std::string::npos;)
+        file.replace(position, id.size(), sameHashID);
+    ZIRK::Quorin::Bank *bank = nullptr;
+    EXPECT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                      ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank),
+              ZIRK_ERR_INTERNAL_FAULT);
+}
+
 // The second bank belongs to another project, so its events play into another master bus. It can only be loaded after
 // the first bank is unloaded.
 TEST(Banks, ABankWithAnotherMasterBusIsRefused)

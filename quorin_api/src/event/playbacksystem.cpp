@@ -381,6 +381,14 @@ void PlaybackSystem::relinquishMasterBus()
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter)
 {
     ParameterInstance *found = findGlobalParameter(model.mID);
+    if (found && found->parameterModel().mID != model.mID) // the index finds parameters by their public IDs
+    {
+        const ParameterModel::PublicID id = model.calculatePublicID();
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "GlobalParameterShadowCollection", "addParameter",
+                 "New parameter %s has the same id { %08x, %08x } as existing parameter %s\n", IDText(model.mID).text,
+                 id.data1, id.data2, IDText(found->parameterModel().mID).text);
+        return ZIRK_ERR_INTERNAL_FAULT;
+    }
     if (!found)
     {
         Owned<ParameterInstance> created;
