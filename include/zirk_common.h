@@ -856,7 +856,8 @@ typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
        Note: a sound that you start here is heard one or two blocks later. To continue without a gap, start the next
        sound earlier, and time it with ChannelControl::setDelay. */
     ZIRK_CHANNELCONTROL_CALLBACK_END = 0,
-    /* The channel has become virtual (commanddata1: 1), or is mixed again (commanddata1: 0). */
+    /* The channel becomes virtual (commanddata1: 1), or is mixed again (commanddata1: 0). Before it is virtual, it
+       fades out, and each update reports again that it becomes virtual. */
     ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE = 1,
     ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT = 2, /* commanddata1: the index of the sync point */
     /* The occlusion by walls was computed. commanddata1: float *direct, commanddata2: float *reverb. Both are between 0

@@ -92,7 +92,7 @@ TEST_F(VirtualVoices, AChannelFadesOutBeforeItBecomesVirtual)
 
 // Type and data of each callback since the last call of gCallbacks.clear().
 std::vector<std::pair<ZIRK_CHANNELCONTROL_CALLBACK_TYPE, intptr_t>> gCallbacks;
-// Stores each callback. Also checks that a channel already reports its new state when it becomes virtual or real.
+// Stores each callback. Also checks that a channel already reports its new state when it becomes real.
 ZIRK_RESULT recordCallback(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
                            ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data, void *)
 {
@@ -101,7 +101,7 @@ ZIRK_RESULT recordCallback(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYP
     if (type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE)
     {
         EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(control)->isVirtual(&isVirtual), ZIRK_OK);
-        EXPECT_EQ(isVirtual, data != nullptr);
+        EXPECT_TRUE(data || !isVirtual);
     }
     return ZIRK_OK;
 }
@@ -428,7 +428,7 @@ TEST_F(BusyVoices, ASilentSoundHasAVoiceWhileASidechainUsesItsSignal)
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
-TEST_F(BusyVoices, TheLossAndTheReturnOfAVoiceAreEachReportedOnce)
+TEST_F(BusyVoices, EachUpdateReportsThatAChannelBecomesVirtualWhileItFadesOut)
 {
     playSilentLoops(kVoices);
     ZIRK::Channel *channel = playPausedWithPriority(silentLoop, 100);
@@ -440,17 +440,15 @@ TEST_F(BusyVoices, TheLossAndTheReturnOfAVoiceAreEachReportedOnce)
         gCallbacks.clear();
         channel->setVolume(0);
         engine.renderBlocks(silentBlocks);
+        bool isVirtual = false;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_EQ(isVirtual, silentBlocks >= 3);
         channel->setVolume(1);
         engine.renderBlocks(4);
-        // During one or two silent blocks, the channel keeps its voice.
-        if (silentBlocks < 3)
-        {
-            EXPECT_TRUE(gCallbacks.empty()) << silentBlocks;
-            continue;
-        }
-        ASSERT_EQ(gCallbacks.size(), 2u) << silentBlocks;
-        EXPECT_EQ(gCallbacks[0].second, 1);
-        EXPECT_EQ(gCallbacks[1].second, 0);
+        std::vector<std::pair<ZIRK_CHANNELCONTROL_CALLBACK_TYPE, intptr_t>> expected(
+            size_t(std::min(silentBlocks, 3)), {ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE, 1});
+        expected.emplace_back(ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE, 0);
+        EXPECT_EQ(gCallbacks, expected) << silentBlocks;
     }
 }
 

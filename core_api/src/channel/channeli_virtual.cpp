@@ -183,11 +183,8 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
     *result = false;
     const int countedVoices = isStartPending() && sourcePool() == 0 ? 0 : 1;
     if (mSystem->mPlaying.isInaudible(int(mIndex)))
-    {
         refuseVoice("Audiblity below vol0virtualvol.");
-        return ZIRK_OK;
-    }
-    if (sound)
+    else if (sound)
     {
         const int poolIndex = sourcePool();
         DSPCodecPool *pool = nullptr;
@@ -195,11 +192,9 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
         ZIRK_TRY(mSystem->getDSPCodecPool(poolIndex, &pool));
         ZIRK_TRY(pool->getUsage(nullptr, &unitsInPool));
         if (std::exchange(use.mSourceUnits[poolIndex], use.mSourceUnits[poolIndex] + countedVoices) >= unitsInPool)
-        {
             refuseVoice("All codecs in use.");
-            return ZIRK_OK;
-        }
     }
+    // Channels that become virtual for another reason count, too.
     if (std::exchange(use.mVoices, use.mVoices + countedVoices) >= mSystem->mSoftwareChannels)
         refuseVoice("All softwareChannels in use.");
     return ZIRK_OK;
@@ -233,9 +228,8 @@ bool ChannelI::wouldGetRealVoice() const
     playing.visitMoreImportant(int(mIndex),
                                [&](int poolIndex)
                                {
-                                   const bool getsVoice = freeSources[poolIndex] > 0;
-                                   freeSources[poolIndex] -= getsVoice;
-                                   freeVoices -= getsVoice;
+                                   --freeSources[poolIndex];
+                                   --freeVoices; // counts, even if the channel gets no source unit
                                    return isVoiceFree();
                                });
     return isVoiceFree();
@@ -266,16 +260,21 @@ static bool mustStayReal(DSPI *dsp)
 ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
+    const bool wasVirtual = mOwnVoice.has(kVoiceVirtual), wasFadingOut = mOwnVoice.has(kVoiceGoingVirtual);
     bool isRefused = false;
     ZIRK_TRY(mustBeVirtual(use, &isRefused));
-    ZIRK_TRY(isRefused && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : makeVoiceReal());
+    const bool becomesVirtual = isRefused && !mustStayReal(mRealChannel->mDSP);
+    ZIRK_TRY(becomesVirtual ? mRealChannel->setVirtual(true) : makeVoiceReal());
     // A sample keeps its voice even when the channel is silent, as long as there are enough voices for all channels.
     const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && sourcePool() == 0;
     mSystem->mPlaying.setHasRealVoice(int(mIndex), hasRealVoice());
     mSystem->mPlaying.setKeepsVoice(int(mIndex), hasRealVoice() && playsSample);
-    const bool isVirtual = mOwnVoice.has(kVoiceVirtual);
-    return isVirtual == wasVirtual ? ZIRK_OK : reportVirtual(isVirtual);
+    // The channel stays real while its voice fades out. In each update until then, the host is told that the channel
+    // becomes virtual. If the channel gets its voice back before the end of the fade-out, the host is told this, too.
+    if (becomesVirtual)
+        return wasVirtual ? ZIRK_OK : reportVirtual(true);
+    const bool isReal = !mOwnVoice.has(kVoiceVirtual);
+    return isReal && (wasVirtual || wasFadingOut) ? reportVirtual(false) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::reportVirtual(bool isVirtual)

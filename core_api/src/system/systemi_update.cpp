@@ -189,10 +189,14 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     // Silent channels get the remaining voices. Those that already have a voice come first: while the whole game is
     // paused, all channels are silent, and should keep their voices.
     if (mPlaying.isAnySilent())
+    {
+        int count = 0;
         for (const bool hasVoice : {true, false})
-            assignVoices(
-                selectChannels([=, this](int channel)
-                               { return mPlaying.isSilent(channel) && mPlaying.hasRealVoice(channel) == hasVoice; }));
+            for (const int index : mPlaying)
+                if (mPlaying.isSilent(index) && mPlaying.hasRealVoice(index) == hasVoice)
+                    selectedChannels[count++] = uint16_t(index);
+        assignVoices(std::span<const uint16_t>(selectedChannels, size_t(count)));
+    }
     return result;
 }
 
