@@ -66,8 +66,8 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 // of a timeline. So the seek calculates the positions from command to command, and finally from the last command to the
 // requested time.
 
-// `command` and `ticks`: the command and the time that the host has requested. `targetIndex`: index of the FrameMarker at
-// which the seek ends.
+// `command` and `ticks`: the command and the time that the host has requested. `targetIndex`: index of the FrameMarker
+// at which the seek ends.
 void AsyncCommandPlayback::beginSeek(int command, int targetIndex, uint64_t ticks)
 {
     mSeekCommand = command;
