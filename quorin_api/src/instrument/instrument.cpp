@@ -98,20 +98,21 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how)
     // Modulators can give any instrument a release. A nested event can also have a release of its own, or conditions
     // that decide when the event ends after a stop.
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasNestedEventRelease();
-    const bool cutsOff = how.cutsOff && !(how.mayRelease && (hasRelease || stopsByConditions()));
-    const bool wasCut = mState == State::Cut;
-    if (mState == State::Idle || (wasCut && !cutsOff))
+    // If the instrument will be cut off anyway, the cut can only come earlier.
+    const bool mayRelease = how.mayRelease && mState != State::Cut;
+    const bool cutsOff = how.cutsOff && !(mayRelease && (hasRelease || stopsByConditions()));
+    if (mState == State::Idle || (mState == State::Cut && !cutsOff))
         return ZIRK_OK;
-    if (!wasCut && !cutsOff && hasRelease)
+    ClockTime end = how.clock ? how.clock : mParentClock;
+    if (!cutsOff && hasRelease)
     {
         mState = State::Releasing;
-        ZIRK_TRY(mModulators.stop(how.clock ? how.clock : mParentClock));
+        ZIRK_TRY(mModulators.stop(end));
         return releaseNestedEvent(how.clock);
     }
     if (stopsByConditions())
         ZIRK_TRY(releaseNestedEvent(how.clock));
 
-    ClockTime end = how.clock ? how.clock : mParentClock;
     if (mStart && mStart >= end && !hasBeenHeard() && cutsOff)
         cancel();
     else

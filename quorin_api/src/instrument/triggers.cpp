@@ -237,9 +237,7 @@ ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, const Visit &visit, C
          instance = trigger.instances.previous(instance))
         if (instance->mVisit == visit.number && !(cancelsStarts && instance->cancelStartFrom(clock)))
             result.note(managerOf(trigger).stopInstance(
-                *instance, {.clock = clock,
-                            .cutsOff = trigger.isTimeLocked,
-                            .mayRelease = instance->state() != InstrumentInstance::State::Cut}));
+                *instance, {.clock = clock, .cutsOff = trigger.isTimeLocked, .mayRelease = true}));
     return result;
 }
 
