@@ -167,7 +167,7 @@ ZIRK_RESULT Triggers::enterClip(const ZIRK_GUID &instrument, const Scheduler &sc
     const ClockTime entryClock = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mCore.mRate);
     ZIRK_TRY(addVisit(*trigger, {.begin = entryClock, .clipStartClock = scheduler.mClipStartClock, .slot = slot}));
     Visit &visit = trigger->visits.last();
-    visit.areConditionsMet = areConditionsMetIn(visit, *trigger);
+    visit.areConditionsMet = areConditionsMet(*trigger, entryClock);
     if (trigger->hasConditions())
         mNextConditionalVisit = std::min(mNextConditionalVisit, entryClock);
     // After a halt, a jump may lead back to a position where the instrument is heard, even if it had ended at the halt.
@@ -220,7 +220,7 @@ ZIRK_RESULT Triggers::continueSoundsAfterEnd()
     {
         Scheduler scheduler = mEvent.timeline().scheduler();
         TriggerState *trigger = find(clip.instrument);
-        if (!mEvent.isScheduling() || !trigger || !areConditionsMetIn({}, *trigger) || !outlastsClip(*trigger->model) ||
+        if (!mEvent.isScheduling() || !trigger || !areConditionsMet(*trigger) || !outlastsClip(*trigger->model) ||
             clip.start >= scheduler.mStartPosition)
             continue;
         scheduler.mSkippedTicks = scheduler.mStartPosition - clip.start;
@@ -331,7 +331,7 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
     trigger.halt = {};
     // If the conditions aren't met now, they may be met only where the timeline would have entered the clip. So the
     // instrument must not begin there.
-    const ClockTime firstCancelled = areConditionsMetIn({}, trigger) ? clock : mEvent.clock() + 1;
+    const ClockTime firstCancelled = areConditionsMet(trigger) ? clock : mEvent.clock() + 1;
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
         instance->cancelStartFrom(firstCancelled);
@@ -397,13 +397,13 @@ bool Triggers::mayStart() const
     return mEvent.isScheduling() && (!mOuter || mOuter->mayStart());
 }
 
-// Whether the conditions are met now. If the visit lies ahead, evaluates them for its first moment, because a curve on
-// the timeline may change a parameter exactly there.
-bool Triggers::areConditionsMetIn(const Visit &visit, const TriggerState &trigger) const
+// For a visit that lies ahead, the conditions are evaluated where it begins, because a curve on the timeline may change
+// a parameter exactly there.
+bool Triggers::areConditionsMet(const TriggerState &trigger, ClockTime clock) const
 {
-    if (trigger.model->mConditions.isEmpty())
+    if (!trigger.hasConditions())
         return true;
-    const TimelinePoint point = mEvent.timeline().getContextAtTime(std::max(visit.begin, mEvent.clock()));
+    const TimelinePoint point = mEvent.timeline().getContextAtTime(std::max(clock, mEvent.clock()));
     return trigger.model->mConditions.evaluateParameters(ParametersAhead(mEvent, point));
 }
 
@@ -429,24 +429,29 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
     const bool isPaused = mEvent.isClockStoppedInPass() && !mEvent.isStopping();
     const ClockTime changeClock = isPaused ? mEvent.clock() : std::max(clock, mEvent.clock());
     const bool canStart = mayStart();
-    const auto areMet = [&](const Visit &visit)
-    { return areConditionsMetIn(visit, trigger) && (visit.areConditionsMet || canStart); };
     const auto hasChanged = [&](const Visit &visit)
-    { return visit.end > changeClock && areMet(visit) != visit.areConditionsMet; };
-    // All later visits are scheduled anew, because limits and playlists depend on the order of the starts.
-    Visit *const firstChanged = std::find_if(trigger.visits.begin(), trigger.visits.end(), hasChanged);
-    for (Visit *visit = trigger.visits.end(); visit != firstChanged;)
-        if (--visit; visit->areConditionsMet && (hasChanged(*visit) || (canStart && visit->begin > changeClock)))
+    {
+        return visit.end > changeClock && (visit.areConditionsMet || canStart) &&
+               areConditionsMet(trigger, visit.begin) != visit.areConditionsMet;
+    };
+    const auto firstChanged =
+        int(std::find_if(trigger.visits.begin(), trigger.visits.end(), hasChanged) - trigger.visits.begin());
+    // Stops the instrument where its conditions are no longer met. Also takes back all starts after the first change,
+    // and plans them again below, because limits and playlists depend on the order of the starts.
+    for (int i = trigger.visits.count() - 1; i >= firstChanged; --i)
+        if (Visit &visit = trigger.visits[i];
+            visit.areConditionsMet && (hasChanged(visit) || (canStart && visit.begin > changeClock)))
         {
-            visit->areConditionsMet = false;
-            ZIRK_TRY(stopInstances(trigger, *visit, std::max(changeClock, visit->begin), /*cancelsStarts*/ true));
-            visit->number = ++trigger.visitCount; // these instances don't belong to the visit any more
+            visit.areConditionsMet = false;
+            ZIRK_TRY(stopInstances(trigger, visit, std::max(changeClock, visit.begin), /*cancelsStarts*/ true));
+            // The stopped instances may still play their release. With a new number, the visit can't resume them.
+            visit.number = ++trigger.visitCount;
         }
-    for (Visit *visit = firstChanged; visit != trigger.visits.end(); ++visit)
-        if (!visit->areConditionsMet && hasChanged(*visit))
+    for (int i = firstChanged; i < trigger.visits.count(); ++i)
+        if (Visit &visit = trigger.visits[i]; !visit.areConditionsMet && hasChanged(visit))
         {
-            visit->areConditionsMet = true;
-            ZIRK_TRY(startDuringVisit(trigger, *visit, clock));
+            visit.areConditionsMet = true;
+            ZIRK_TRY(startDuringVisit(trigger, visit, clock));
         }
     return ZIRK_OK;
 }

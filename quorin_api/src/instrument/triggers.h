@@ -25,7 +25,7 @@ struct Visit
     int64_t clipStartClock = 0;
     TimelineSlot slot = kMainSlot;
     ClockTime movedToSourceAt = 0; // in kSourceSlot: when a transition moved the visit here from kMainSlot; 0: never
-    bool areConditionsMet = false; // if so, the instrument was started in this visit
+    bool areConditionsMet = false; // when they were last evaluated. Each change starts or stops the instrument
     int number = 0;                // the instances that belong to this visit have the same InstrumentInstance::mVisit
 };
 
@@ -131,7 +131,8 @@ private:
     // Starts an instrument that has no clip and no conditions.
     ZIRK_RESULT startWithEvent(TriggerState &trigger);
     bool mayStart() const; // whether isScheduling is true for this event and all events around it
-    bool areConditionsMetIn(const Visit &visit, const TriggerState &trigger) const;
+    // Whether the conditions are met at `clock`; 0: now.
+    bool areConditionsMet(const TriggerState &trigger, ClockTime clock = 0) const;
     ZIRK_RESULT reevaluate(TriggerState &trigger, ClockTime clock);
     ZIRK_RESULT reevaluateBegunVisits(ClockTime now);
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, const Visit &visit, ClockTime clock);
