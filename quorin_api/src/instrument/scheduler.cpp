@@ -161,8 +161,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, const Visit &visit
     {
         // A time-locked sound always plays the part that belongs to the timeline's position. So if the cursor enters
         // the clip in its middle, the sound starts in its middle, too.
-        request.startClock = ClockTime(std::max(int64_t(start), mClipStartClock));
-        const ClockTime clocksIntoClip = ClockTime(int64_t(request.startClock) - mClipStartClock);
+        request.startClock = ClockTime(std::max(int64_t(start), visit.clipStartClock));
+        const ClockTime clocksIntoClip = ClockTime(int64_t(request.startClock) - visit.clipStartClock);
         // An empty anchor only converts clocks to ticks. Unlike toTicks, it rounds up.
         request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mCore.mRate);
         request.staysInSync = true;

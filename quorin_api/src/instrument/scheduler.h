@@ -25,9 +25,8 @@ public:
     // End of the instrument's clip; 0 if the timeline doesn't start the instrument. If this end lies in mWindow, the
     // stop is scheduled together with the start.
     Ticks mEndPosition = 0;
-    int64_t mClipStartClock = 0; // clock at which the clip begins; see Visit
-    TimelineAnchor mAnchor;      // converts positions on the timeline to clocks of the event
-    TickWindow mWindow;          // the part of the timeline that is being scheduled
+    TimelineAnchor mAnchor; // converts positions on the timeline to clocks of the event
+    TickWindow mWindow;     // the part of the timeline that is being scheduled
     // The instrument doesn't start at a position of the timeline, but as soon as possible or on the next grid point.
     bool mStartsNow = false;
     bool mContinuesAfterHalt = false; // the instrument was playing at a halt, and continues whatever its probability is

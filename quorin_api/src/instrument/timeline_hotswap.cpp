@@ -132,7 +132,7 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
 ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked)
 {
     const Scheduler scheduler = schedulerFor(clip, position, latestRecord(), unheardWindow());
-    ZIRK_TRY(mTriggers.enterClip(clip.instrument, scheduler, isTimeLocked, kMainSlot));
+    ZIRK_TRY(mTriggers.enterClip(clip, scheduler, isTimeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
     return mTriggers.leaveClip(clip.instrument, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate), kMainSlot);

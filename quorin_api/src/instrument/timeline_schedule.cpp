@@ -380,7 +380,6 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks positi
     Scheduler scheduler(mCore, mEvent, mTriggers);
     scheduler.mStartPosition = position;
     scheduler.mEndPosition = clip.end();
-    scheduler.mClipStartClock = anchor.signedClockAt(clip.start, mCore.mRate);
     scheduler.mAnchor = anchor;
     scheduler.mWindow = window;
     return scheduler;
@@ -412,7 +411,7 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
             (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < clipEnd))
         {
             const Scheduler scheduler = schedulerFor(clip, beginsInWindow ? clip.start : window.start, anchor, window);
-            failure.note(mTriggers.enterClip(clip.instrument, scheduler, isTimeLocked, slot));
+            failure.note(mTriggers.enterClip(clip, scheduler, isTimeLocked, slot));
         }
         if (window.contains(clipEnd))
             failure.note(mTriggers.leaveClip(clip.instrument, clockOfEnd(clip, clipEnd, anchor, mCore.mRate), slot));

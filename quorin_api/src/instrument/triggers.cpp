@@ -153,19 +153,21 @@ ZIRK_RESULT Triggers::addVisit(TriggerState &trigger, const Visit &visit)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Triggers::enterClip(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool isTimeLocked,
+ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, const Scheduler &scheduler, bool isTimeLocked,
                                 TimelineSlot slot)
 {
     if (!mEvent.isScheduling()) // this may happen in a live update
         return ZIRK_OK;
     // The trigger exists already, unless the host seeks in a callback before a live update has reached the event.
     TriggerState *trigger;
-    ZIRK_TRY(getOrCreate(instrument, &trigger));
+    ZIRK_TRY(getOrCreate(clip.instrument, &trigger));
     if (trigger->openVisit(slot))
         return ZIRK_OK;
     trigger->isTimeLocked = isTimeLocked;
     const ClockTime entryClock = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mCore.mRate);
-    ZIRK_TRY(addVisit(*trigger, {.begin = entryClock, .clipStartClock = scheduler.mClipStartClock, .slot = slot}));
+    ZIRK_TRY(addVisit(*trigger, {.begin = entryClock,
+                                 .clipStartClock = scheduler.mAnchor.signedClockAt(clip.start, mCore.mRate),
+                                 .slot = slot}));
     Visit &visit = trigger->visits.last();
     visit.areConditionsMet = areConditionsMet(*trigger, entryClock);
     if (trigger->hasConditions())
@@ -283,9 +285,10 @@ ZIRK_RESULT Triggers::halt(ClockTime clock)
             bool isPlaying = false;
             for (const InstrumentInstance *instance : trigger->instances)
                 isPlaying |= instance->isActive();
-            trigger->halt = {int64_t(clock) - visit->clipStartClock,
-                             visit->areConditionsMet && (trigger->countPlaying() == 0 || wasCommandExecuted), isPlaying,
-                             trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart)};
+            trigger->halt = {.clocksIntoClip = int64_t(clock) - visit->clipStartClock,
+                             .wasOver = visit->areConditionsMet && (trigger->countPlaying() == 0 || wasCommandExecuted),
+                             .wasPlaying = isPlaying,
+                             .remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart)};
             visit->end = clock;
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
             // same sample. The instrument must still begin, so it is stopped one sample after the halt.
@@ -485,7 +488,6 @@ ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, const Visit &visit
     // The instrument must not start before the stop, which may be planned ahead in a nested event.
     if (mEvent.isStopping())
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
-    scheduler.mClipStartClock = visit.clipStartClock;
     ZIRK_TRY(scheduler.schedule(trigger, visit));
     return visit.end == Visit::kEndUnknown ? ZIRK_OK
                                            : stopInstances(trigger, visit, visit.end, /*cancelsStarts*/ false);

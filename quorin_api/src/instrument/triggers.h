@@ -12,6 +12,7 @@
 #include <span>
 
 class Scheduler;
+struct TriggerRecord;
 
 // One stay of the timeline in the clip of an instrument, from when the cursor enters the clip until it leaves the clip.
 // An instrument without a clip has a single visit, which lasts as long as the event plays. All times are on the event's
@@ -94,10 +95,9 @@ public:
     // --- For the timeline. These functions schedule visits. The instances follow, unless conditions on parameters keep
     // the instrument silent.
     //
-    // Called when the timeline enters the instrument's clip. Starts the instrument with `scheduler`, which knows the
-    // position and the clock of the start.
-    ZIRK_RESULT enterClip(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool isTimeLocked,
-                          TimelineSlot slot);
+    // Called when the timeline enters a clip. Starts the clip's instrument with `scheduler`, which knows the position
+    // and the clock of the start.
+    ZIRK_RESULT enterClip(const TriggerRecord &clip, const Scheduler &scheduler, bool isTimeLocked, TimelineSlot slot);
     // Called when the timeline leaves the instrument's clip at `clock`. Stops the instrument at this clock.
     ZIRK_RESULT leaveClip(const ZIRK_GUID &instrument, ClockTime clock, TimelineSlot slot);
     bool isInClip(const ZIRK_GUID &instrument) const;
