@@ -341,12 +341,12 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
     for (int i = trigger.visits.count() - 1; i >= 0; --i)
     {
         Visit &visit = trigger.visits[i];
-        const bool isInSource = visit.slot == kSourceSlot && visit.movedToSourceAt < clock;
         if (visit.end <= clock)
             continue;
+        const bool hasTransitionBegun = visit.slot == kSourceSlot && visit.movedToSourceAt < clock;
         if (visit.begin >= firstCancelled || !visit.areConditionsMet)
             trigger.visits.removeAt(i);
-        else if (mayContinue && !isInSource && continuesAfter(trigger, visit, clock, firstCancelled))
+        else if (mayContinue && !hasTransitionBegun && continueAfterSeek(trigger, visit, clock, firstCancelled))
         {
             visit.end = Visit::kEndUnknown;
             visit.slot = kMainSlot; // if a transition was to begin later, it won't
@@ -367,9 +367,10 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
     return result;
 }
 
-// Whether the instrument of a visit continues after a seek. Otherwise it starts again if its clip contains the new
-// position. A sound that has played to its own end doesn't start again.
-bool Triggers::continuesAfter(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled)
+// Lets the instrument of a visit continue after a seek to a position in its clip. Returns false if it can't: it then
+// ends at the seek, and starts again. A sound that has played to its own end counts as continuing, so it doesn't start
+// again.
+bool Triggers::continueAfterSeek(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled)
 {
     bool isPlaying = false;
     for (const InstrumentInstance *instance : trigger.instances)
@@ -459,9 +460,9 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
     return ZIRK_OK;
 }
 
-// Called when the timeline has entered the clips of instruments that have conditions. These conditions were evaluated
-// for the first moment of the clip. A curve may have changed a parameter since then, without a change from one update
-// pass to the next.
+// Called when the timeline has entered the clip of an instrument that has conditions. These conditions were evaluated
+// for the first moment of the clip. Since then, a curve on the timeline may have changed a parameter back to the value
+// that it had in the last update pass. The parameter then reports no change, so the conditions must be evaluated here.
 ZIRK_RESULT Triggers::reevaluateBegunVisits(ClockTime now)
 {
     FirstFailure result;

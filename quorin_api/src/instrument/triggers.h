@@ -137,11 +137,12 @@ private:
     ZIRK_RESULT reevaluateBegunVisits(ClockTime now);
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, const Visit &visit, ClockTime clock);
     // Stops the instances of a visit at `clock`, or earlier if they were to end earlier. Time-locked instances play
-    // their release, or are cut off if they have none. Triggered instances play to their own end. `cancelsStarts`: even
-    // triggered instances are cancelled if they have not begun by `clock`.
+    // their release, or are cut off if they have none. A release that is already planned begins when it was planned,
+    // even if `clock` is earlier. Triggered instances play to their own end. `cancelsStarts`: even triggered instances
+    // are cancelled if they have not begun by `clock`.
     ZIRK_RESULT stopInstances(TriggerState &trigger, const Visit &visit, ClockTime clock, bool cancelsStarts);
     ZIRK_RESULT endAtSeek(TriggerState &trigger, ClockTime clock, bool mayContinue);
-    bool continuesAfter(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled);
+    bool continueAfterSeek(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled);
     // Lets the instances of a visit continue that were to end after `clock`. Returns whether there were any.
     bool resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock);
     ZIRK_RESULT startNewInstruments(const EventModel &oldEvent);
