@@ -209,12 +209,12 @@ ZIRK_RESULT InstrumentInstance::cancelPlannedTransition(ClockTime clock)
     return setFadeVolume(1);
 }
 
-bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) const
+bool InstrumentInstance::enteredTransitionBetween(ClockTime from, ClockTime to) const
 {
     return mIsInTransitionSource && from <= mTransitionClock && mTransitionClock < to;
 }
 
-bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
+bool InstrumentInstance::startsBetween(ClockTime from, ClockTime to) const
 {
     const bool isExcludedFromFadeIn = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
     return !isExcludedFromFadeIn && from <= mStartOnEventClock && mStartOnEventClock < to;

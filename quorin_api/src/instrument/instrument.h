@@ -188,10 +188,10 @@ public:
     ZIRK_RESULT cancelPlannedTransition(ClockTime clock);
     bool isInTransitionSource() const { return mIsInTransitionSource; }
     // Whether enterTransition was called for a transition that began at `from` or later, but before `to`.
-    bool isTransitionInWindow(ClockTime from, ClockTime to) const;
+    bool enteredTransitionBetween(ClockTime from, ClockTime to) const;
     // Whether the instrument starts at `from` or later, but before `to`. False for instruments that a transition
     // doesn't fade in: entries of playlists, and clips on the transition's own timeline.
-    bool isStartInWindow(ClockTime from, ClockTime to) const;
+    bool startsBetween(ClockTime from, ClockTime to) const;
 
     const PropertyOwner *model() const override { return &mModel; }
     // False while the release plays, and from the moment in which a cut is scheduled.

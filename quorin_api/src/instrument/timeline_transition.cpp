@@ -115,7 +115,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionEnd(Pass &pass, const CursorReco
     if (mTransitionPlan.source.state != Lead::Ended)
         ZIRK_TRY(stopLeadIn(record));
     const auto endFade = [&](InstrumentInstance &instrument)
-    { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
+    { return instrument.startsBetween(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
     ZIRK_TRY(forEachInstrument(mTriggers, endFade)); // the transition doesn't fade instruments that start after it
     const Lead &destination = mTransitionPlan.destination;
     if (destination.state == Lead::Pending)
@@ -206,9 +206,6 @@ ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
 
 // --- Fades. If the transition has fade curves for a track, the track's instruments that were playing when the
 // transition began fade out, and those that start during the transition fade in.
-//
-//     isTransitionInWindow(from, to)  Was the instrument playing when a transition began between these two clocks?
-//     isStartInWindow(from, to)       Has the instrument started between these two clocks?
 
 // Finds the curve for the track on which the instrument plays. Returns null if there is none.
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
@@ -231,10 +228,10 @@ ZIRK_RESULT TimelineInstance::endTransitionFades(const CursorRecord &record, Clo
     return forEachInstrument(mTriggers,
                              [&](InstrumentInstance &instrument)
                              {
-                                 if (instrument.isTransitionInWindow(record.clock, clock))
+                                 if (instrument.enteredTransitionBetween(record.clock, clock))
                                      return findFade(fadeOut, instrument) ? instrument.setFadeVolume(0) : ZIRK_OK;
-                                 return instrument.isStartInWindow(record.clock, clock) ? instrument.setFadeVolume(1)
-                                                                                        : ZIRK_OK;
+                                 return instrument.startsBetween(record.clock, clock) ? instrument.setFadeVolume(1)
+                                                                                      : ZIRK_OK;
                              });
 }
 
@@ -268,10 +265,10 @@ ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks pos
     return forEachInstrument(mTriggers,
                              [&](InstrumentInstance &instrument)
                              {
-                                 if (instrument.isTransitionInWindow(record.clock, endClock))
+                                 if (instrument.enteredTransitionBetween(record.clock, endClock))
                                      return instrument.setFadeVolume(levelOf(timeline.mFadeOut, instrument),
                                                                      record.clock);
-                                 if (instrument.isStartInWindow(record.clock, endClock))
+                                 if (instrument.startsBetween(record.clock, endClock))
                                      return instrument.setFadeVolume(levelOf(timeline.mFadeIn, instrument));
                                  return ZIRK_OK;
                              });
