@@ -367,8 +367,8 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
 
 // Chooses the format of the output: as many channels as the matrix has rows; without a matrix, the format of the input.
 // But if the host changes the matrix while a sound plays, the gains before and after the change need the same output,
-// so that they can ramp. If their formats differ, the fader mixes to the format of the bus above until the sound ends:
-// both would be converted to that format anyway.
+// so that they can ramp. If their formats differ, the fader mixes to the format of the bus above: both would be
+// converted to that format anyway. It keeps this format until the sound ends, or until the output is crossfaded.
 [[gnu::hot]] void DSPFader::chooseFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 {
     const bool hasMatrix = mConnection->hasMatrix();
@@ -410,16 +410,16 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
         // up in this block, the fade-out would become audible. So this fader jumps to 0.
         const bool wasUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || wasUnheard || wasInputSilent());
+        if (mMustCrossfadeOutput) // the crossfade leads to the new gains, which need no ramp of their own
+            mConnection->snapToTarget();
     }
 
-    // If the input has other channels than before, there is no ramp from the old gains: the output is crossfaded.
-    if (hasInput && mMustCrossfadeOutput)
-        mConnection->snapToTarget();
     const int inChannels = out->buffernumchannels[0];
     chooseFormat(out);
     const int channels = out->buffernumchannels[0];
-    // The gains ramp from the old format to the new one, so the output needs no crossfade. But if the fader also feeds
-    // a send, the two formats may sound different there.
+    // The gains ramp from the old format to the new one, so the output needs no crossfade. The last output is converted,
+    // because mixIntoOutputs() crossfades if the formats of the two outputs differ. But if the fader also feeds a send,
+    // the two formats may sound different there, and the output is crossfaded.
     if (hasInput && mConnection->isBetweenMatrices() && mLastOutput.mNumChannels != channels && mNumOutputs == 1)
         ZIRK_TRY(mLastOutput.convert(channels, out->speakermode == ZIRK_SPEAKERMODE_RAW));
     if (inputsIdle || mConnection->isSilent())

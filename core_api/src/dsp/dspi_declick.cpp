@@ -354,8 +354,9 @@ uint32_t DSPI::settlingFrames(uint32_t length) const
 //
 // While a sound plays, the input or the output of a unit may get another number of channels: a mono sound is panned, an
 // effect with a format of its own is inserted or bypassed, a group becomes 3D. There is one rule for all of these
-// changes, and for all formats: each unit for which one of the two numbers changes crossfades its output. Only a fader
-// whose matrix changes needs no crossfade, because it ramps its gains: see DSPFader::chooseFormat().
+// changes, and for all formats: each unit for which one of the two numbers changes crossfades its output. There is one
+// exception: a fader whose matrix changes ramps its gains, if it feeds no other unit than the next one. See
+// DSPFader::processQuery().
 
 // Crossfades from the unit's last output to its output in this block: the new output fades in, and the last one fades
 // out in all units that got it. If the unit is the head of the graph, `headDeclickFrames` gets the last output, which

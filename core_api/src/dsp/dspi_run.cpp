@@ -207,7 +207,7 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
         ZIRK_TRY(smoothGraphChanges(length, tick));
     if (!mOutputBuffer.isEmpty())
     {
-        if (mInputTick == previousTick(tick))
+        if (mInputTick == previousTick(tick)) // the input continues, perhaps with other channels: see crossfadeOutput()
             mMustCrossfadeOutput |= continuesWithOtherChannels(mInputChannels, mOutputBuffer.mNumChannels, tick);
         mInputChannels = mOutputBuffer.mNumChannels;
         mInputTick = tick;
@@ -718,8 +718,7 @@ void DSPI::keepForOtherGraphs(const DSPI &receiver, const DSPBufferHandle &outpu
     mForOtherGraphs.mBlock = mSystem->mMixerBlockNumber;
 }
 
-// If the connection did not carry the sound in the last block, or the number of channels has changed, a fade or
-// crossfade prevents a click.
+// If the connection did not carry the sound in the last block, a fade or crossfade prevents a click.
 [[gnu::hot]] ZIRK_RESULT DSPI::mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
                                           ZIRK_SPEAKERMODE speakermode)
 {
