@@ -1,4 +1,5 @@
-// If there is a main ring buffer, for the main mix, the head writes at the same positions, so that both play together.
+// If the output reads the main mix from a ring buffer, too (the main ring buffer), the port's ring buffer uses the same
+// positions, so that both play together.
 #include "output/dsp_porthead.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/mix_kernels.h"

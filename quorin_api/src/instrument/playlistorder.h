@@ -53,7 +53,8 @@ private:
     // Return the index of an entry that is chosen at random, or -1 if no entry has a weight.
     template <class Entries> int drawByWeight(const Entries &entries);
     int drawCard();
-    void beginRound();
+
+    void beginRound(); // gives the cards their weights again
 
     PlaybackCore &mCore;
     const PlaylistInstrumentModel &mPlaylist;
