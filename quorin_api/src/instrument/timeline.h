@@ -313,8 +313,8 @@ private:
     // Schedules a halt at the sustain point `point`.
     ZIRK_RESULT haltAt(const SustainPoint &point, const TimelineAnchor &anchor);
     ZIRK_RESULT cancelSustain(ClockTime horizon); // leaves the halt
-    // Does the work of seekTo and cancelSustain.
-    ZIRK_RESULT seekToImpl(Ticks position, ClockTime horizon, bool leavesHalt);
+    // The last step of a seek, and of the end of a halt: schedules the timeline from the anchor's position on.
+    ZIRK_RESULT continueAt(const TimelineAnchor &anchor, Arrival arrival, ClockTime horizon);
 
     // --- Live update.
     ZIRK_RESULT hotswapHalt(ClockTime horizon); // ends a halt that the new model no longer asks for

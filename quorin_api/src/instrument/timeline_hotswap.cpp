@@ -82,7 +82,7 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
             return ZIRK_OK;
         }
     }
-    return seekToImpl(record.position, horizon, false);
+    return seekTo(record.position, horizon);
 }
 
 ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, ClockTime horizon)
@@ -94,7 +94,7 @@ ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, Cloc
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "TimelineInstance", "hotswapModels",
                  "Moving cursor back due to region move (%u to %u)\n", old->mEnd, region.mEnd);
-        return seekToImpl(region.mEnd - 1, horizon, false);
+        return seekTo(region.mEnd - 1, horizon);
     }
     return ZIRK_OK;
 }

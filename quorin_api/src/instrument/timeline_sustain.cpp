@@ -1,5 +1,5 @@
-// After a halt, the timeline continues as after a seek to its present position. A seek must take back what is scheduled
-// but not heard yet.
+// Halts, key-offs and seeks. After a halt, the timeline continues like after a seek to its present position. Both must
+// take back what is scheduled but not heard yet.
 #include "instrument/timeline_pass.h"
 #include "instrument/triggers.h"
 #include "playback/bus.h"
@@ -30,14 +30,18 @@ void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
 
 int TimelineInstance::keyOffsAfter(Ticks position) const
 {
-    int keyOffs = mUnusedKeyOffs;
-    // The timeline is scheduled ahead, and has already used up key-offs for the sustain points up to there.
     const bool isHaltAhead = !mRecords.isEmpty() && latestRecord().kind == CursorRecord::Sustain;
-    if (mRecords.count() == isHaltAhead) // otherwise, the timeline jumps before it reaches mLastSchedulePoint
-        for (const SustainPoint &point : mModel.mSustainPoints)
-            keyOffs += TickWindow{position, mLastSchedulePoint}.contains(point.position) &&
-                       point.conditions.evaluateParameters(mEvent);
-    return keyOffs;
+    const int jumpsAhead = mRecords.count() - (isHaltAhead ? 1 : 0);
+    if (jumpsAhead > 0) // the cursor won't reach mLastSchedulePoint from here
+        return mUnusedKeyOffs;
+    // The timeline is scheduled ahead, and has already used up key-offs for the sustain points up to there.
+    const auto hasUsedKeyOff = [&](const SustainPoint &point)
+    {
+        return TickWindow{position, mLastSchedulePoint}.contains(point.position) &&
+               point.conditions.evaluateParameters(mEvent);
+    };
+    return mUnusedKeyOffs +
+           int(std::count_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), hasUsedKeyOff));
 }
 
 ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAnchor &anchor)
@@ -64,50 +68,45 @@ ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
 // Leaves the halt. The next scheduling then passes the sustain point, and uses up a key-off if there is one.
 ZIRK_RESULT TimelineInstance::cancelSustain(ClockTime horizon)
 {
-    return seekToImpl(latestRecord().position, horizon, true);
+    const CursorRecord halt = latestRecord();
+    const ClockTime clock =
+        std::max(mEvent.clock() + scheduleDelay(Change::Seek), halt.clock); // the halt can lie ahead
+    mTriggers.cancelHalt(clock);
+    ZIRK_TRY(crossfadeInto(halt.position, clock));
+    clearRecordsAfter(clock);
+    return continueAt({clock, halt.position}, Arrival::HaltEnd, horizon);
 }
 
 ZIRK_RESULT TimelineInstance::seekTo(Ticks position, ClockTime horizon)
 {
-    return seekToImpl(position, horizon, false);
-}
-
-ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool leavesHalt)
-{
-    const ClockTime now = mEvent.clock();
     if (!mEvent.isTimelineActive())
     {
         mCursor = position;
         publishPosition();
         return ZIRK_OK;
     }
+    const ClockTime now = mEvent.clock();
     const bool isClockStopped = mEvent.isClockStoppedInPass();
-    ClockTime seekClock = now + scheduleDelay(Change::Seek); // when the new position is heard
+    const ClockTime seekClock = now + scheduleDelay(Change::Seek); // when the new position is heard
     // When the old position is no longer heard. If the event is paused, nothing more of the old position is played.
-    ClockTime stopClock = isClockStopped ? now : seekClock;
-    if (leavesHalt)
-    {
-        stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt can still lie ahead
-        mTriggers.cancelHalt(seekClock);
-    }
-    else
-    {
-        ZIRK_TRY(scheduleAhead(stopClock)); // the old section plays until then
-        ZIRK_TRY(mTriggers.seek(position, stopClock));
-    }
-    if (leavesHalt || !isClockStopped)
+    const ClockTime stopClock = isClockStopped ? now : seekClock;
+    ZIRK_TRY(scheduleAhead(stopClock)); // the old section plays until then
+    ZIRK_TRY(mTriggers.seek(position, stopClock));
+    if (!isClockStopped)
         ZIRK_TRY(crossfadeInto(position, seekClock));
     clearRecordsAfter(stopClock);
+    mPendingSeek = {seekClock, position}; // getters return the new position already before this clock
+    mOldPositionHeardUntil = stopClock;
+    return continueAt({std::max(seekClock, latestRecord().clock), position}, Arrival::Seek, horizon);
+}
+
+ZIRK_RESULT TimelineInstance::continueAt(const TimelineAnchor &anchor, Arrival arrival, ClockTime horizon)
+{
     mTransitionPlan = {};
-    if (!leavesHalt)
-    {
-        mPendingSeek = {seekClock, position}; // getters return the new position already before this clock
-        mOldPositionHeardUntil = stopClock;
-    }
     mTempoMarkerIndex = -1;
-    ZIRK_TRY(addSeekRecord({std::max(seekClock, latestRecord().clock), position}));
-    const ZIRK_RESULT result = performScheduling(leavesHalt ? Arrival::HaltEnd : Arrival::Seek, horizon);
-    mLastUpdateClock = now;
+    ZIRK_TRY(addSeekRecord(anchor));
+    const ZIRK_RESULT result = performScheduling(arrival, horizon);
+    mLastUpdateClock = mEvent.clock();
     publishPosition();
     ZIRK_TRY(refreshControllers());
     return result;
