@@ -160,7 +160,7 @@ void writeBank(BankStream &s)
 // Stands for the event whose parameters a condition reads. Each parameter has the value 0.5.
 class FixedEvaluatorInput final : public EvaluatorInput
 {
-    bool isStopping() const override { return false; }
+    bool isStoppingByConditions() const override { return false; }
     bool getParameterValue(const Ref<ParameterModel> &, float &value) const override
     {
         value = 0.5f;

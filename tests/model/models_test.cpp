@@ -176,7 +176,7 @@ TEST(Models, ConvertTheConditionsAndFlagsOfOldTransitions)
     // An event whose parameters all have the value `value`.
     struct Event : EvaluatorInput
     {
-        bool isStopping() const override { return false; }
+        bool isStoppingByConditions() const override { return false; }
         bool getParameterValue(const Ref<ParameterModel> &, float &result) const override
         {
             result = value;

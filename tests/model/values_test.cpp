@@ -44,7 +44,7 @@ CurvePoint makePoint(float position, float value, uint32_t kind = CurvePoint::Ex
 // The event for which conditions are evaluated. Its parameter 1 has the value `value`.
 struct Event : EvaluatorInput
 {
-    bool isStopping() const override { return stopping; }
+    bool isStoppingByConditions() const override { return stopping; }
     bool getParameterValue(const Ref<ParameterModel> &id, float &result) const override
     {
         result = value;

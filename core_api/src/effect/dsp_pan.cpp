@@ -462,8 +462,8 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
         panForListener(heard, distanceGain(heard), listenerMatrix);
         for (int channel = 0; channel < kStride; ++channel)
             targetLevel[channel] += levelOf(listenerMatrix, channel) * share;
-        for (size_t i = 0; i < std::size(listenerMatrix.gains); ++i)
-            matrix.gains[i] += listenerMatrix.gains[i] * heard.weight;
+        for (size_t cell = 0; cell < std::size(listenerMatrix.gains); ++cell)
+            matrix.gains[cell] += listenerMatrix.gains[cell] * heard.weight;
     }
     for (int channel = 0; channel < kStride; ++channel)
     {

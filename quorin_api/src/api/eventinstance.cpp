@@ -463,7 +463,7 @@ void printStart(CommandPrinter &printer, const Shadow &instance)
     for (int i = 0; i < keyOffs; ++i)
         print<KeyOff>(printer, handle);
     // getPlaybackState() can't tell whether the event is stopping: at a sustain point, it always returns "sustaining".
-    if (event.isStopping() || event.state() > EventInstance::State::Playing)
+    if (event.isStoppingByConditions() || event.state() > EventInstance::State::Playing)
         print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
     if (event.isReleased())
         print<Release>(printer, handle);

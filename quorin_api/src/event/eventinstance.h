@@ -235,7 +235,7 @@ public:
     bool isActive() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
-    bool isStopping() const override { return mIsStoppingByConditions; }
+    bool isStoppingByConditions() const override { return mIsStoppingByConditions; }
     bool isPaused() const override { return mIsPaused; }
     bool isClockStopped() const override;
     bool isClockStoppedInPass() const override;

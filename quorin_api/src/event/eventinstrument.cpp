@@ -243,7 +243,7 @@ ZIRK_RESULT EventInstrumentInstance::removeFadeBeforeCut(ClockTime cut)
 
 bool EventInstrumentInstance::cancelStop(ClockTime clock)
 {
-    if (!mInnerEvent || mInnerEvent->isStopping())
+    if (!mInnerEvent || mInnerEvent->isStoppingByConditions())
         return false;
     const auto [cut, earliestEnd, successorOverlap] = mInnerEvent->mPlannedEnd;
     if (std::max(cut, earliestEnd) <= clock)

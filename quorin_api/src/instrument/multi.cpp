@@ -21,13 +21,11 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
 
     // The exact start lies a little after the clock `start`; see InstrumentStart.
     const double samplesAfterStart = request.samplesAfterStart + double(request.startFraction) / kTicksPerSecond;
-    InstrumentStart firstStart = {start,
-                                  mLocalStop,
-                                  request.offset,
-                                  request.offsetPercent,
-                                  0,
-                                  false,
-                                  samplesAfterStart * getPitch() - lostOffsetFraction()};
+    InstrumentStart firstStart = {.startClock = start,
+                                  .stopClock = mLocalStop,
+                                  .offset = request.offset,
+                                  .offsetPercent = request.offsetPercent,
+                                  .samplesAfterStart = samplesAfterStart * getPitch() - lostOffsetFraction()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
     const PlaylistPosition savedPosition = positions.get(mModel.mID);
     if (savedPosition.entry >= 0 && savedPosition.entry < playlist().mEntries.count())

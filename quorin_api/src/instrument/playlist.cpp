@@ -267,10 +267,9 @@ bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
         return false;
     mChildren.destroyIdle(); // these are the entries that the stop has cancelled
     for (InstrumentInstance *child : mChildren.instances())
-    {
         child->cancelStop(localClock);
+    if (!mChildren.instances().isEmpty())
         mScheduledEntriesEnd = {EndTime::Unknown};
-    }
     mLocalStop = mPendingStop = mEffectiveStop = 0;
     mIsFinished = mForbidsEndlessEntries = mIsCutAtStop = mFadesGroupAtStop = false;
     mState = State::Playing;

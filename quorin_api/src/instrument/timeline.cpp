@@ -286,7 +286,8 @@ Ticks TimelineInstance::lookahead() const
 // clock stands still during this update pass, no next sample is played, so returns the clock itself.
 ClockTime TimelineInstance::playedUpTo() const
 {
-    return std::min(mEvent.clock() + !(mEvent.isClockStoppedInPass() || mEvent.isWaitingToStart()), mEventCutClock);
+    const bool standsStill = mEvent.isClockStoppedInPass() || mEvent.isWaitingToStart();
+    return std::min(mEvent.clock() + (standsStill ? 0 : 1), mEventCutClock);
 }
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const

@@ -61,7 +61,6 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     if (hasRegionWithoutLengthAt(window.end))
         window.end = addTicks(window.end, 1);
     // After a halt or a lead-out, a region at the very start of the window may still fire.
-    // The call finds the next position where the timeline jumps or halts.
     const JumpOrHalt next = findNextJumpOrHalt(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.position, end}, pass.anchor);

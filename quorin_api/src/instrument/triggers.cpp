@@ -86,7 +86,7 @@ ZIRK_RESULT Triggers::addClips(const TimelineModel &timeline)
         {
             TriggerState *trigger;
             ZIRK_TRY(getOrCreate(clip.instrument, &trigger));
-            trigger->isOnTimeline = true;
+            trigger->hasClip = true;
             if (trigger->visits.isEmpty())
                 trigger->isTimeLocked = isTimeLocked;
             trigger->isOnTransitionTimeline = isInTransition;
@@ -257,7 +257,7 @@ bool Triggers::resumeInstances(TriggerState &trigger, const Visit &visit, ClockT
 void Triggers::enterTransition(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
-        if (Visit *visit = trigger->isOnTimeline ? trigger->openVisit(kMainSlot) : nullptr)
+        if (Visit *visit = trigger->hasClip ? trigger->openVisit(kMainSlot) : nullptr)
         {
             visit->slot = kSourceSlot;
             visit->movedToSourceAt = clock;
@@ -317,7 +317,7 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
     const DynamicArray<TriggerRecord> &clips = mEvent.timeline().timelineModel().triggered();
     for (TriggerState *trigger : mTriggers)
     {
-        if (!trigger->isOnTimeline)
+        if (!trigger->hasClip)
             continue;
         const auto isInClip = [&](const TriggerRecord &clip)
         { return clip.instrument == trigger->model->mID && clip.start <= position && position < clip.end(); };
@@ -387,7 +387,7 @@ ZIRK_RESULT Triggers::moveToNewGrid()
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
-        if (trigger->model->mQuantization && !trigger->isOnTimeline)
+        if (trigger->model->mQuantization && !trigger->hasClip)
             result.note(mEvent.timeline().schedulerForNow().reschedule(*trigger));
     for (Triggers *nested : mNested)
         result.note(nested->moveToNewGrid());
@@ -427,10 +427,10 @@ ZIRK_RESULT Triggers::reevaluateAll(ClockTime clock)
 
 ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 {
-    if (!trigger.isOnTimeline && trigger.visits.isEmpty() && trigger.hasConditions())
+    if (!trigger.hasClip && trigger.visits.isEmpty() && trigger.hasConditions())
         ZIRK_TRY(addVisit(trigger, {}));
     // In a pause, instances that are to begin after the pause can still be cancelled.
-    const bool isPaused = mEvent.isClockStoppedInPass() && !mEvent.isStopping();
+    const bool isPaused = mEvent.isClockStoppedInPass() && !mEvent.isStoppingByConditions();
     const ClockTime changeClock = isPaused ? mEvent.clock() : std::max(clock, mEvent.clock());
     const bool canStart = mayStart();
     const auto hasChanged = [&](const Visit &visit)
@@ -469,7 +469,7 @@ ZIRK_RESULT Triggers::reevaluateBegunVisits(ClockTime now)
     mNextConditionalVisit = UINT64_MAX;
     for (TriggerState *trigger : mTriggers)
     {
-        if (!trigger->isOnTimeline || !trigger->hasConditions())
+        if (!trigger->hasClip || !trigger->hasConditions())
             continue;
         result.note(reevaluate(*trigger, mEvent.earliestStop()));
         for (const Visit &visit : trigger->visits)
@@ -487,7 +487,7 @@ ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, const Visit &visit
     ClockTime &earliestStart = scheduler.mAnchor.clock;
     earliestStart = std::max({earliestStart, mEvent.clock(), visit.begin});
     // The instrument must not start before the stop, which may be planned ahead in a nested event.
-    if (mEvent.isStopping())
+    if (mEvent.isStoppingByConditions())
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
     ZIRK_TRY(scheduler.schedule(trigger, visit));
     return visit.end == Visit::kEndUnknown ? ZIRK_OK

@@ -44,7 +44,7 @@ struct TriggerState : ListNode<TriggerState>
     int countPlaying() const;                               // instances that have neither ended nor been cut off
     ClockTime unquantizedStart = 0; // when the latest instance would have begun without quantization
 
-    bool isOnTimeline = false;           // the instrument has a clip on the event's timeline or in a transition
+    bool hasClip = false;                // the instrument has a clip on the event's timeline or in a transition
     bool isOnTransitionTimeline = false; // the clip is on the timeline of a transition
     bool startsWithEvent = false;        // the instrument starts with the event, wherever the timeline begins
     bool isTimeLocked = false;           // the instrument is cut off where its clip ends

@@ -45,7 +45,7 @@ ZIRK_RESULT Triggers::hotswapModels(const HotSwapLookup &lookup)
     const TimelineModel &timeline = mEvent.timeline().timelineModel(), *oldTimeline = lookup.oldVersion(timeline);
     for (TriggerState *trigger : mTriggers)
     {
-        trigger->isOnTimeline = trigger->isOnTransitionTimeline = false;
+        trigger->hasClip = trigger->isOnTransitionTimeline = false;
         const ZIRK_GUID id = trigger->model->mID;
         const Placement oldPlacement =
             findPlacement(id, oldEvent ? *oldEvent : event, oldTimeline ? *oldTimeline : timeline);
@@ -97,7 +97,7 @@ ZIRK_RESULT Triggers::finishHotswap(const EventModel *oldEvent)
     {
         TriggerState *next = mTriggers.next(trigger);
         const InstrumentModel &model = *trigger->model;
-        if (!trigger->isOnTimeline && !mEvent.eventModel().mInstruments.contains(model.mID) &&
+        if (!trigger->hasClip && !mEvent.eventModel().mInstruments.contains(model.mID) &&
             (trigger->startsWithEvent || !controlledInstruments.contains(model.mID)))
         {
             result.note(cutInstruments(model.mID));

@@ -137,8 +137,8 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
-    const AsyncManager::EngineAndApiLockScope lock(
-        *mAsyncManager); // so that the host finds all models of the bank or none
+    // Locked, so that the host finds all models of the bank or none.
+    const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
     const bool hadMasterBus = mMasterBus;
     excludeDeletedModels(bank);
     ZIRK_TRY(mModels.add(bank.mModels, bank));
@@ -185,8 +185,7 @@ ZIRK_RESULT Manager::convertToNewestVersion(RuntimeBankModel &bank, const HotSwa
                 if (shadow.mBank->mIsRegistered)
                     ZIRK_CHECK(fixUpSpeakerModes(*shadow.mBank, mModels, *mMasterBus) == ZIRK_OK);
             });
-    ZIRK_TRY(fixUpBank(bank, mModels, liveUpdate));
-    return ZIRK_OK;
+    return fixUpBank(bank, mModels, liveUpdate);
 }
 
 // Connects the effects of the bank with the DSP units that they use. Fails if a plugin is missing, unless the host

@@ -138,7 +138,9 @@ private:
 
     bool evaluateBoolean(Argument argument)
     {
-        return argument == Group ? executeGroup() : argument == Stopping ? mEvent.isStopping() : argument == True;
+        if (argument == Group)
+            return executeGroup();
+        return argument == Stopping ? mEvent.isStoppingByConditions() : argument == True;
     }
 
     // Combines the result with the argument of an instruction. Returns false if the operation isn't one for booleans.

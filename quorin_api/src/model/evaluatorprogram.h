@@ -24,7 +24,7 @@
 class EvaluatorInput
 {
 public:
-    virtual bool isStopping() const = 0; // whether the conditions of its instruments are ending the event
+    virtual bool isStoppingByConditions() const = 0; // whether the conditions of its instruments are ending the event
     // Returns false when the event doesn't have this parameter.
     virtual bool getParameterValue(const Ref<class ParameterModel> &parameter, float &value) const = 0;
 

@@ -126,7 +126,7 @@ class ParametersAhead final : public EvaluatorInput
 {
 public:
     ParametersAhead(PlayingEvent &event, const TimelinePoint &point) : mEvent(event), mPoint(point) {}
-    bool isStopping() const override { return mEvent.isStopping(); }
+    bool isStoppingByConditions() const override { return mEvent.isStoppingByConditions(); }
     bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
 
 private:
