@@ -201,7 +201,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     DSPI *oldHead = mDSPHead;
     mDSPHead = head;
     if (mFader)
-        ZIRK_TRY(mFader->setQueuedValue(&head->mJob)); // fades run on the head's clock
+        ZIRK_TRY(mFader->setClockSource(&head->mJob)); // fades run on the head's clock
 
     // The delay window and the pitch are always set on the head. So move them from the old head to the new one.
     uint64_t delayStart = 0;

@@ -191,7 +191,7 @@ struct SetDelayCmd
     bool mStopAtEnd; // whether the channel stops at `mEnd`
 };
 
-// Sets the clock on which the fade points of a fader are set: see DSPFader::setQueuedValue.
+// Sets the clock on which the fade points of a fader are set: see DSPFader::setClockSource.
 struct SetFaderClockCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_FADER_CLOCK;

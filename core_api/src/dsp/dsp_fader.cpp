@@ -72,7 +72,7 @@ ZIRK_RESULT DSPFader::init()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPFader::setQueuedValue(DSPClock *clockSource)
+ZIRK_RESULT DSPFader::setClockSource(DSPClock *clockSource)
 {
     if (mJob.is(DSP_OUTSIDE_GRAPH))
         mClockSource = clockSource;
@@ -417,9 +417,9 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
     const int inChannels = out->buffernumchannels[0];
     chooseFormat(out);
     const int channels = out->buffernumchannels[0];
-    // The gains ramp from the old format to the new one, so the output needs no crossfade. The last output is converted,
-    // because mixIntoOutputs() crossfades if the formats of the two outputs differ. But if the fader also feeds a send,
-    // the two formats may sound different there, and the output is crossfaded.
+    // The gains ramp from the old format to the new one, so the output needs no crossfade. The last output is
+    // converted, because mixIntoOutputs() crossfades if the formats of the two outputs differ. But if the fader also
+    // feeds a send, the two formats may sound different there, and the output is crossfaded.
     if (hasInput && mConnection->isBetweenMatrices() && mLastOutput.mNumChannels != channels && mNumOutputs == 1)
         ZIRK_TRY(mLastOutput.convert(channels, out->speakermode == ZIRK_SPEAKERMODE_RAW));
     if (inputsIdle || mConnection->isSilent())

@@ -47,7 +47,7 @@ public:
     ZIRK_RESULT init();
     // Chooses the clock to which the times of fade points refer: the clock of the unit that `clockSource` feeds.
     // `clockSource` is the head of the channel's chain. The mixer applies the change later, from its command queue.
-    ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
+    ZIRK_RESULT setClockSource(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &change = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int rowStride, uint32_t ramp,
                              bool queued);
@@ -60,7 +60,7 @@ public:
     float envelopeAt(uint32_t sample) const;
 
     DSPConnectionI *mConnection = nullptr;
-    DSPClock *mClockSource = nullptr;    // see setQueuedValue; null: the fader itself
+    DSPClock *mClockSource = nullptr;    // see setClockSource; null: the fader itself
     std::atomic<float> mFadeGain = 1.0f; // the envelope's volume at the end of the last block
 
     // Guarded by CRIT_FADEPOINTS.
@@ -107,7 +107,7 @@ private:
     // The fader applies fade points in this block. Points that are added during the block count from the next block on.
     bool mIsFading = false;
     // The last block in which the fader's output was heard up to the end of the block.
-    uint32_t mLastHeardTick = UINT32_MAX - 1;
+    uint32_t mLastHeardTick = LastFrames::kNever;
 
     Relaxed<float> mGainDB; // the parameter ZIRK_DSP_FADER_GAIN
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};

@@ -99,13 +99,12 @@ bool DSPI::hasFadedOutAtClockStop(const DSPI &receiver, uint32_t tick) const
 [[gnu::hot]] DSPI::SoundStart DSPI::chooseSoundStart(const DSPConnectionI &connection, uint32_t length,
                                                      uint32_t tick) const
 {
-    const bool resumes = this->isResuming();
-    const bool entersMidSound = this->entersMidSound(connection, tick);
-    if (!resumes && !entersMidSound)
+    const bool resumes = isResuming(), isNewInMidSound = entersMidSound(connection, tick);
+    if (!resumes && !isNewInMidSound)
         return {.kind = SoundStart::DIRECT};
     const DSPI &receiver = *connection.mOutputUnit;
     const bool receiverHasDeclickFrames = receiver.hasDeclickFramesAfter(receiver.previousTick(tick));
-    const float levelRatio = entersMidSound ? receiver.levelRatioBeforeMove(connection, *this, tick) : 1;
+    const float levelRatio = isNewInMidSound ? receiver.levelRatioBeforeMove(connection, *this, tick) : 1;
 
     // In the first block after its clock was stopped, the unit first finishes the ramps and fade-outs that were running
     // at the stop. They must not be heard, so a fade-in starts after them. If a return is in the chain, the whole first
@@ -114,7 +113,7 @@ bool DSPI::hasFadedOutAtClockStop(const DSPI &receiver, uint32_t tick) const
         return {.kind = SoundStart::FADE_IN, .silentFrames = length + kRampSamples};
     if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // sidechains are not declicked
         return {.kind = SoundStart::FADE_IN, .silentFrames = kRampSamples};
-    if (!entersMidSound) // the sound continues in the same connection
+    if (!isNewInMidSound) // the sound continues in the same connection
         return {.kind = SoundStart::DIRECT};
     if (resumes && (levelRatio < 1 || hasFadedOutAtClockStop(receiver, tick)))
         return {.kind = SoundStart::FADE_IN, .silentFrames = kRampSamples};

@@ -112,9 +112,10 @@ struct Predictor
         // In a sine tone, the sum of a sample's two neighbours is always the sample times the same factor, 2 cos(w),
         // where w is the phase step per sample. If that holds for b and c, the samples continue as a sine tone. But a
         // nearly straight line also fits, as a part of a very loud tone. So the amplitude of the tone must not be much
-        // higher than that of the four samples. (The name lastBefore is explained below.)
-        const double neighboursOfB = a + c, neighboursOfC = b + d, lastBefore = neighboursOfB * b + neighboursOfC * c;
-        const double twoCos = lastBefore / innerEnergy, sinSquared = 1 - twoCos * twoCos / 4;
+        // higher than that of the four samples.
+        const double neighboursOfB = a + c, neighboursOfC = b + d;
+        const double neighbourProducts = neighboursOfB * b + neighboursOfC * c;
+        const double twoCos = neighbourProducts / innerEnergy, sinSquared = 1 - twoCos * twoCos / 4;
         const double error = square(neighboursOfB - twoCos * b) + square(neighboursOfC - twoCos * c);
         if (error <= 1e-5 * (neighboursOfB * neighboursOfB + neighboursOfC * neighboursOfC) &&
             c * c + d * d - twoCos * c * d <= 10 * totalEnergy * sinSquared)
@@ -132,7 +133,8 @@ struct Predictor
         // `bias` moves the result towards lastWeight = 1 and beforeWeight = 0, which repeats the last sample. Four
         // samples are too few for good weights: without the bias, the predicted sound might become louder, or ring.
         const double bias = 0.1 * (2 * innerEnergy + totalEnergy);
-        const double lastLast = 2 * innerEnergy + bias, beforeBefore = totalEnergy + bias, lastNext = lastBefore + bias,
+        const double lastLast = 2 * innerEnergy + bias, beforeBefore = totalEnergy + bias,
+                     lastBefore = neighbourProducts, lastNext = neighbourProducts + bias,
                      beforeNext = 2 * (a * c + b * d);
         const double scale = 1 / (lastLast * beforeBefore - lastBefore * lastBefore);
         beforeWeight = float(std::clamp((beforeNext * lastLast - lastNext * lastBefore) * scale, -1.0, 1.0));

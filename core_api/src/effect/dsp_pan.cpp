@@ -120,7 +120,7 @@ public:
     void onReset()
     {
         mSkipsNextRamp = true;
-        mLastInputTick = kNever;
+        mLastInputTick = LastFrames::kNever;
     }
 
     ZIRK_RESULT onParameterSet(int);
@@ -131,8 +131,6 @@ public:
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
 private:
-    static constexpr uint32_t kNever = UINT32_MAX - 1; // not UINT32_MAX, which would be the tick before tick 0
-
     // Gains: a row for each output channel, a column for each input channel.
     struct Matrix
     {
@@ -203,9 +201,9 @@ private:
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // Used by the mixer.
-    uint32_t mLatestVersion = 0;      // version of mLatestParameters that the mixer has read
-    uint32_t mLastInputTick = kNever; // the last mixer tick with input
-    PanParameters mParam = {};        // the parameters that determine the current matrix
+    uint32_t mLatestVersion = 0;                  // version of mLatestParameters that the mixer has read
+    uint32_t mLastInputTick = LastFrames::kNever; // the last mixer tick with input
+    PanParameters mParam = {};                    // the parameters that determine the current matrix
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     // The channel count of the input. If mInputMode has another channel count, the input is first mixed to mInputMode.
     int mInputChannels = 0;

@@ -95,7 +95,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     if (!mInnerEvent)
         return ZIRK_OK;
     const InstrumentStart start = adjustLateStart(requested); // may start later, and further into the event
-    ZIRK_TRY(updateClocks());
+    ZIRK_TRY(cacheClocks());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(planEnd(start.startClock, start.stopClock, /*isCut*/ false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
@@ -158,7 +158,7 @@ void EventInstrumentInstance::stopNow()
         mInnerEvent->stop(StopMode_AllowFadeOut);
 }
 
-ZIRK_RESULT EventInstrumentInstance::updateClocks()
+ZIRK_RESULT EventInstrumentInstance::cacheClocks()
 {
     updateClocksPastEnd();
     return mInnerEvent ? innerEventGroup()->getDSPClock(&mInnerClock, &mParentClock) : ZIRK_OK;

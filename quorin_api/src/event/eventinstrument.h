@@ -33,7 +33,7 @@ public:
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
     ZIRK_RESULT fadeOut(bool exceptReleasing) override;
-    ZIRK_RESULT updateClocks() override;
+    ZIRK_RESULT cacheClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
     {
@@ -87,7 +87,7 @@ private:
     PlaybackSystem &mSystem;
     EventInstance &mOuterEvent;
     Owned<EventInstance> mInnerEvent;
-    ClockTime mInnerClock = 0; // the inner event's own clock, as updateClocks has read it
+    ClockTime mInnerClock = 0; // the inner event's own clock, as cacheClocks has read it
     ClockTime mInnerStart = 0; // the same clock at the inner event's start
     // by how many samples the start offset lies after the inner event's end; 0 if it lies before the end
     double mClocksPastEnd = 0;

@@ -393,7 +393,7 @@ ZIRK_RESULT InstrumentInstanceManager::cacheClocks()
 {
     FirstFailure failure;
     for (InstrumentInstance *instance : mInstances)
-        failure.note(instance->updateClocks());
+        failure.note(instance->cacheClocks());
     return failure;
 }
 

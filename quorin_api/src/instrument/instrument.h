@@ -127,7 +127,7 @@ public:
     virtual ZIRK_RESULT fadeOut(bool exceptReleasing);
     // Called once in each update pass. Schedules everything that begins before the clock `horizon`.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
-    virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
+    virtual ZIRK_RESULT cacheClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
 
     // The next functions get and return clocks of the parent's channel group.
     virtual ClockTime getStopTime() const = 0; // when the instrument stops; 0: no stop is planned
@@ -308,7 +308,7 @@ public:
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mClock = clock; } // the present clock of the event or playlist
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT cacheClocks(); // calls updateClocks of all instruments
+    ZIRK_RESULT cacheClocks(); // of all instruments
 
     // Creates an instrument and schedules its start. `instance` is null if this fails.
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,

@@ -48,7 +48,7 @@ double PlaylistInstrumentInstance::toExactParentClock(double localClock) const
     return std::max((localClock - localNow) / pitch + parentNow, 0.0);
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
+ZIRK_RESULT PlaylistInstrumentInstance::cacheClocks()
 {
     ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
     mChildren.setClock(mLocalClock);

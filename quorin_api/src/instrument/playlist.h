@@ -25,7 +25,7 @@ public:
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
     ZIRK_RESULT fadeOut(bool exceptReleasing) override;
-    ZIRK_RESULT updateClocks() override;
+    ZIRK_RESULT cacheClocks() override;
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }

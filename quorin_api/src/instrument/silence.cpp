@@ -37,7 +37,8 @@ EndTime SilenceInstrumentInstance::endTime() const
 
 ZIRK_RESULT SilenceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
-    if (now >= endTime().clock) // a silence without a length ends now, unless its stop is already planned
+    const EndTime end = endTime();
+    if (end.state == EndTime::Never || now >= end.clock) // without a length and a planned stop, the silence ends now
         mIsPlaying = false;
     return ZIRK_OK;
 }

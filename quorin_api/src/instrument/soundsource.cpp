@@ -47,7 +47,7 @@ SoundPosition SoundSourceInstrumentInstance::channelPosition()
     return {position, loopsLeft};
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
+ZIRK_RESULT SoundSourceInstrumentInstance::cacheClocks()
 {
     const ClockTime previousClock = mParentClock;
     if (mParent.playlist)

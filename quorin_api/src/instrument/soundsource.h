@@ -24,7 +24,7 @@ public:
     ZIRK_RESULT fadeOut(bool exceptReleasing) override;
     EndTime getEndTime() override;
     ZIRK_RESULT endWhereSuccessorBegins(ClockTime clock) override;
-    ZIRK_RESULT updateClocks() override;
+    ZIRK_RESULT cacheClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
     {
