@@ -429,9 +429,11 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 {
     if (!trigger.hasClip && trigger.visits.isEmpty() && trigger.hasConditions())
         ZIRK_TRY(addVisit(trigger, {}));
-    // In a pause, instances that are to begin after the pause can still be cancelled.
-    const bool isPaused = mEvent.isClockStoppedInPass() && !mEvent.isStoppingByConditions();
-    const ClockTime changeClock = isPaused ? mEvent.clock() : std::max(clock, mEvent.clock());
+    // In a pause, the change applies now, so that instances that are to begin after the pause can still be cancelled.
+    // But a nested event is told ahead that it will stop, maybe before its clock runs. Then the change applies at the
+    // stop.
+    const bool appliesNow = mEvent.isClockStoppedInPass() && !mEvent.isStoppingByConditions();
+    const ClockTime changeClock = appliesNow ? mEvent.clock() : std::max(clock, mEvent.clock());
     const bool canStart = mayStart();
     const auto hasChanged = [&](const Visit &visit)
     {
