@@ -2,7 +2,7 @@
 //
 //     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);   returns the result without a log line
 //     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        for expected failures: returns them without a log line
-//     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       for bugs: logs the condition, returns the result
+//     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       for bugs, broken banks, no memory: also logs the condition
 //     ZIRK_TRY(mCodec->reset());                          for other failures: also logs the line if tracing is on
 #pragma once
 #include "zirk_common.h"
