@@ -360,7 +360,7 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
     for (InstrumentInstance *instance : trigger.instances)
     {
         result.note(instance->cancelPlannedTransition(clock));
-        // A later instance was to replace this one, but won't begin.
+        // This instance was to play until a later one replaces it. That one won't begin, so this one ends at the seek.
         if (instance->state() == InstrumentInstance::State::Cut)
             result.note(managerOf(trigger).stopInstance(*instance, {.clock = clock, .cutsOff = true}));
     }
