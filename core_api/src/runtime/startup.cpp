@@ -40,9 +40,7 @@ struct Startup
 
     ~Startup()
     {
-        if (const int unreleasedCount = gGlobal.gSystemInitCount)
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "exit", "The process ends without releasing %d system(s).\n",
-                     unreleasedCount);
+        ZIRK_CHECK_TEXT(gGlobal.gSystemInitCount == 0, "gSystemInitCount == 0");
         ZIRK_OS_LogFile_Close();
     }
 };
