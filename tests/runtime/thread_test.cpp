@@ -106,8 +106,7 @@ TEST(ThreadAttributes, ApplyToNewThreadsOfTheirType)
 
     EXPECT_EQ(ZIRK_Thread_SetAttributes(8, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT, 0), ZIRK_OK);
     EXPECT_EQ(gGlobal.mThreadAffinity[8], 0x4000000000000002u);
-    EXPECT_EQ(gGlobal.mThreadPriority[8], ZIRK_THREAD_PRIORITY_VERY_HIGH)
-        << "events that this thread schedules late are heard late";
+    EXPECT_EQ(gGlobal.mThreadPriority[8], ZIRK_THREAD_PRIORITY_MEDIUM);
     EXPECT_EQ(gGlobal.mThreadStackSize[8], 0x18000u);
 
     EXPECT_EQ(ZIRK_Thread_SetAttributes(13, 1, 1, 1), ZIRK_ERR_BAD_ARGUMENT);

@@ -26,19 +26,19 @@ constexpr ZIRK_THREAD_AFFINITY kOtherGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 3;
 
 // One entry for each ZIRK_THREAD_TYPE.
 constexpr Attributes kDefaultAttributes[ZIRK_THREAD_TYPE_MAX] = {
-    {kMixerGroup, ZIRK_THREAD_PRIORITY_EXTREME, 0x14000},    // mixer
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_CRITICAL, 0x4000},    // feeder: passes mixed blocks to the device
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x18000},  // stream
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x10000},       // file
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x1C000},       // non-blocking open
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x4000},        // record
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_LOW, 0xC000},         // geometry
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000},     // profiler
-    {kUpdateGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x18000}, // event runtime: update
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},     // event runtime: bank load
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},     // event runtime: sample load
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},   // convolution
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},   // convolution, second thread
+    {kMixerGroup, ZIRK_THREAD_PRIORITY_EXTREME, 0x14000},   // mixer
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_CRITICAL, 0x4000},   // feeder: passes mixed blocks to the device
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x18000}, // stream
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x10000},      // file
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x1C000},      // non-blocking open
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x4000},       // record
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_LOW, 0xC000},        // geometry
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000},    // profiler
+    {kUpdateGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},   // event runtime: update
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},    // event runtime: bank load
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},    // event runtime: sample load
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},  // convolution
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},  // convolution, second thread
 };
 // For threads of type -1.
 constexpr Attributes kAttributesWithoutType = {0, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000};
