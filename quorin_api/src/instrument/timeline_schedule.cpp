@@ -284,7 +284,8 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
 
     // At each point of the grid, a new random roll decides whether the region fires.
     const Ticks searchEnd = firesOutsideMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
-    for (uint64_t searchStart = *position; searchStart < searchEnd;)
+    int triesLeft = 4096; // a limit, so that a long search on a tiny grid can't take minutes
+    for (uint64_t searchStart = *position; searchStart < searchEnd && triesLeft > 0; --triesLeft)
     {
         uint64_t gridPoint = searchStart;
         if (mModel.quantize(searchStart, region.mQuantization, &gridPoint) != ZIRK_OK || gridPoint < searchStart ||
