@@ -17,15 +17,20 @@ bool EventContainer::countsForLimit(EventInstance &event)
 }
 
 // All instances are first scheduled up to `samplesUntilStart`. They are counted only afterwards, because the scheduling
-// may call the host, which may end some of them.
+// may call the host, which may end some of them. If an event contains itself, the scheduling may start further
+// instances. Their own calls of this function only count.
 EventLimit EventContainer::limitFor(double samplesUntilStart, double samplesUntilEnd)
 {
-    mPlaying.each(
-        [&](EventInstance *event)
-        {
-            if (countsForLimit(*event))
-                event->scheduleAheadBySamples(samplesUntilStart); // an event for which this fails still counts
-        });
+    if (!std::exchange(mIsSchedulingAhead, true))
+    {
+        mPlaying.each(
+            [&](EventInstance *event)
+            {
+                if (countsForLimit(*event))
+                    event->scheduleAheadBySamples(samplesUntilStart); // an event for which this fails still counts
+            });
+        mIsSchedulingAhead = false;
+    }
     const auto forEachRival = [&](auto step) // rivals: the instances that count for the limit
     {
         mPlaying.each(
@@ -81,12 +86,13 @@ void EventContainer::onStopped(EventInstance &event)
 // be below the limit.
 bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const
 {
-    const auto isPreferredAtStart = [&](const EventSpan &other)
-    {
-        return other.samplesUntilStart <= span.samplesUntilStart && other.samplesUntilEnd > span.samplesUntilStart &&
-               other.event != span.event && isMoreImportant(mModel.mStealingMode, *other.event, *span.event);
-    };
-    return std::ranges::count_if(others, isPreferredAtStart) < mModel.mMaxInstances;
+    int preferredAtStart = 0;
+    for (const EventSpan &other : others)
+        if (other.samplesUntilStart <= span.samplesUntilStart && other.samplesUntilEnd > span.samplesUntilStart &&
+            other.event != span.event && isMoreImportant(mModel.mStealingMode, *other.event, *span.event) &&
+            ++preferredAtStart >= mModel.mMaxInstances)
+            return false;
+    return mModel.mMaxInstances > 0;
 }
 
 // Instances that fade out, or of which only effect tails are heard, are not changed. An instance that has not started

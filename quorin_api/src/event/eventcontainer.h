@@ -46,7 +46,8 @@ private:
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesUntilStart(), event.samplesUntilEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
-    uint32_t mStopCount = 0; // how many instances have been removed from mPlaying so far
+    uint32_t mStopCount = 0;         // how many instances have been removed from mPlaying so far
+    bool mIsSchedulingAhead = false; // limitFor schedules the instances ahead now
     PlaybackSystem &mSystem;
     const EventModel &mModel;
 };
