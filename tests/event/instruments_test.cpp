@@ -1656,6 +1656,25 @@ TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
+// To know when the playlist ends, the runtime must look into each copy of it, twice. With 32 levels, this would take
+// minutes.
+TEST(Instruments, APlaylistThatContainsItselfDoesNotBlockOtherEvents)
+{
+    Rig rig;
+    const uint32_t inner = rig.bank.next();
+    rig.bank.multi({inner}, rig.event, 0, {.loopCount = 5, .isEntry = true, .number = inner});
+    rig.event.triggered = {{rig.bank.multi({inner}, rig.event, 0, {.loopCount = 5}), 0, 48000}};
+    EventItem otherEvent = {.number = 200};
+    const uint32_t sound = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 4800)), otherEvent);
+    otherEvent.triggered = {{sound, 9600, 48000}};
+    rig.bank.add(otherEvent);
+    EventRuntime runtime;
+    rig.load(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
+    EXPECT_EQ(soundStarts(runtime.renderBlocks(40).left()), (std::vector{9600}));
+}
+
 // All calls between two updates take effect together. So the instance limit must use the position that the host sets
 // after the start, but before the next update.
 TEST(Instruments, TheInstanceLimitUsesAPositionSetRightAfterTheStart)

@@ -157,7 +157,7 @@ ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const 
                                             Owned<InstrumentInstance> *instance)
 {
     constexpr int kMaxNestingDepth = 32; // a limit, because events and playlists may contain themselves
-    const bool hasRoom = parent.depth < kMaxNestingDepth && mSystem.hasRoomForInstrument();
+    const bool hasRoom = parent.depth < kMaxNestingDepth && mSystem.hasRoomForInstrument(parent.depth);
     ++mSystem.mStartBudget.instrumentStarts;
     if (hasRoom)
         ZIRK_TRY(InstrumentMaker(mSystem, *this, parent).create(model, instance));

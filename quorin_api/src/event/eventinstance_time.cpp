@@ -112,6 +112,8 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime clock)
     if (!isTimelineActive())
         return ZIRK_OK;
     const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
+    if (!mSystem.mayScheduleAhead(nestingDepth()))
+        return ZIRK_OK;
     ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), clock)));
     // The event ends only after its triggered instruments, so their ends must be known, too.
     const InstrumentInstanceManager &triggered = mTriggers.triggered();
@@ -169,16 +171,12 @@ struct ParentClockConverter
         group->getDSPClock(nullptr, &now);
         if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
             return;
-        for (ZIRK::ChannelGroup *ancestor = parent; ancestor;)
-        {
-            float pitch = 1;
-            ancestor->getPitch(&pitch);
-            speed *= pitch;
-            if (ancestor->getParentGroup(&ancestor) != ZIRK_OK)
-                break;
-        }
+        float pitch = 1;
+        parent->getPitch(&pitch);
         parent->getDelay(&parentStartClock, nullptr);
-        samplesUntilParentStarts = ParentClockConverter(parent).samplesUntil(parentStartClock);
+        const ParentClockConverter parentConverter(parent);
+        speed = parentConverter.speed * pitch;
+        samplesUntilParentStarts = parentConverter.samplesUntil(parentStartClock);
     }
     double samplesUntil(ClockTime clock) const
     {
@@ -216,6 +214,7 @@ double EventInstance::samplesUntilEnd()
 {
     // The conversion between two clocks rounds, so the fade counts as a little longer.
     constexpr ClockTime kFinalFadeClocks = kFadeClocks + 8;
+    mSystem.countPassWork(mInstrument ? 1 : 0);
     double samplesLeft = mParent ? mParent->samplesUntilEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)

@@ -120,10 +120,13 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     mPhase = Updating;
     ++mUpdateCounter;
     if (std::exchange(mHasSkippedInstruments, false))
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
-                 "Instruments were not played: there are %d, or an event wanted to start more than %d at once.\n",
-                 mInstrumentCount, kMaxStarts);
+        ZIRK_LOG(
+            ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
+            "Instruments were not played: there are %d, an event wanted to start more than %d at once, or too many "
+            "events and playlists contain each other.\n",
+            mInstrumentCount, kMaxStarts);
     mTimelineJumps = 0;
+    mPassWork = 0;
     reportLostLoops();
     mListeners.reportLowWeights();
     mElapsedSeconds = mRate.toSeconds(clocksBetween(mLastUpdateClock, mMasterClock));

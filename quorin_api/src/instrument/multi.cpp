@@ -140,7 +140,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
     ZIRK_TRY(scheduleInsideLatestEntry(localHorizon));
     const double initialEnd = mScheduledEntriesEnd.exactClock();
     constexpr int kMaxEntries = 100; // maximum number of entries that one call schedules
-    for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
+    for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument(mParent.depth + 1) && mEntriesLeft != 0 &&
                     mScheduledEntriesEnd.state == EndTime::Known && mScheduledEntriesEnd.clock < localHorizon;
          ++i)
     {

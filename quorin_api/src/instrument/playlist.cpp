@@ -172,6 +172,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
 
 ZIRK_RESULT PlaylistInstrumentInstance::scheduleUpTo(ClockTime clock)
 {
+    if (!mCore.mayScheduleAhead(mParent.depth))
+        return ZIRK_OK;
     if (!mIsFinished)
         return scheduleEntriesUpTo(toLocalClock(clock), clock);
     if (mScheduledEntriesEnd.state != EndTime::Unknown)

@@ -151,7 +151,7 @@ ZIRK_RESULT ScattererInstrumentInstance::makeRoomForEntry(ClockTime localClock, 
 
 ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
 {
-    if (!mCore.hasRoomForInstrument())
+    if (!mCore.hasRoomForInstrument(mParent.depth + 1))
         return ZIRK_OK;
     const ClockTime localClock = std::max(toLocalClock(parentClock), mLocalClock);
     bool hasRoom;

@@ -28,7 +28,7 @@ bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) c
 
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, const Visit &visit) const
 {
-    if (!mCore.hasRoomForInstrument())
+    if (!mCore.hasRoomForInstrument(mEvent.nestingDepth()))
         return ZIRK_OK;
     bool plays = true;
     if (!mContinuesAfterHalt)

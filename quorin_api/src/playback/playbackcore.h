@@ -14,6 +14,8 @@
 #include "runtime/random.h"
 #include "runtime/relaxed.h"
 
+#include <algorithm>
+
 class BusInstance;
 class BusModel;
 class EffectInstance;
@@ -111,13 +113,29 @@ public:
     // Limits how many instruments one call of the runtime can start. Without this limit, a call could never return,
     // because each instrument can start others.
     static constexpr int kMaxStarts = 1024;
-    bool hasRoomForInstrument()
+    // Limits the work of one update pass. To find out when a playlist or a nested event ends, everything inside it is
+    // scheduled ahead. If a damaged bank has events and playlists that contain each other, this work can double with
+    // each level, and a pass could take minutes. Beyond the limit, only the first kAlwaysPlayedDepth levels continue.
+    static constexpr int kMaxPassWork = 32768;
+    static constexpr int kAlwaysPlayedDepth = 2;
+    // `depth` is how many playlists and events contain the instrument.
+    bool hasRoomForInstrument(int depth)
     {
         const bool hasRoom = mInstrumentCount < kMaxInstruments + kInstrumentsPerHostEvent * mHostEventCount &&
-                             mStartBudget.instrumentStarts < kMaxStarts;
+                             mStartBudget.instrumentStarts < kMaxStarts &&
+                             (depth < kAlwaysPlayedDepth || mPassWork < kMaxPassWork);
         mHasSkippedInstruments |= !hasRoom;
         return hasRoom;
     }
+    // Whether a playlist or a nested event may be scheduled ahead. The work grows with the depth, because the clocks of
+    // all levels above are read.
+    bool mayScheduleAhead(int depth)
+    {
+        countPassWork(depth);
+        return depth < kAlwaysPlayedDepth || mPassWork < kMaxPassWork;
+    }
+    void countPassWork(int work) { mPassWork = std::min(mPassWork + work, kMaxPassWork); }
+    int mPassWork = 0;        // work since the last pass that kMaxPassWork limits
     int mInstrumentCount = 0; // number of instruments that play now
     int mHostEventCount = 0;  // number of event instances that the host has created
     // Counts the starts that kMaxStarts limits.
