@@ -327,6 +327,24 @@ TEST(MovingFilters, SomeSettingsJump)
     }
 }
 
+// The high-pass silences a deep tone, and the filter that follows lets the tone through.
+TEST(MovingFilters, AnEqualiserThatLetsASilencedToneThroughFadesItIn)
+{
+    for (const int newFilter : {0, 1}) // none, and a low-pass with 12 dB per octave
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
+        rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 6); // a high-pass with 48 dB per octave, at 8 kHz
+        const Samples tone = sine(100, 48000, 512 * 20, 0.5f);
+        rig.play(stereo(tone, tone));
+        EXPECT_LT(std::abs(rig.render(512 * 11).left().back()), 1e-3f);
+        rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, newFilter);
+        const Samples out = rig.render(2048).left();
+        EXPECT_LT(std::abs(out[0]), 0.01f) << newFilter;
+        EXPECT_LT(largestStep(out, 1), 0.02f) << newFilter;
+        EXPECT_GT(peak(out), 0.49f) << newFilter;
+    }
+}
+
 // The crossover moves past the frequency of a tone, so the tone changes to a band with another gain. From one sample to
 // the next, the slope of the output's waveform must not change more than that of the tone itself.
 TEST(MovingFilters, MovingACrossoverIsSmoothInBlocksOfAnyLength)

@@ -180,8 +180,11 @@ public:
                 mBand[i].startsInMidSound = mBand[i].filters.filterCount() == 0;
                 switchFilters(i);
                 smoothJump();
+                // The old filters may have silenced a sound that the new ones let through. The graph takes it for a new
+                // sound, which needs no fade-in. So render() must fade it in.
+                mMustFadeIn = mMustCrossfadeOutput && mLastOutput.isSilent();
             }
-        return hasFilters() ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
+        return hasFilters() || mMustFadeIn ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -209,6 +212,8 @@ public:
         }
         if (in != out)
             std::copy_n(in, frames * channels, out);
+        if (std::exchange(mMustFadeIn, false))
+            LastFrames::fadeIn(out, channels, frames);
         return ZIRK_OK;
     }
 
@@ -249,6 +254,7 @@ private:
     }
 
     Band mBand[kBands];
+    bool mMustFadeIn = false; // the next block starts with a fade-in
 };
 
 constinit const BuiltInUnit kMultibandEQUnit = effectUnit<DSPMultibandEQ>();
