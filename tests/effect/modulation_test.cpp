@@ -68,6 +68,28 @@ TEST(Flange, DelaySwingsBetween0And20Ms)
     }
 }
 
+// A first pan makes two channels of a mono sound. The sweep then starts again, with a delay of 0.
+TEST(Flange, StartsAgainWithAnotherChannelCount)
+{
+    OfflineEngine engine;
+    Samples slope(48000);
+    for (size_t i = 0; i < slope.size(); ++i)
+        slope[i] = float(i) / float(slope.size());
+    ZIRK::Channel *const channel = engine.playPaused(engine.sound(mono(slope)));
+    ZIRK::DSP *unit = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_FLANGE, &unit), ZIRK_OK);
+    unit->setParameterFloat(ZIRK_DSP_FLANGE_RATE, 1);
+    unit->setParameterFloat(ZIRK_DSP_FLANGE_MIX, 100);
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+    channel->setPaused(false);
+    // Each output sample tells which input sample is heard. A mono sound plays with -3 dB on both speakers.
+    EXPECT_NEAR(engine.renderBlocks(47).left().back() * std::sqrt(2.0f), slope[47 * 512 - 960], 1e-3f);
+    EXPECT_EQ(channel->setMixLevelsOutput(1, 1, 0, 0, 0, 0, 0, 0), ZIRK_OK);
+    EXPECT_NEAR(engine.renderBlocks(2).left().back(), slope[49 * 512], 1e-3f);
+    channel->stop();
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
 TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
 {
     EffectRig rig(ZIRK_DSP_TYPE_TREMOLO); // a triangle of 5 Hz: 9600 samples for each cycle

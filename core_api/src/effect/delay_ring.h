@@ -3,7 +3,6 @@
 // buffer. So no frames are copied.
 #pragma once
 #include "dsp/decibels.h"
-#include "dsp/mixmatrix.h"
 #include "effect/effect.h"
 #include "runtime/convert.h"
 #include "runtime/debug.h"
@@ -13,36 +12,6 @@
 #include <bit>
 #include <type_traits>
 #include <utility>
-
-// Converts the frames of a delay line to another channel count, with the default mix matrix, so that echoes stay on the
-// side of their sound. Works in place: the order of the conversion makes sure that no frame is overwritten before it
-// has been converted.
-template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int oldChannels, int newChannels)
-{
-    float gains[kKernelSize] = {};
-    buildDefaultMixMatrix(gains, /*isRaw*/ false, newChannels, oldChannels, 1);
-    const auto convertAll = [&](auto oldCount, auto newCount)
-    {
-        for (uint32_t i = 0; i < frames; ++i)
-        {
-            const size_t frameIndex = newCount > oldCount ? frames - 1 - i : i;
-            float frame[ZIRK_MAX_CHANNEL_WIDTH];
-            std::copy_n(samples + frameIndex * oldCount, int(oldCount), frame);
-            for (int out = 0; out < newCount; ++out)
-            {
-                float sum = 0;
-                for (int in = 0; in < oldCount; ++in)
-                    sum += gains[out * kKernelStride + in] * frame[in];
-                if constexpr (std::is_same_v<Sample, float>)
-                    samples[frameIndex * newCount + out] = sum;
-                else
-                    samples[frameIndex * newCount + out] = toInt16(sum);
-            }
-        }
-    };
-    forChannels(oldChannels, [&](auto oldCount)
-                { forChannels(newChannels, [&](auto newCount) { convertAll(oldCount, newCount); }); });
-}
 
 template <class Sample> class DelayRing
 {

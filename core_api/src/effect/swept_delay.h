@@ -67,11 +67,8 @@ public:
     }
     int maxChannels() const { return mMaxChannels; }
     int channels() const { return mChannels; }
-    // Converts the samples in the line to another channel count, of at most maxChannels().
-    void setChannels(int channels)
-    {
-        convertFrames(mRing.get(), mRingFrames, std::exchange(mChannels, channels), channels);
-    }
+    // Sets another channel count, of at most maxChannels(). clear() must follow.
+    void setChannels(int channels) { mChannels = channels; }
 
     // Restarts the modulation, and writes from the start of the ring. Does not delete the old samples: clear() does.
     void rewind()
@@ -79,7 +76,12 @@ public:
         mWritePosition = 0;
         mPhase = 0;
     }
-    void clear() { std::fill_n(mRing.get(), size_t(mRingFrames) * mChannels, int16_t(0)); }
+    // If a sound is playing, its next frames fade in: otherwise its copy would begin with a click.
+    void clear(bool isInMidSound = false)
+    {
+        mFadeInFramesLeft = std::exchange(mHasSamples, false) && isInMidSound ? kFadeInFrames : 0;
+        std::fill_n(mRing.get(), size_t(mRingFrames) * mChannels, int16_t(0));
+    }
 
     // Writes the input to the line, and calls processFrame(frame) for every frame. processFrame can call readTap()
     // to get delayed samples.
@@ -91,6 +93,10 @@ public:
             int16_t *writtenSamples = &mRing[size_t(mWritePosition) * mChannels];
             for (uint32_t i = 0; i < chunk * mChannels; ++i)
                 writtenSamples[i] = toInt16(in[processed * mChannels + i] * kScale);
+            for (uint32_t i = 0; i < chunk && mFadeInFramesLeft > 0; ++i, --mFadeInFramesLeft)
+                for (int channel = 0; channel < mChannels; ++channel)
+                    writtenSamples[i * mChannels + channel] = int16_t(writtenSamples[i * mChannels + channel] *
+                                                                      (1 - float(mFadeInFramesLeft) / kFadeInFrames));
             for (uint32_t i = 0; i < chunk; ++i, ++mWritePosition)
             {
                 processFrame(processed + i);
@@ -101,6 +107,7 @@ public:
             mWritePosition = mWritePosition == mRingFrames ? 0 : mWritePosition;
             processed += chunk;
         }
+        mHasSamples = true;
     }
 
     // Returns the position of the delayed sample in the ring, for the current phase plus `phaseOffset` cycles. This
@@ -136,14 +143,17 @@ public:
 
 private:
     static constexpr float kScale = 16384; // a sample of 1 is stored as this number
+    static constexpr uint32_t kFadeInFrames = 64;
 
     OwnedArray<int16_t> mRing;
     int mMaxChannels = 0; // the highest channel count for which mRing is large enough
     int mChannels = 0;
-    uint32_t mRingFrames = 0;    // length of mRing
-    uint32_t mWritePosition = 0; // the frame of mRing to which the current frame is written
-    float mMaxPosition = 0;      // the largest float below mRingFrames
-    float mPhase = 0;            // of the modulation, in cycles from 0 to 1
+    uint32_t mRingFrames = 0;       // length of mRing
+    uint32_t mWritePosition = 0;    // the frame of mRing to which the current frame is written
+    float mMaxPosition = 0;         // the largest float below mRingFrames
+    bool mHasSamples = false;       // samples have been written since the last clear()
+    uint32_t mFadeInFramesLeft = 0; // rest of the fade-in after clear()
+    float mPhase = 0;               // of the modulation, in cycles from 0 to 1
     const CosineTable &mCosine = CosineTable::get();
 };
 
@@ -153,15 +163,8 @@ template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : pu
 {
 public:
     ZIRK_RESULT onCreated() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
-    // Clears the delay line, and applies all parameters without ramps. The phase of the modulation continues: onReset()
-    // resets it.
-    void onSoundStart()
-    {
-        mDelay.clear();
-        static_cast<Unit *>(this)->applyParameters();
-        mDelay.mDepth = mDelay.mTargetDepth;
-        mMix.skipNextRamp();
-    }
+    // The phase of the modulation continues: onReset() resets it.
+    void onSoundStart() { clearAndApplyParameters(/*isInMidSound*/ false); }
     void onReset() { mDelay.rewind(); }
     // Keeps the unit running until the delayed copy of the input has been heard.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
@@ -171,21 +174,32 @@ public:
     }
 
 protected:
-    // Call this before each block. Adapts the delay line to the channel count, and applies the parameters.
+    // Call this before each block. Applies the parameters. If the channel count has changed, the unit starts again,
+    // with an empty delay line.
     ZIRK_RESULT beginBlock(int channels)
     {
-        if (channels > mDelay.maxChannels()) // rare: only here, the mixer thread itself must allocate
+        if (channels != mDelay.channels())
         {
-            ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
-            onReset();
-            onSoundStart();
-        }
-        else if (channels != mDelay.channels())
+            if (channels > mDelay.maxChannels()) // rare: only here, the mixer thread itself must allocate
+                ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
             mDelay.setChannels(channels);
+            onReset();
+            clearAndApplyParameters(/*isInMidSound*/ true);
+        }
         static_cast<Unit *>(this)->applyParameters();
         return ZIRK_OK;
     }
 
     SweptDelay mDelay;
     GainRamp mMix; // the part of the delayed sound in the output, from 0 to 1
+
+private:
+    // Clears the delay line, and applies all parameters without ramps.
+    void clearAndApplyParameters(bool isInMidSound)
+    {
+        mDelay.clear(isInMidSound);
+        static_cast<Unit *>(this)->applyParameters();
+        mDelay.mDepth = mDelay.mTargetDepth;
+        mMix.skipNextRamp();
+    }
 };
