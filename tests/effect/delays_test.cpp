@@ -19,6 +19,25 @@ TEST(Delay, DelaysEachChannelByItsOwnTime)
     EXPECT_EQ(rig.process(stereo(impulse(30000), impulse(30000))).right()[24000], 1);
 }
 
+TEST(Delay, ANewMaximumEmptiesTheDelayLineWithoutAClick)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_DELAY);
+    rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0, 5); // 240 samples
+    const Samples tone = sine(100, 48000, 512 * 20, 0.5f);
+    rig.play(stereo(tone, tone));
+    rig.render(512 * 5);
+    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 20);
+    const Samples out = rig.render(2048).left();
+    EXPECT_EQ(out[200], 0);
+    EXPECT_EQ(out[1000], tone[512 * 5 + 1000 - 240]);
+    EXPECT_LT(largestStep(out, 1), 0.02f);
+
+    rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0, 0); // without a delay, a new maximum changes nothing
+    rig.render(512);
+    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 50);
+    EXPECT_EQ(rig.render(512).left(), Samples(tone.begin() + 512 * 10, tone.begin() + 512 * 11));
+}
+
 TEST(Echo, FeedbackSetsTheLevelOfEachRepeat)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);

@@ -66,7 +66,8 @@ public:
     // Deletes all frames. If a sound is playing, its next frames fade in: otherwise each echo would begin with a click.
     void clear(bool isInMidSound = false)
     {
-        mFadeInFramesLeft = isInMidSound && mWrittenFrames > 0 ? kFadeInFrames : 0;
+        const bool hasFrames = mWrittenFrames > 0 || (mBuffer && mBuffer->mNext && mBuffer->mNext->writtenFrames > 0);
+        mFadeInFramesLeft = isInMidSound && hasFrames ? kFadeInFrames : 0;
         mWrittenFrames = 0;
         releaseOldBuffers();
     }

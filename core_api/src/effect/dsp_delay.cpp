@@ -45,14 +45,17 @@ public:
     {
         bool wasCleared = false;
         ZIRK_TRY(mRing.beginBlock(channels, &wasCleared));
-        if (wasCleared)
-            smoothJump();
         const float maxDelay = value<float>(ZIRK_DSP_DELAY_MAX_DELAY);
         if (std::exchange(mPreviousMaxDelayMs, maxDelay) != maxDelay)
+        {
             mRing.clear(/*isInMidSound*/ true);
+            wasCleared = true;
+        }
         uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // in frames; channels without a parameter are not delayed
         for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
             delay[channel] = delayFrames(std::min(value<float>(channel), maxDelay));
+        if (wasCleared && std::any_of(delay, delay + channels, [](uint32_t frames) { return frames > 0; }))
+            smoothJump();
 
         forChannels(channels,
                     [&](auto count)
