@@ -150,6 +150,16 @@ TEST(MultibandDynamics, CompressesAndExpandsUpwardsAndDownwards)
         }
 }
 
+TEST(MultibandDynamics, ReportsAGainOf1BeforeItsFirstSound)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
+    void *data = nullptr;
+    EXPECT_EQ(rig->getParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE, &data, nullptr, nullptr, 0), ZIRK_OK);
+    const auto &response = *static_cast<ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE *>(data);
+    EXPECT_EQ(response.numchannels, 32);
+    EXPECT_EQ(std::count(response.rms, response.rms + 32, 1.0f), 32);
+}
+
 TEST(MultibandDynamics, SwitchesOffWithoutAClick)
 {
     EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);

@@ -150,6 +150,12 @@ class DSPMultibandDynamics final : public Effect<DSPMultibandDynamics, kParamete
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Multiband Dynamics", ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, 0x00010000};
 
+    ZIRK_RESULT prepare()
+    {
+        publishUnityGain();
+        return ZIRK_OK;
+    }
+
     const char *intText(int, int) const { return nullptr; }
     const char *boolText(int, bool value) const { return value ? "1" : "0"; }
 
