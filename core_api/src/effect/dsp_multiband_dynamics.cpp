@@ -182,7 +182,7 @@ public:
     {
         std::fill_n(mInputState, ZIRK_MAX_CHANNEL_WIDTH, CrossoverState{});
         std::fill_n(mSidechainState, ZIRK_MAX_CHANNEL_WIDTH, CrossoverState{});
-        applyParameters(/*withoutRamps*/ true);
+        applyParameters(/*rampFrames*/ 0);
         const float frames = idleFrames();
         Float4 decayFactor = {};
         for (int band = 0; band < kBands; ++band)
@@ -211,7 +211,7 @@ public:
         startSoundIfIdle();
         if (mCrossoverSettings.isNeeded) // the last band has just been disabled
         {
-            applyParameters(/*withoutRamps*/ true);
+            applyParameters(/*rampFrames*/ 0);
             smoothJump(); // the sum of the bands has other phases than the input
         }
         return ZIRK_ERR_DSP_DONTPROCESS;
@@ -219,7 +219,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        applyParameters(/*withoutRamps*/ false);
+        applyParameters(std::max(frames, kShortestRampFrames));
         const bool isLinked = value<bool>(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED);
         // The signal whose level sets the gains; null for the input, whose bands are known already.
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
@@ -278,7 +278,9 @@ public:
 
 private:
     static constexpr float kMaxOutput = 2;
-    static constexpr uint32_t kRampFrames = 1024; // length of the ramp to new settings
+    // New settings ramp for the length of a block, but at least for this time: otherwise a crossover that moves far
+    // would click in short blocks.
+    static constexpr uint32_t kShortestRampFrames = 512;
 
     // Advances the ramp to new settings by one frame, and updates the crossover filters when necessary.
     void advanceSettingsRamp(int channels)
@@ -347,8 +349,9 @@ private:
                 *energy = mCompressesUp ? mCurve.threshold : *energy;
     }
 
-    // Applies the parameters that have changed since the last block.
-    void applyParameters(bool withoutRamps)
+    // Applies the parameters that have changed since the last block, with a ramp of `rampFrames` frames, or immediately
+    // if `rampFrames` is 0.
+    void applyParameters(uint32_t rampFrames)
     {
         bool hasChanged = false;
         for (int band = 0; band < kBands; ++band)
@@ -377,12 +380,12 @@ private:
         }
         for (int band = 0; band < kBands; ++band)
             mCurve.isActive[band] = mAppliedSettings[band].mode != DISABLED && mHasBand[band] ? -1 : 0;
-        if (withoutRamps)
+        if (!rampFrames)
             mCurveRamp.skipNextRamp();
         mCurveRamp.rampTo(mCurve);
         if (hasChanged)
-            mRamped.startRamp(withoutRamps ? 0 : kRampFrames);
-        if (withoutRamps)
+            mRamped.startRamp(rampFrames);
+        if (!rampFrames)
             mCrossoverFilter = LaneFilter(mRamped.current.crossovers);
     }
 
