@@ -96,7 +96,7 @@ TEST(AfterASound, FiltersBecomeIdleSoon)
         GroupRig rig(type);
         if (type == ZIRK_DSP_TYPE_MULTIBAND_EQ)
             rig.set(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 20); // rings for long
-        else if (type != ZIRK_DSP_TYPE_COMPRESSOR)
+        else if (type != ZIRK_DSP_TYPE_COMPRESSOR && type != ZIRK_DSP_TYPE_FFT)
             rig.set(0, 20);
         rig.play(sine(110, 48000, 512 * 8, 0.5f));
         int blocks = 0;
@@ -111,6 +111,7 @@ TEST(AfterASound, FiltersBecomeIdleSoon)
     EXPECT_EQ(countBlocks(ZIRK_DSP_TYPE_MULTIBAND_EQ), blocksWithoutTail);
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, ZIRK_DSP_TYPE_PARAMEQ})
         EXPECT_EQ(countBlocks(type), blocksWithoutTail + 1) << type;
+    EXPECT_EQ(countBlocks(ZIRK_DSP_TYPE_FFT), blocksWithoutTail + 2048 / 512); // the length of its window
 }
 
 // While a tail plays, the host changes how fast it decays: for example, the listener enters a larger room, or an

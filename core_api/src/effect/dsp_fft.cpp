@@ -173,8 +173,7 @@ public:
         setValue(ZIRK_DSP_FFT_CENTROID, 0.0f);
     }
 
-    // The unit's output has no tail, so the unit becomes idle together with its inputs. While it is idle, this function
-    // measures silence.
+    // The unit runs for one more window after its inputs. While it is idle, this function measures silence.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
@@ -182,14 +181,16 @@ public:
         mHasPaused |= mRunTracker.countMissedBlocks(*this) > 0;
         if (inputsIdle && mAnalysis && std::exchange(mHasPaused, false))
             clearHistory(mChannels);
+        const ZIRK_RESULT result = runUntilTailEnds(*this, inputsIdle, frames, value<int>(ZIRK_DSP_FFT_SIZE));
         if (!inputsIdle)
             mSilenceToMeasure = framesUntilForgotten(frames);
         else if (mSilenceToMeasure > 0 && mAnalysis)
         {
-            ZIRK_TRY(analyse(nullptr, frames, mChannels));
+            if (result != ZIRK_OK) // otherwise, render() measures the block
+                ZIRK_TRY(analyse(nullptr, frames, mChannels));
             mSilenceToMeasure -= std::min(mSilenceToMeasure, frames);
         }
-        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+        return result;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
