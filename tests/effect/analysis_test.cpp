@@ -172,6 +172,16 @@ TEST(LoudnessMeter, PassesTheStandardsTestsOfLoudnessRange)
     }
 }
 
+// The gate only concerns the integrated loudness.
+TEST(LoudnessMeter, MeasuresVeryQuietSounds)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
+    const Samples tone = sine(1000, 48000, 48000, fromDecibels(-95));
+    rig.process(stereo(tone, tone));
+    EXPECT_NEAR(readLoudness(rig).momentaryloudness, -95, 0.1f);
+    EXPECT_EQ(readLoudness(rig).integratedloudness, -80);
+}
+
 // The unit has the same filters and blocks at each rate. So it also reads the same for the same samples.
 TEST(LoudnessMeter, UsesTheFiltersFor48kHzAtEverySampleRate)
 {

@@ -38,18 +38,18 @@ using Info = ZIRK_DSP_LOUDNESS_METER_INFO_TYPE;
 
 namespace
 {
-constexpr float kSilence = -80; // in LUFS or dB
+constexpr float kSilence = -80;             // in LUFS or dB
 constexpr uint32_t kSamplesPerBlock = 4800; // 100 ms at 48 kHz; the length is the same at all other rates
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30; // 0.4 s and 3 s, in blocks of 100 ms
 constexpr float kAbsoluteGate = -70;                       // LUFS; quieter blocks don't count for the gated results
 // The histogram that hosts read. Its first bin ends at -59 LUFS, and each of the others is 1 LU wide.
 constexpr int kHistogramBins = 66, kFirstBinEnd = -59;
 
-// Returns the loudness in LUFS of a weighted mean power.
+// Returns the loudness in LUFS of a weighted mean power. Digital silence has -80.691 LUFS, and very quiet sound less.
 float toLoudness(float power)
 {
-    constexpr float kMinPower = 1e-8f;
-    return 10 * std::log10(std::max(power, kMinPower)) - 0.691f;
+    constexpr float kPowerOfSilence = 1e-8f;
+    return 10 * std::log10(power > 0 ? power : kPowerOfSilence) - 0.691f;
 }
 // The inverse of toLoudness().
 float toPower(float loudness)
