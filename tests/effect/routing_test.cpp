@@ -183,6 +183,26 @@ TEST_F(SendAndReturn, AudibilityOfASenderIncludesTheVolumeOfTheGroupWithTheRetur
     }
 }
 
+// The overall gain of a send is its level times the volume of the return's group. Without its return, only the level
+// counts.
+TEST_F(SendAndReturn, ASendReportsTheGainToItsReturn)
+{
+    EXPECT_EQ(bus->setVolume(0.5f), ZIRK_OK);
+    playSent(0.1f, 0.8f);
+    const auto readGain = [&]
+    {
+        void *data = nullptr;
+        EXPECT_EQ(sends[0].second->getParameterData(ZIRK_DSP_SEND_OVERALL_GAIN, &data, nullptr, nullptr, 0), ZIRK_OK);
+        return static_cast<ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data)->linear_gain_additive;
+    };
+    engine.renderBlocks(4);
+    EXPECT_FLOAT_EQ(readGain(), 0.4f);
+    bus->removeDSP(returnUnit);
+    EXPECT_EQ(std::exchange(returnUnit, nullptr)->release(), ZIRK_OK);
+    engine.renderBlocks(2);
+    EXPECT_FLOAT_EQ(readGain(), 0.8f);
+}
+
 TEST_F(SendAndReturn, ReleasingTheReturnSilencesItsSends)
 {
     engine.renderBlocks(2);

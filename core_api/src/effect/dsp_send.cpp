@@ -35,6 +35,7 @@ void DSPSend::connect(DSPReturn *newReturn)
     onReset();
     IntrusiveList<DSPSend>::unlink(this);
     mReturn = newReturn;
+    mReturnGain = newReturn ? newReturn->gain() : 1;
     if (newReturn)
         newReturn->mSends.pushBack(this);
 }

@@ -41,6 +41,6 @@ private:
 
     DSPReturn *mReturn = nullptr;      // the return into which the send mixes; null for none
     CarryWriter mWriter;               // writes sound for the next block into the buffer of mReturn
-    Relaxed<float> mReturnGain = 1.0f; // DSPReturn::gain() of mReturn in the last block
+    Relaxed<float> mReturnGain = 1.0f; // DSPReturn::gain() of mReturn in the last block; 1 without a return
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};
 };
