@@ -475,6 +475,19 @@ TEST_P(Events, GettersOfReleasedObjectsReturnAnErrorAndEmptyValues)
     EXPECT_FALSE(data);
 }
 
+// These calls return no value, and the update pass only finds out later that their object is gone.
+TEST_P(Events, CallsForAllInstancesAreRefusedWhenTheBankIsUnloaded)
+{
+    ZIRK_QUORIN_BANK *bank = load(TowerBank());
+    ZIRK_QUORIN_EVENTDESCRIPTION *bell = getEvent(TowerBank::kBell);
+    ZIRK_QUORIN_BUS *bus = nullptr;
+    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &bus), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
+    flushCommands();
+    EXPECT_EQ(ZIRK_Quorin_EventDescription_ReleaseAllInstances(bell), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(ZIRK_Quorin_Bus_StopAllEvents(bus, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_ERR_BAD_HANDLE);
+}
+
 TEST_P(Events, ASuspendedRuntimeCanBeReleased)
 {
     load(TowerBank());

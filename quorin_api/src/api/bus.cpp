@@ -147,6 +147,7 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
 {
     uint32_t mode; // a ZIRK_QUORIN_STOP_MODE
 
+    ZIRK_RESULT onCall(ShadowBus &) { return ZIRK_OK; } // only refuses an invalid handle
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         const BusInstance *bus = shadow.playingInstance();

@@ -15,6 +15,7 @@ struct CreateInstance : Command<"EventDescription::createInstance", Kind::EventI
 
 struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
 {
+    ZIRK_RESULT onCall(ShadowEventDescription &) { return ZIRK_OK; } // only refuses an invalid handle
     ZIRK_RESULT onUpdate(ShadowEventDescription &shadow)
     {
         const AsyncManager::EngineAndApiLockScope lock(
