@@ -488,6 +488,27 @@ TEST_P(Events, CallsForAllInstancesAreRefusedWhenTheBankIsUnloaded)
     EXPECT_EQ(ZIRK_Quorin_Bus_StopAllEvents(bus, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_ERR_BAD_HANDLE);
 }
 
+// An event is one-shot if its timeline ends, and its parameters start nothing endless. What the timeline starts doesn't
+// count.
+TEST_P(Events, TellWhetherTheyAreOneShot)
+{
+    TowerBank bank;
+    EventItem nestedDrone{.number = 400}, loopOfParameter{.number = 500};
+    nestedDrone.triggered = {{bank.nested(TowerBank::kDrone, nestedDrone), 0, 9600}};
+    bank.add(nestedDrone);
+    const uint32_t loop = bank.instrument(bank.waveform(constant(0.25f, 4800)), loopOfParameter, {.loopCount = -1});
+    loopOfParameter.parameters = {bank.parameter({.name = "Power"}, {}, {loop})};
+    bank.add(loopOfParameter);
+    load(bank);
+    const std::pair<uint32_t, bool> expected[] = {{TowerBank::kBell, true},
+                                                  {TowerBank::kDrone, false}, // has a sustain point
+                                                  {TowerBank::kTower, true},
+                                                  {nestedDrone.number, true},
+                                                  {loopOfParameter.number, false}};
+    for (const auto &[event, isOneshot] : expected)
+        EXPECT_EQ(getValue(ZIRK_Quorin_EventDescription_IsOneshot, getEvent(event)), ZIRK_BOOL(isOneshot)) << event;
+}
+
 TEST_P(Events, ASuspendedRuntimeCanBeReleased)
 {
     load(TowerBank());

@@ -9,12 +9,12 @@
 
 namespace
 {
-// Visits the event, its nested events and its instruments.
+// Visits the event, its nested events, and the instruments that parameters and timelines trigger.
 class AnswerWalk final : public ContentWalk
 {
 public:
     // `getterName` is shown in warnings about missing events: "is3D", "isOneShot" or "isStream". If `visitsTimelines`
-    // is false, the walk skips the instruments on timelines, except for those that play nested events.
+    // is false, the walk skips the instruments on timelines.
     AnswerWalk(const ModelRegistry &models, const char *getterName, bool visitsTimelines)
         : ContentWalk(models), mGetterName(getterName), mVisitsTimelines(visitsTimelines)
     {
@@ -25,24 +25,8 @@ private:
     void addContent(const EventModel &event) override
     {
         addInstrumentsOfParameters(event);
-        for (const Ref<InstrumentModel> &instrument : event.mInstruments)
-            add(instrument);
-        const TimelineModel *timeline = mModels.get(event.mTimeline);
-        if (!timeline)
-            return;
-        if (!mVisitsTimelines)
-            return addEventInstruments(*timeline);
-        addInstrumentsOfClips(*timeline);
-        for (const TransitionRegion &region : timeline->mTransitionRegions)
-            addInstrumentsOfClips(region.mTimeline);
-    }
-    // Adds the instruments of a timeline that play nested events. isOneshot() needs no others: only a nested event can
-    // continue forever after the end of its clip on the timeline.
-    void addEventInstruments(const TimelineModel &timeline)
-    {
-        for (const TriggerRecord &clip : timeline.triggered())
-            if (modelAs<EventInstrumentModel>(mModels.get(clip.instrument)))
-                add(clip.instrument);
+        if (const TimelineModel *timeline = mVisitsTimelines ? mModels.get(event.mTimeline) : nullptr)
+            addInstrumentsOfClips(*timeline);
     }
     // Adds the nested event that an instrument plays.
     void addEventOf(const EventInstrumentModel &instrument) override
