@@ -23,8 +23,8 @@
    20 ms by default, or inside System::update with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE.
    Getters don't wait for the pass: they return a new value as soon as you have set it. Only these change later, in the
    pass: the values that getters return as `finalvalue`, `finalvolume` and `finalpitch`, positions on timelines, the
-   states of events after Bus::stopAllEvents, whether a bus is paused or muted through a bus that it plays into, and
-   global parameters that you read through an EventInstance.
+   distances that EventInstance::getMinMaxDistance returns, the states of events after Bus::stopAllEvents, whether a bus
+   is paused or muted through a bus that it plays into, and global parameters that you read through an EventInstance.
 
    Objects are handles: numbers in the form of a pointer. You can keep a handle after its object is gone. Its methods
    then fail with ZIRK_ERR_BAD_HANDLE, and isValid returns false.

@@ -228,6 +228,7 @@ TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEventOrOfTheHost)
     scene.renderLevels(2);
     expectRange(2, 40);
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, -1), ZIRK_OK);
+    scene.renderLevels(1);
     expectRange(2, 20);
 }
 
@@ -378,7 +379,7 @@ TEST(Space, ThePitchFollowsTheSpeedsOfTheEventAndTheListener)
     {
         float eventSpeed, listenerSpeed, pitch;
     } cases[] = {{0, 0, 1},    {-170, 0, 2},  {-306, 0, 4}, {-340, 0, 0}, {-600, 0, 0},
-                 {340, 0, .5}, {0, 170, 1.5}, {0, 680, 3},   {0, -340, 0}, {-600, -600, 1}};
+                 {340, 0, .5}, {0, 170, 1.5}, {0, 680, 3},  {0, -340, 0}, {-600, -600, 1}};
     for (const auto &[eventSpeed, listenerSpeed, pitch] : cases)
     {
         ZIRK_3D_ATTRIBUTES attributes = at(0, 0, 100), listener = at(0, 0, 0);

@@ -178,16 +178,15 @@ ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, f
 
 ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximum)
 {
+    if (mPlayingInstance)
+        return writeBothResults(mPublishedValues.minimumDistance, mPublishedValues.maximumDistance, minimum, maximum);
     // Returns the distance that the host has set, or else the authored distance. `setByHost` is -1 if the host has set
     // none.
     const auto hostValueOr = [](float setByHost, float authored) { return setByHost >= 0 ? setByHost : authored; };
-    const float maximumDistance =
-        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
-                    mPlayingInstance ? float(mPublishedValues.maximumDistance) : mDescription.event().mMaximumDistance);
-    const float minimumDistance =
-        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
-                    mPlayingInstance ? float(mPublishedValues.minimumDistance) : mDescription.event().mMinimumDistance);
-    return writeBothResults(std::min(minimumDistance, maximumDistance), maximumDistance, minimum, maximum);
+    return writeBothResults(
+        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE], mDescription.event().mMinimumDistance),
+        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE], mDescription.event().mMaximumDistance),
+        minimum, maximum);
 }
 
 ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const

@@ -418,8 +418,8 @@ void EventInstance::publishValues()
     values.finalVolume = mMasterTrack->getFinalVolume();
     values.finalPitch = mMasterTrack->getFinalPitch();
     values.isVirtual = mIsVirtual;
-    values.minimumDistance = mPosition.mAuthoredRange.minimum;
-    values.maximumDistance = mPosition.mAuthoredRange.maximum;
+    values.minimumDistance = mPosition.minimumDistance();
+    values.maximumDistance = mPosition.maximumDistance();
 }
 
 // Updates the timeline and the instruments, and then checks whether the event ends.

@@ -145,9 +145,14 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
         mTimeline.mLookaheadOverride = toInt32(value);
         return ZIRK_OK;
     case ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE:
-        return mPosition.setRangeLimit(mPosition.mHostRange.minimum, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE:
-        return mPosition.setRangeLimit(mPosition.mHostRange.maximum, value);
+    {
+        const bool isMinimum = index == ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE;
+        EventPosition::Range &range = mPosition.mHostRange;
+        ZIRK_TRY(mPosition.setRangeLimit(isMinimum ? range.minimum : range.maximum, value));
+        publishValues(); // also while the event doesn't play, as in setVolume
+        return ZIRK_OK;
+    }
     case ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN:
         mCooldownOverride = value;
         return ZIRK_OK;

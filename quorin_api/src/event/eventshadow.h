@@ -23,7 +23,7 @@ public:
         Relaxed<int> position = 0;                            // ms
         Relaxed<float> finalVolume = 1.0f, finalPitch = 1.0f; // with the changes by parameters and modulators
         Relaxed<bool> isVirtual = false;
-        Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f; // without the host's overrides
+        Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f;
     };
     PublishedValues mPublishedValues;
     PublishedUsage mUsage;
