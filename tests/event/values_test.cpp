@@ -235,6 +235,12 @@ TEST(Values, BusesAndVCAsScaleTheEventsThatPlayThroughThem)
     EXPECT_EQ(bus->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     drone.runtime.renderBlocks(2);
     EXPECT_EQ(peak(drone.runtime.renderBlocks(4).left()), 0);
+    EXPECT_EQ(drone.instance->release(), ZIRK_OK);
+    drone.runtime.renderBlocks(1);
+    EXPECT_EQ(bus->getVolume(nullptr, &finalVolume), ZIRK_OK);
+    EXPECT_EQ(finalVolume, 1); // nothing plays through the bus, so its volume doesn't change any sound
+    EXPECT_EQ(vca->getVolume(nullptr, &finalVolume), ZIRK_OK);
+    EXPECT_EQ(finalVolume, 1);
 }
 
 // The louder the speech is, the more it lowers the volume of the music: from 0 dB for speech at -40 dB to 12 dB for

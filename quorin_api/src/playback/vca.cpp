@@ -43,6 +43,8 @@ ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)
 // a bank is unloaded.
 VCAInstance::~VCAInstance()
 {
+    if (VCAShadow *shadow = static_cast<VCAShadow *>(mModel.mPlayingShadow))
+        shadow->mFinalVolume = 1.0f; // what hosts get while the VCA controls nothing
     for (BusInstance *bus : mControlledBuses)
         bus->mVCAs.remove(this);
     for (VCAInstance *child : mControlledVCAs)
