@@ -284,8 +284,7 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
 
     // At each point of the grid, a new random roll decides whether the region fires.
     const Ticks searchEnd = firesOutsideMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
-    int triesLeft = 4096; // a limit, so that a long search on a tiny grid can't take minutes
-    for (uint64_t searchStart = *position; searchStart < searchEnd && triesLeft > 0; --triesLeft)
+    for (uint64_t searchStart = *position; searchStart < searchEnd;)
     {
         uint64_t gridPoint = searchStart;
         if (mModel.quantize(searchStart, region.mQuantization, &gridPoint) != ZIRK_OK || gridPoint < searchStart ||
@@ -295,6 +294,9 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
         if (mayFire(region, *position) && succeeds())
             return Roll::Fires;
         searchStart = gridPoint + 1;
+        mCore.countPassWork(1);
+        if (mCore.mPassWork >= PlaybackCore::kMaxPassWork) // the searches on a tiny grid would take too long
+            break;
     }
     return Roll::NotInThisWindow;
 }

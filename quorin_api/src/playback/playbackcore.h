@@ -116,6 +116,7 @@ public:
     // Limits the work of one update pass. To find out when a playlist or a nested event ends, everything inside it is
     // scheduled ahead. If a damaged bank has events and playlists that contain each other, this work can double with
     // each level, and a pass could take minutes. Beyond the limit, only the first kAlwaysPlayedDepth levels continue.
+    // Searches for a jump count, too: one for each point of the musical grid that is tried.
     static constexpr int kMaxPassWork = 32768;
     static constexpr int kAlwaysPlayedDepth = 2;
     // `depth` is how many playlists and events contain the instrument.
