@@ -391,9 +391,9 @@ ZIRK_RESULT Quorin::Bus::getCPUUsage(unsigned int *exclusive, unsigned int *incl
 {
     return CALL(&ShadowBus::getCPUUsage, exclusive, inclusive);
 }
-ZIRK_RESULT Quorin::Bus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage)
+ZIRK_RESULT Quorin::Bus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *usage)
 {
-    return CALL(&ShadowBus::getMemoryUsage, memoryusage);
+    return CALL(&ShadowBus::getMemoryUsage, usage);
 }
 
 bool Quorin::VCA::isValid() const

@@ -14,9 +14,9 @@ ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT checkBuffer(const char *buffer, int size)
+ZIRK_RESULT checkBuffer(const char *buffer, int size, const char *rule)
 {
-    ZIRK_ASSERT_TEXT(buffer || size == 0, "buffer != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(buffer || size == 0, rule, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
     return ZIRK_OK;
 }

@@ -166,8 +166,12 @@ inline ZIRK_RESULT writeBothResults(float first, float second, float *toFirst, f
     return ZIRK_OK;
 }
 // Checks a text buffer of the host. If the size is 0, the buffer may be null: the host then only wants to know the
-// length of the text.
-ZIRK_RESULT checkBuffer(const char *buffer, int size);
+// length of the text. `rule` is what the log shows if the buffer is missing.
+ZIRK_RESULT checkBuffer(const char *buffer, int size, const char *rule = "path != 0 || size == 0");
+inline ZIRK_RESULT checkLabelBuffer(const char *label, int size)
+{
+    return checkBuffer(label, size, "label != 0 || size == 0");
+}
 
 // Dereferences the host's pointer if the method takes a reference.
 template <class Parameter, class Argument> Parameter convertArgument(const Argument &argument)

@@ -162,9 +162,9 @@ ZIRK_RESULT Quorin::CommandReplay::getCommandString(int commandindex, char *buff
 {
     return CALL(&Playback::getCommandString, commandindex, buffer, length);
 }
-ZIRK_RESULT Quorin::CommandReplay::getCommandAtTime(float time, int *commandindex)
+ZIRK_RESULT Quorin::CommandReplay::getCommandAtTime(float time, int *commandIndex)
 {
-    return CALL(&Playback::findCommandAtTime, time, commandindex);
+    return CALL(&Playback::findCommandAtTime, time, commandIndex);
 }
 ZIRK_RESULT Quorin::CommandReplay::setBankPath(const char *bankpath)
 {

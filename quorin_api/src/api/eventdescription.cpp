@@ -169,9 +169,9 @@ ZIRK_RESULT Quorin::EventDescription::getSoundSize(float *size)
 {
     return CALL(&Shadow::getSoundSize, size);
 }
-ZIRK_RESULT Quorin::EventDescription::hasSustainPoint(bool *sustainpoint)
+ZIRK_RESULT Quorin::EventDescription::hasSustainPoint(bool *sustainPoint)
 {
-    return CALL(&Shadow::hasSustainPoint, sustainpoint);
+    return CALL(&Shadow::hasSustainPoint, sustainPoint);
 }
 ZIRK_RESULT Quorin::EventDescription::getParameterDescriptionCount(int *count)
 {

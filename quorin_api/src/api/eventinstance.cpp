@@ -614,9 +614,9 @@ ZIRK_RESULT Quorin::EventInstance::getCPUUsage(unsigned int *exclusive, unsigned
 {
     return CALL(&Shadow::getCPUUsage, exclusive, inclusive);
 }
-ZIRK_RESULT Quorin::EventInstance::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage)
+ZIRK_RESULT Quorin::EventInstance::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *usage)
 {
-    return CALL(&Shadow::getMemoryUsage, memoryusage);
+    return CALL(&Shadow::getMemoryUsage, usage);
 }
 ZIRK_RESULT Quorin::EventInstance::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
                                                ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask)
@@ -627,7 +627,7 @@ ZIRK_RESULT Quorin::EventInstance::setUserData(void *userdata)
 {
     return CALL(setMember<&Shadow::mUserData>, userdata);
 }
-ZIRK_RESULT Quorin::EventInstance::getUserData(void **userdata)
+ZIRK_RESULT Quorin::EventInstance::getUserData(void **data)
 {
-    return CALL(getMember<&Shadow::mUserData>, userdata);
+    return CALL(getMember<&Shadow::mUserData>, data);
 }

@@ -131,7 +131,7 @@ ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_
 template <class Key>
 ZIRK_RESULT getParameterLabel(Manager &manager, Key key, int labelIndex, char *label, int size, int *retrieved)
 {
-    ZIRK_TRY(checkBuffer(label, size));
+    ZIRK_TRY(checkLabelBuffer(label, size));
     const ParameterInstance *parameter = findGlobalParameter(manager, key);
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     return parameter->parameterModel().getLabel(labelIndex, label, size, retrieved);

@@ -143,9 +143,9 @@ ZIRK_RESULT Quorin::System::setNumListeners(int numlisteners)
 {
     return CALL(SetNumListeners, numlisteners);
 }
-ZIRK_RESULT Quorin::System::getNumListeners(int *numlisteners)
+ZIRK_RESULT Quorin::System::getNumListeners(int *numListeners)
 {
-    return CALL(getMember<&Manager::mNumListeners>, numlisteners);
+    return CALL(getMember<&Manager::mNumListeners>, numListeners);
 }
 ZIRK_RESULT Quorin::System::setListenerAttributes(int index, const ZIRK_3D_ATTRIBUTES *attributes,
                                                   const ZIRK_VECTOR *attenuationposition)

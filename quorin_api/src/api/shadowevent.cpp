@@ -235,7 +235,7 @@ ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByID(ZIRK_QUORIN_PARA
 ZIRK_RESULT ShadowEventDescription::getParameterLabelByIndex(int index, int labelIndex, char *label, int size,
                                                              int *retrieved)
 {
-    ZIRK_TRY(checkBuffer(label, size));
+    ZIRK_TRY(checkLabelBuffer(label, size));
     ZIRK_REQUIRE(index >= 0 && index < mEvent.mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
     const ParameterModel *model = parameterAt(index);
     ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);

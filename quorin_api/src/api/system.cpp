@@ -269,9 +269,9 @@ ZIRK_RESULT Quorin::System::flushSampleLoading()
 {
     return CALL_UNLOCKED(flush<FlushSampleLoading>);
 }
-ZIRK_RESULT Quorin::System::getCoreSystem(ZIRK::System **coresystem)
+ZIRK_RESULT Quorin::System::getCoreSystem(ZIRK::System **coreSystem)
 {
-    return CALL_UNLOCKED(::getCoreSystem, coresystem);
+    return CALL_UNLOCKED(::getCoreSystem, coreSystem);
 }
 bool Quorin::System::isValid() const
 {
@@ -301,37 +301,39 @@ ZIRK_RESULT Quorin::System::getUserData(void **userdata)
     return CALL_UNLOCKED(&Manager::getUserData, userdata);
 }
 
-ZIRK_RESULT Quorin::System::getEvent(const char *path, EventDescription **event)
+// If an argument is missing, the log shows the parameter's name. Log texts are fixed, so the names in these eight
+// functions aren't those of the public header.
+ZIRK_RESULT Quorin::System::getEvent(const char *name, EventDescription **model)
 {
-    return CALL((findByPath<GetEvent, EventDescription>), path, event);
+    return CALL((findByPath<GetEvent, EventDescription>), name, model);
 }
-ZIRK_RESULT Quorin::System::getBus(const char *path, Bus **bus)
+ZIRK_RESULT Quorin::System::getBus(const char *name, Bus **model)
 {
-    return CALL((findByPath<GetBus, Bus>), path, bus);
+    return CALL((findByPath<GetBus, Bus>), name, model);
 }
-ZIRK_RESULT Quorin::System::getVCA(const char *path, VCA **vca)
+ZIRK_RESULT Quorin::System::getVCA(const char *name, VCA **model)
 {
-    return CALL((findByPath<GetVCA, VCA>), path, vca);
+    return CALL((findByPath<GetVCA, VCA>), name, model);
 }
-ZIRK_RESULT Quorin::System::getBank(const char *path, Bank **bank)
+ZIRK_RESULT Quorin::System::getBank(const char *name, Bank **model)
 {
-    return CALL((findByPath<GetBank, Bank>), path, bank);
+    return CALL((findByPath<GetBank, Bank>), name, model);
 }
-ZIRK_RESULT Quorin::System::getEventByID(const ZIRK_GUID *id, EventDescription **event)
+ZIRK_RESULT Quorin::System::getEventByID(const ZIRK_GUID *id, EventDescription **model)
 {
-    return CALL(GetEventByID, id, event);
+    return CALL(GetEventByID, id, model);
 }
-ZIRK_RESULT Quorin::System::getBusByID(const ZIRK_GUID *id, Bus **bus)
+ZIRK_RESULT Quorin::System::getBusByID(const ZIRK_GUID *id, Bus **model)
 {
-    return CALL(GetBusByID, id, bus);
+    return CALL(GetBusByID, id, model);
 }
-ZIRK_RESULT Quorin::System::getVCAByID(const ZIRK_GUID *id, VCA **vca)
+ZIRK_RESULT Quorin::System::getVCAByID(const ZIRK_GUID *id, VCA **model)
 {
-    return CALL(GetVCAByID, id, vca);
+    return CALL(GetVCAByID, id, model);
 }
-ZIRK_RESULT Quorin::System::getBankByID(const ZIRK_GUID *id, Bank **bank)
+ZIRK_RESULT Quorin::System::getBankByID(const ZIRK_GUID *id, Bank **model)
 {
-    return CALL(GetBankByID, id, bank);
+    return CALL(GetBankByID, id, model);
 }
 ZIRK_RESULT Quorin::System::lookupID(const char *path, ZIRK_GUID *id)
 {
