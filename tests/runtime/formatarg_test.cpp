@@ -60,6 +60,13 @@ TEST(ArgumentText, CutsLongTextAtTheEndOfTheBuffer)
     EXPECT_STREQ(ArgumentText(1, "two", 3.5f).text(), "1, two, 3.5");
 }
 
+TEST(ArgumentText, ShowsEmptyAndMissingTextsInTheirPlace)
+{
+    ArgumentText text("", 1, "");
+    text.add(nullptr, 5); // a missing buffer of 5 bytes
+    EXPECT_STREQ(text.text(), ", 1, , 0");
+}
+
 // Numbers must have a decimal point in every locale. The test makes a locale with a decimal comma, as German has it.
 // `printedBefore` and `printedAfter` show that the locale is in use all the time.
 TEST(ArgumentText, WritesADecimalPointInEveryLocale)

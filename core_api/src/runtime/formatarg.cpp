@@ -182,6 +182,8 @@ int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count)
 
 void ArgumentWriter::add(const char *buffer, int length)
 {
+    if (!buffer)
+        return add(buffer);
     addSeparator();
-    mUsed += ZIRK_snprintf(mText + mUsed, mCapacity - mUsed, "%.*s", buffer && length > 0 ? length : 0, buffer);
+    mUsed += ZIRK_snprintf(mText + mUsed, mCapacity - mUsed, "%.*s", length > 0 ? length : 0, buffer);
 }

@@ -48,7 +48,7 @@ public:
         addSeparator();
         mUsed += ZIRK_FormatArg(mText + mUsed, mCapacity - mUsed, value);
     }
-    // Adds the text in a buffer that may lack a terminator: at most `length` bytes are read.
+    // Adds the text in a buffer that may lack a terminator: at most `length` bytes are read. Null is written as "0".
     void add(const char *buffer, int length);
 
     const char *text() const { return mText; }
@@ -58,13 +58,15 @@ public:
 private:
     void addSeparator()
     {
-        if (mUsed > 0)
+        if (mHasArguments)
             mUsed += ZIRK_FormatArg(mText + mUsed, mCapacity - mUsed, ", ");
+        mHasArguments = true;
     }
 
     char *const mText;
     const int mCapacity;
-    int mUsed = 0; // length of the text; mCapacity when the text was cut
+    int mUsed = 0;              // length of the text; mCapacity when the text was cut
+    bool mHasArguments = false; // also true if the only argument was an empty text
 };
 
 // The arguments of one call as text, in a buffer of its own.
