@@ -534,6 +534,25 @@ TEST(ChainFormat, AFirstPanOrADownmixToMonoDoesNotClick)
     }
 }
 
+// The unit silences the sound at each of these places.
+TEST_F(Chain, AUnitThatMovesSeveralTimesBetweenTwoBlocksNeverLetsTheSoundPass)
+{
+    MultiplyAdd silence = {0, 0};
+    ZIRK::DSP *const silencer = createUnit(silence);
+    ZIRK::ChannelGroup *group = nullptr, *master = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, silencer), ZIRK_OK);
+    EXPECT_EQ(renderLevel(), 0);
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, silencer), ZIRK_OK);
+    EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, silencer), ZIRK_OK);
+    EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, silencer), ZIRK_OK);
+    EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0);
+    EXPECT_EQ(master->removeDSP(silencer), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
 // The fader pans the sound, so a unit that moves past the fader gets another signal, with another number of channels.
 TEST(ChainMove, MovingAUnitPastAPannedFaderDoesNotClick)
 {

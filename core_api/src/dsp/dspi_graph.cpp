@@ -527,7 +527,8 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
     if (isNew && head.mHasRun)
     {
         mIsBypassed = mJob.is(DSP_BYPASS);
-        snapLevelsToTarget(); // sets the wet and dry levels without a ramp
+        snapLevelsToTarget();    // sets the wet and dry levels without a ramp
+        mStartsMidSound = false; // it may be set from another place, where the unit was inserted and has not run
         if (hasSound && !mIsBypassed)
             startMidSound(); // crossfades from the unit's input to its output, as at the end of a bypass
         // The unit counts as having run, because another unit may be inserted into the chain before the next block.
