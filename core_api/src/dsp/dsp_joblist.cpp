@@ -41,25 +41,29 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
 
 ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
 {
-    if (mNumJobs == mCapacity)
-    {
-        ZIRK_REQUIRE(mGrowBy > 0, ZIRK_ERR_NO_MEMORY);
-        const int capacity = mCapacity + mGrowBy;
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPJobList", "addJob",
-                 "DSP JobList expanding job from %d entries to %d entries.\n", mCapacity, capacity);
-        OwnedArray<DSPClock *> jobs = makeArray<DSPClock *>(capacity);
-        if (!jobs)
-        {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPJobList", "addJob",
-                     "Failed expanding job list from %d to %d entries!.\n", mCapacity, capacity);
-            return ZIRK_ERR_NO_MEMORY;
-        }
-        std::copy_n(mJobs.get(), mNumJobs, jobs.get());
-        mJobs = std::move(jobs);
-        mCapacity = capacity;
-    }
+    if (mNumJobs == mCapacity) // the list could not grow when its last place was taken
+        ZIRK_REQUIRE_OK(grow());
     job->mListedInBuild = mBuildNumber;
     mJobs[mNumJobs++] = job;
+    return mNumJobs == mCapacity ? grow() : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPJobList::grow()
+{
+    ZIRK_REQUIRE(mGrowBy > 0, ZIRK_ERR_NO_MEMORY);
+    const int capacity = mCapacity + mGrowBy;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPJobList", "addJob",
+             "DSP JobList expanding job from %d entries to %d entries.\n", mCapacity, capacity);
+    OwnedArray<DSPClock *> jobs = makeArray<DSPClock *>(capacity);
+    if (!jobs)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPJobList", "addJob", "Failed expanding job list from %d to %d entries!.\n",
+                 mCapacity, capacity);
+        return ZIRK_ERR_NO_MEMORY;
+    }
+    std::copy_n(mJobs.get(), mNumJobs, jobs.get());
+    mJobs = std::move(jobs);
+    mCapacity = capacity;
     return ZIRK_OK;
 }
 

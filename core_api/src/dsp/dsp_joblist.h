@@ -18,7 +18,7 @@ struct UnitsWithLostInput;
 // A job is the DSPClock of a unit (DSPI::mJob).
 struct DSPJobList
 {
-    // Makes room for `capacity` units. A full list grows by `growBy` units; 0: never.
+    // Makes room for `capacity` units. When the last place is taken, the list grows by `growBy` units; 0: never.
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 
     // If the graph has changed, builds the list again. Otherwise only advances the clocks of the listed units. Only the
@@ -50,4 +50,7 @@ struct DSPJobList
     bool mRebuilt = false;       // the list was built again in this block
     bool mRunsWithMixer = false; // the list runs once for each mixer block, at the mixer's rate
     std::atomic<bool> mChanged = true;
+
+private:
+    ZIRK_RESULT grow();
 };
