@@ -345,7 +345,9 @@ TEST(PanUnit, SharesASourceBetweenListeners)
     rig.expectGains({0.4f, 0, 0, 0}, "two listeners");
 }
 
-TEST(PanUnit, IsAsLoudForTwoListenersAtOnePositionAsForOne)
+// For one listener, each channel of the source has the power of one speaker. For several listeners, all channels
+// together have this power.
+TEST(PanUnit, SharesTheLevelBetweenTheChannelsOfASourceThatSeveralListenersHear)
 {
     for (ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
         for (int channels : {1, 2, 6})
@@ -358,11 +360,14 @@ TEST(PanUnit, IsAsLoudForTwoListenersAtOnePositionAsForOne)
             rig->setParameterFloat(LFE_LEVEL, -6);
             auto oneListener = makeAttributes({{{3, 0, 5}, 1}});
             rig->setParameterData(POSITION_3D, &oneListener, sizeof oneListener);
-            const Samples gainsForOne = rig.renderGains();
-            EXPECT_GT(peak(gainsForOne), 0.05f);
+            Samples gains = rig.renderGains();
+            EXPECT_GT(peak(gains), 0.05f);
+            const float lfeGain = std::pow(10.0f, -6 / 20.0f), power = channels < 6 ? channels : 5 + lfeGain * lfeGain;
+            for (float &gain : gains)
+                gain /= std::sqrt(power);
             auto twoListeners = makeAttributes({{{3, 0, 5}, 0.5f}, {{3, 0, 5}, 0.5f}});
             rig->setParameterData(POSITION_3D, &twoListeners, sizeof twoListeners);
-            rig.expectGains(gainsForOne, channels == 1 ? "mono" : channels == 2 ? "stereo" : "5.1");
+            rig.expectGains(gains, channels == 1 ? "mono" : channels == 2 ? "stereo" : "5.1");
         }
 }
 

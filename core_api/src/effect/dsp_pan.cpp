@@ -17,6 +17,7 @@
 #include "runtime/latest.h"
 
 #include <cmath>
+#include <numeric>
 
 // Values of ZIRK_DSP_PAN_PANNING_MODE.
 enum
@@ -84,13 +85,14 @@ struct PanParameters
     uint32_t enabledSpeakers; // a bit for each ZIRK_SPEAKER
     int rolloff;              // a Pan::Rolloff
     AttenuationRange range;
-    int extentMode;    // an ExtentMode
-    float soundSize;   // for EXTENT_USER: the diameter of the source
-    float minExtent;   // for EXTENT_USER
-    float panBlend;    // 0 (2D) to 1 (3D)
-    bool addsLfe;      // the low-frequency speaker also plays sounds that have no low-frequency channel
-    float heightBlend; // part of the sound that moves to the height speakers; below 0: see zirk_units.h
-    int listenerCount;
+    int extentMode;           // an ExtentMode
+    float soundSize;          // for EXTENT_USER: the diameter of the source
+    float minExtent;          // for EXTENT_USER
+    float panBlend;           // 0 (2D) to 1 (3D)
+    bool addsLfe;             // the low-frequency speaker also plays sounds that have no low-frequency channel
+    float heightBlend;        // part of the sound that moves to the height speakers; below 0: see zirk_units.h
+    bool hasSeveralListeners; // also counts listeners with a weight of 0, which are not in `heard`
+    int listenerCount;        // number of elements in `heard`
     HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
     bool operator==(const PanParameters &) const = default;
 };
@@ -191,6 +193,7 @@ private:
 
     // Guarded by CRIT_PENDING_PARAMETERS: what hosts have set through data parameters.
     AttenuationRange mEventRange = {}; // of the event that plays the source: see effectiveRange()
+    bool mHasSeveralListeners = false; // this field and the next two: as in PanParameters
     int mListenerCount = 1;
     HeardSource mHeardSources[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
     PanParameters mSentParameters = {}; // the parameters that were last sent to the mixer; used by the update thread
@@ -264,6 +267,7 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
     HeardSource heard[ZIRK_MAX_LISTENERS] = {};
     const int count = locateSource(attributes, heard);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    mHasSeveralListeners = attributes.numlisteners > 1;
     mListenerCount = count;
     std::copy(std::begin(heard), std::end(heard), mHeardSources);
 }
@@ -294,6 +298,7 @@ PanParameters DSPPanner::collectParameters()
                                         value<float>(ZIRK_DSP_PAN_3D_MAX_DISTANCE)};
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     current.range = effectiveRange(value<bool>(ZIRK_DSP_PAN_OVERRIDE_RANGE), unitRange, mEventRange);
+    current.hasSeveralListeners = mHasSeveralListeners;
     current.listenerCount = mListenerCount;
     std::copy(std::begin(mHeardSources), std::end(mHeardSources), current.heard);
     return current;
@@ -426,50 +431,29 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
 }
 
 // Pans by the positions of the source in 3D. Adds up the matrices of all listeners, because each listener hears the
-// source from another direction. Then scales each input channel to the weighted mean of the levels that the listeners
-// hear. The nearest listeners come first. Once their weights add up to 1, listeners that are further away do not count
-// for this mean.
+// source from another direction. With several listeners, the sum is scaled: the power of all its gains together becomes
+// that of one speaker that plays at the weighted mean of the distance gains.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
-    constexpr int kStride = Matrix::kStride;
-    const auto panForListener = [&](const HeardSource &heard, float level, Matrix &result)
+    const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listenerCount));
+    for (const HeardSource &each : heard)
     {
-        const Placement placement = {heard.azimuth,      extentOf(heard), heard.forwardAzimuth,
-                                     STEREO_DISTRIBUTED, lfeGain,         level};
-        panChannels(*mActiveSpeakers, result, placement);
-        panHeightChannels(mSurroundHeightLayout.ringSpeakerCount() ? mSurroundHeightLayout : *mActiveSpeakers, result,
+        const Placement placement = {each.azimuth,       extentOf(each), each.forwardAzimuth,
+                                     STEREO_DISTRIBUTED, lfeGain,        distanceGain(each) * each.weight};
+        panChannels(*mActiveSpeakers, matrix, placement);
+        panHeightChannels(mSurroundHeightLayout.ringSpeakerCount() ? mSurroundHeightLayout : *mActiveSpeakers, matrix,
                           placement);
-    };
-    // Returns the level at which all speakers together play the input channel `channel`.
-    const auto levelOf = [](const Matrix &panMatrix, int channel)
-    {
-        float power = 0;
-        for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
-            power += panMatrix.gains[row * kStride + channel] * panMatrix.gains[row * kStride + channel];
-        return std::sqrt(power);
-    };
-
-    float targetLevel[kStride] = {}; // for each input channel, the weighted mean of the levels
-    float remainingWeight = 1;
-    for (int i = 0; i < mParam.listenerCount; ++i)
-    {
-        const HeardSource &heard = mParam.heard[i];
-        const float share = std::min(remainingWeight, heard.weight);
-        remainingWeight -= share;
-        Matrix listenerMatrix;
-        panForListener(heard, distanceGain(heard), listenerMatrix);
-        for (int channel = 0; channel < kStride; ++channel)
-            targetLevel[channel] += levelOf(listenerMatrix, channel) * share;
-        for (size_t cell = 0; cell < std::size(listenerMatrix.gains); ++cell)
-            matrix.gains[cell] += listenerMatrix.gains[cell] * heard.weight;
     }
-    for (int channel = 0; channel < kStride; ++channel)
+    float scale = mParam.panBlend;
+    if (mParam.hasSeveralListeners)
     {
-        const float level = levelOf(matrix, channel);
-        const float scale = level > 0 ? targetLevel[channel] / level * mParam.panBlend : 0;
-        for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
-            matrix.gains[row * kStride + channel] *= scale;
+        const float power = std::inner_product(std::begin(matrix.gains), std::end(matrix.gains), matrix.gains, 0.0f);
+        scale *= power > 0 ? weightedGain(heard, [this](const HeardSource &each) { return distanceGain(each); }) /
+                                 std::sqrt(power)
+                           : 0;
     }
+    for (float &gain : matrix.gains)
+        gain *= scale;
 }
 
 // Pans the height channels of the input. In a mono target, each of them is as loud as an ear-level channel.
