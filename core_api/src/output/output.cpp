@@ -261,9 +261,10 @@ void Output::mixAhead()
 
 // ---- One block, from the device's request down to the graph. ----
 
-static void logMixError(ZIRK_RESULT result)
+// `function` is the caller's name for the log.
+static void logMixError(ZIRK_RESULT result, const char *function = "mix")
 {
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Output", "mix", "Error during mix.  ZIRK_RESULT = %2d -- %s\n", result,
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Output", function, "Error during mix.  ZIRK_RESULT = %2d -- %s\n", result,
              resultMessage(result));
 }
 
@@ -331,7 +332,7 @@ ZIRK_RESULT Output::mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uin
     auto *output = static_cast<Output *>(static_cast<void *>(DSPI::from(state)->mUserData));
     const ZIRK_RESULT result = output->mixOutput(static_cast<float *>(buffer), *frames);
     if (result != ZIRK_OK)
-        logMixError(result);
+        logMixError(result, __func__);
     return result;
 }
 
