@@ -160,6 +160,9 @@ private:
     // Mixes one block, with the objects and the open ports, and writes the block to the device.
     ZIRK_RESULT playBlock(ZIRK_OUTPUT_STATE *state)
     {
+        if (const int lastObjects = std::exchange(mAvailableObjects, mMaxObjects); lastObjects != mMaxObjects)
+            ZIRK_LOG(mMaxObjects ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_WARNING, "SpatialOutput", "mixer",
+                     "Available spatial objects changed from %d to %d.\n", lastObjects, mMaxObjects);
         float *bed = mBedBuffer.get(kBedSamples);
         ZIRK_TRY(state->readfrommixer(state, bed, kDeviceBlockFrames));
         // The mix for the speakers of the device. The ports are added to it.
@@ -181,6 +184,7 @@ private:
     SpatialRenderer mRenderer;
     WorkBuffer mBedBuffer;
     int mMaxObjects = 0;
+    int mAvailableObjects = -1;             // mMaxObjects as it was last logged; -1 before the first block
     float mPortMixMatrix[kKernelSize] = {}; // mixes a stereo port to the speakers of the device
     std::atomic<bool> mIsPortOpen[kPorts] = {};
 };
