@@ -99,6 +99,19 @@ TEST(Connection, OnlyTheMatrixRampsIfTheLevelIsRestoredInTheSameBlock)
     expectRamp(playing.renderLeft(), 0.7071f, 0.25f);
 }
 
+// Games that move sounds set a new matrix in each frame. Most of these changes are too small to be heard.
+TEST(Connection, AppliesAnInaudibleChangeOfTheMatrixWithoutARamp)
+{
+    PlayingConnection playing;
+    const float matrices[][4] = {{0.5f, 0, 0, 1}, {0.50005f, 0, 0, 1}, {0.5002f, 0, 0, 1}};
+    const float firstSamples[] = {1.0f, 0.50005f, 0.50005f};
+    for (int i = 0; i < 3; ++i)
+    {
+        playing.connection->setMixMatrix(matrices[i], 2, 2, 0, 64, true);
+        EXPECT_FLOAT_EQ(playing.renderLeft()[0], firstSamples[i]) << i;
+    }
+}
+
 TEST(Connection, ASoundStartsAtItsLevelWithoutARamp)
 {
     GraphRig rig(kBlock);

@@ -396,6 +396,20 @@ void DSPConnectionI::unlink()
 
 // --- Mixing.
 
+// Is the sum of all changes of the gains so large that the ramp to the new matrix can be heard?
+bool DSPConnectionI::isRampAudible() const
+{
+    constexpr float kLeastChangePerSample = 1e-6f;
+    const MixMatrix &before = mMixMatrixBefore, &after = mMixMatrix;
+    if (!mIsBetweenMatrices || mRampCount != kRampSamples || !before.mData || !after.mData ||
+        before.numout() != after.numout() || before.numin() != after.numin())
+        return true;
+    float change = 0;
+    for (int i = 0; i < after.numout() * after.numin(); ++i)
+        change += std::fabs(after.mData[i] * mVolume - before.mData[i] * mVolumePrevious);
+    return change >= kLeastChangePerSample * kRampSamples;
+}
+
 [[gnu::hot]] ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels,
                                              int inchannels, uint32_t length, bool overwrite)
 {
@@ -420,7 +434,7 @@ void DSPConnectionI::unlink()
     mMixedOutputChannels = int16_t(outchannels);
     if (mPendingRamp)
         mRampCount = std::exchange(mPendingRamp, 0);
-    else if (!mRampCount)
+    if (!mRampCount || !isRampAudible())
         snapToTarget();
     // The frames in which the level, the matrix or the envelope ramps. The rest of the block has constant gains.
     uint32_t rampFrames =

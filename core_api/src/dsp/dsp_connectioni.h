@@ -191,6 +191,7 @@ private:
     // The next ramp starts at the current matrix, or at `gains`.
     void storeMatrixAsRampStart();
     void storeGainsAsRampStart(const float *gains, int outchannels, int inchannels);
+    bool isRampAudible() const;
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels, int inchannels,
                     uint32_t length, bool overwrite);
     // Fills the kernel matrix `gains` with `matrix` times `level`. If `matrix` is empty, uses the default gains.
