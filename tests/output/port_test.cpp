@@ -333,14 +333,17 @@ TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
                 EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
             };
             device.port.samples.clear();
-            update(20);
+            update(1);
+            EXPECT_TRUE(log.contains("starvation")) << "nothing was mixed for the port yet";
+            log.clear();
+            update(19);
+            EXPECT_FALSE(log.contains("starvation")) << log.text();
             const Samples heard = heardOnPort();
             EXPECT_GT(heard.size(), 16 * c.portFramesPerRead);
             EXPECT_LT(largestSineError(heard, 200, c.portRate), 0.02f) << c.mixRate << ", " << attempt;
             EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
             update(1);
         }
-        EXPECT_FALSE(log.contains("starvation")) << log.text();
         if (&c == std::end(cases) - 1)
             break;
         EXPECT_EQ(std::exchange(sounds, {}).front()->release(), ZIRK_OK);

@@ -120,6 +120,14 @@ ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
+void ZIRK_PortHead_ReadSilence(DSPI *unit, void *buffer, uint32_t frames)
+{
+    const OutputRingBuffer &ring = *ringOf(&unit->mState);
+    const uint32_t bytes = frames * ring.bytesPerFrame();
+    ring.logStarvation(bytes, 0);
+    memset(buffer, 0, bytes);
+}
+
 void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &mainRing)
 {
     ringOf(&unit->mState)->syncReadPosition(mainRing);

@@ -205,7 +205,9 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     float *mixed = canMixIntoBuffer ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
     int channels = port->channels;
-    if (!port->hasStarted)
+    if (!port->hasStarted && !port->staging)
+        ZIRK_PortHead_ReadSilence(port->head, mixed, frames);
+    else if (!port->hasStarted)
         std::fill_n(mixed, samples, 0.0f);
     else if (port->resampler)
         ZIRK_TRY(port->resampler->readInternal(mixed, &channels, frames));

@@ -61,9 +61,7 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
     const uint32_t availableBytes = bufferedFrames() * mBytesPerSample;
     if (bytes > availableBytes)
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__,
-                 "Buffer starvation detected, requested %d bytes, %d / %d bytes available.\n", int(bytes),
-                 int(availableBytes), int(ringBytes));
+        logStarvation(bytes, availableBytes);
         memset(static_cast<char *>(ptr) + availableBytes, 0, bytes - availableBytes);
         bytes = availableBytes;
         if (blockCount() < maxBlockCount())
@@ -80,6 +78,13 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
     if (advance)
         advanceRead(bytes / mBytesPerSample);
     return bytes;
+}
+
+void OutputRingBuffer::logStarvation(uint32_t bytes, uint32_t availableBytes) const
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", "read",
+             "Buffer starvation detected, requested %d bytes, %d / %d bytes available.\n", int(bytes),
+             int(availableBytes), int(mRingFrames * mBytesPerSample));
 }
 
 // Makes the space of the frames that were read available to the writer.

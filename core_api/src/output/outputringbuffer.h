@@ -34,6 +34,8 @@ public:
     // `advance` is false, the next call reads the same frames again, until advanceRead() is called.
     uint32_t read(void *ptr, uint32_t bytes, bool advance);
     void advanceRead(uint32_t frames);
+    // Warns that a reader has requested `bytes` bytes, but gets silence after the first `availableBytes`.
+    void logStarvation(uint32_t bytes, uint32_t availableBytes) const;
 
     // writePtr() returns the next block to write. writeAdvance() then makes this block available to the reader.
     void *writePtr();
