@@ -118,6 +118,11 @@ TEST(Tracker, EffectsChangeTheVolume)
     const EffectCase cases[] = {
         {"MOD set volume", MOD, {.effect = 0xC, .parameter = 0x20}, {}, {32, 32}},
         {"MOD slide down", MOD, {.effect = 0xA, .parameter = 0x04}, {}, {64, 60, 56, 52, 48, 44, 44}},
+        {"MOD volume above the maximum",
+         MOD,
+         {.effect = 0xC, .parameter = 80},
+         {.effect = 0xA, .parameter = 0x04},
+         {80, 76, 72}},
         {"MOD fine slides", MOD, {.effect = 0xE, .parameter = 0xB4}, {.effect = 0xE, .parameter = 0xA2}, {62, 62}},
         {"MOD note cut", MOD, {.effect = 0xE, .parameter = 0xC2}, {}, {64, 64, 0, 0}},
         {"MOD note delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},

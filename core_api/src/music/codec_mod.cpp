@@ -93,7 +93,7 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
 {
     const uint32_t length = 2 * file.getBig<uint16_t>();
     const uint8_t finetune = file.get<uint8_t>();
-    const uint8_t volume = file.get<uint8_t>();
+    sample.mVolume = file.get<uint8_t>();
     uint32_t loopStart = file.getBig<uint16_t>();
     const uint32_t loopLength = 2 * file.getBig<uint16_t>();
     if (2 * loopStart < length) // otherwise the loop start is in bytes, as some trackers write it
@@ -102,7 +102,6 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     if (length)
         ZIRK_TRY(sample.allocate(ZIRK_SOUND_FORMAT_PCM8, 1, length));
     sample.setLoop(loopLength > 2 ? ZIRK_LOOP_NORMAL : 0, loopStart, loopLength);
-    sample.mVolume = std::min<uint8_t>(volume, 64);
     ZIRK_TRY(finetuneToRate(finetune, &sample.mFileRate));
     return ZIRK_OK;
 }
@@ -230,7 +229,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         jumpToOrder(parameter);
         break;
     case VOLUME:
-        voice.volume = std::min(parameter, 64);
+        voice.volume = parameter;
         break;
     case BREAK:
         breakToRow(cell);
@@ -259,10 +258,10 @@ void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
         voice.period += kSlideStep * value;
         break;
     case Extended::FINE_VOLUME_UP:
-        changeVolume(voice, value);
+        slideVolume(voice, value);
         break;
     case Extended::FINE_VOLUME_DOWN:
-        changeVolume(voice, -value);
+        slideVolume(voice, -value);
         break;
     case Extended::DELAY: // continueExtended() starts the note on a later tick
         voice.period = previousPeriod;
@@ -305,20 +304,20 @@ void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
         break;
     case SLIDE_TO_NOTE_AND_VOLUME:
         slideToNote(channel, voice);
-        changeVolume(voice, slideStep(cell.parameter));
+        slideVolume(voice, slideStep(cell.parameter));
         break;
     case VIBRATO:
         vibrato(channel, voice);
         break;
     case VIBRATO_AND_VOLUME:
         vibrato(channel, voice);
-        changeVolume(voice, slideStep(cell.parameter));
+        slideVolume(voice, slideStep(cell.parameter));
         break;
     case TREMOLO:
         tremolo(channel, voice, tremoloWaveform(channel));
         break;
     case SLIDE_VOLUME:
-        changeVolume(voice, slideStep(cell.parameter));
+        slideVolume(voice, slideStep(cell.parameter));
         break;
     case EXTENDED:
         continueExtended(channel, voice, cell);

@@ -142,7 +142,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     const uint64_t dataOffset = (highByte << 16 | file.get<uint16_t>()) * 16;
     const uint32_t framesInHeader = file.get<uint32_t>();
     const uint32_t loopBegin = file.get<uint32_t>(), loopEnd = file.get<uint32_t>();
-    const int volume = file.get<uint8_t>();
+    const uint8_t volume = file.get<uint8_t>();
     file.skip(2);
     const int flags = file.get<uint8_t>();
     const uint32_t rate = file.get<uint16_t>();
@@ -150,7 +150,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     ZIRK_TRY(tagSample(index, file.take(28)));
 
     MusicSample &sample = mSamples[index];
-    sample.mVolume = uint8_t(std::min(volume, 64));
+    sample.mVolume = volume;
     sample.mFileRate = rate;
     file.seek(dataOffset);
     const uint32_t sampleBytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;

@@ -3,6 +3,8 @@
 #pragma once
 #include "music/tracker.h"
 
+#include <algorithm>
+
 // SLIDE_UP, SLIDE_DOWN and SLIDE_TO_NOTE change the pitch.
 enum
 {
@@ -29,6 +31,14 @@ enum
 constexpr int slideStep(int parameter)
 {
     return parameter >> 4 ? parameter >> 4 : -(parameter & 15);
+}
+
+// Adds a step of a volume slide. Upwards, the slide ends at 64; downwards, it ends at 0. So a slide down also starts from
+// a volume above 64, which a cell may set.
+inline void slideVolume(MusicVoice &voice, int step)
+{
+    voice.volume = step > 0 ? std::min(voice.volume + step, 64) : std::max(voice.volume + step, 0);
+    voice.update |= MUSIC_VOLUME;
 }
 
 // The period at which pitch slides upwards stop, in the units of kMusicPeriods. A short period is a high pitch.

@@ -96,7 +96,7 @@ struct MusicVoice
     uint8_t update = 0;       // MusicUpdate flags
     int period = 0;           // the pitch; the format sets the unit: see kMusicPeriods
     int periodDelta = 0;      // added to the period in this tick
-    int volume = 0;           // 0 to 64
+    int volume = 0;           // 0 to 64; in some formats, a cell may set more
     int volumeDelta = 0;      // added to the volume in this tick
     int pan = 0;              // 0 (left) to 255 (right); in IT modules, 64 is right
     uint32_t startOffset = 0; // the frame at which the sample begins when playSample() starts it

@@ -463,10 +463,10 @@ void CodecXM::startExtended(const CellContext &context)
         sample.mFinetune = value;
         break;
     case Extended::FINE_VOLUME_UP:
-        changeVolume(voice, TrackerChannel::storeParameter(&channel.fineVolume, value));
+        slideVolume(voice, TrackerChannel::storeParameter(&channel.fineVolume, value));
         break;
     case Extended::FINE_VOLUME_DOWN:
-        changeVolume(voice, -TrackerChannel::storeParameter(&channel.fineVolume, value));
+        slideVolume(voice, -TrackerChannel::storeParameter(&channel.fineVolume, value));
         break;
     default: // works in the same way in all formats
         TrackerSong::startExtended(cell.high(), value, channel, voice);
@@ -508,7 +508,7 @@ void CodecXM::continueEffect(const CellContext &context)
         break;
     case SLIDE_TO_NOTE_AND_VOLUME:
         slideToNote(channel, voice);
-        changeVolume(voice, volumeStep);
+        slideVolume(voice, volumeStep);
         break;
     case VIBRATO:
         vibrato(context);
@@ -517,13 +517,13 @@ void CodecXM::continueEffect(const CellContext &context)
     case VIBRATO_AND_VOLUME:
         vibrato(context);
         channel.vibrato.advance();
-        changeVolume(voice, volumeStep);
+        slideVolume(voice, volumeStep);
         break;
     case TREMOLO:
         tremolo(channel, voice, tremoloWaveform(channel));
         break;
     case SLIDE_VOLUME:
-        changeVolume(voice, volumeStep);
+        slideVolume(voice, volumeStep);
         break;
     case EXTENDED:
         continueExtended(context);
