@@ -129,12 +129,20 @@ TEST(Tracker, EffectsChangeTheVolume)
         // The parameter 0x48 means that the sine advances by 4 per tick, with the depth 8. So the volume changes by 8 *
         // sine / 64. The values of the sine are 0, 97 and 180.
         {"MOD tremolo", MOD, {.effect = 0xC, .parameter = 0x20}, {.effect = 7, .parameter = 0x48}, {32, 32, 44, 54}},
-        // The second row continues the same sine, whose next values are 255, 235 and 180.
+        // The first row ends at the lowest point of the sine, -255. In the first tick of the second row, the volume
+        // stays there. The next values are -97 and 180, but the volume can't rise above 64.
+        {"MOD tremolo of two rows",
+         MOD,
+         {.effect = 7, .parameter = 0xC8},
+         {.effect = 7, .parameter = 0xC8},
+         {33, 52, 64}},
+        // In the first tick of the second row, the note has its own volume. Then the same sine continues with the values
+        // 235 and 180.
         {"S3M tremolo",
          S3M,
          {.volume = 32, .effect = commandNumber('R'), .parameter = 0x48},
          {.effect = commandNumber('R'), .parameter = 0x48},
-         {63, 61, 54}},
+         {32, 61, 54}},
         {"S3M volume byte", S3M, {.volume = 16}, {}, {16, 16}},
         {"S3M slide", S3M, {.effect = commandNumber('D'), .parameter = 0x05}, {}, {64, 59, 54, 49}},
         {"S3M fine slide", S3M, {.effect = commandNumber('D'), .parameter = 0xF3}, {}, {61, 61, 61}},

@@ -126,12 +126,9 @@ void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, flo
 
 void TrackerSong::endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
 {
-    const bool hadTremolo = std::exchange(channel.lastEffect, cell.effect) == tremolo;
-    if (hadTremolo && cell.effect != tremolo)
+    if (std::exchange(channel.lastEffect, cell.effect) == tremolo && cell.effect != tremolo)
         voice.volume += voice.volumeDelta;
-    if (!hadTremolo || cell.effect != tremolo || cell.instrument || cell.volume) // otherwise the tremolo continues
-        voice.volumeDelta = 0;
-    voice.periodDelta = 0;
+    voice.volumeDelta = voice.periodDelta = 0;
 }
 
 void TrackerSong::startExtended(int effect, int value, TrackerChannel &channel, MusicVoice &voice)

@@ -183,9 +183,9 @@ protected:
     void startExtended(int effect, int value, TrackerChannel &channel, MusicVoice &voice);
     // The effect "note cut": silences the voice if mTick is `tick`. Must be called on each later tick.
     void cutNoteAt(int tick, MusicVoice &voice) const;
-    // Ends the vibrato and tremolo of the previous cell, unless this cell continues them. Must be called at each new
-    // cell. When a tremolo ends, the note keeps the last volume that the tremolo has set. `tremolo` is the format's
-    // number of that effect.
+    // Takes back how the vibrato and tremolo of the previous cell have changed the voice. Must be called at each new
+    // cell. If the new cell has no tremolo, the note keeps the last volume that the tremolo has set. `tremolo` is the
+    // format's number of that effect.
     static void endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
     // A parameter below 32 sets the ticks per row. From 32 on, it sets the tempo in beats per minute.
     void setSpeedOrTempo(int parameter);
