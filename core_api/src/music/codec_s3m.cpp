@@ -42,10 +42,10 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int instrumentCount = file.get<uint16_t>();
     const int patternCount = file.get<uint16_t>();
     const int flags = file.get<uint16_t>();
-    const int version = file.get<uint16_t>() & 0xFFF;
+    const int version = file.get<uint16_t>() & 0xFFF; // of the tracker
     mMovesLoopStarts = true;
-    // A flag tells whether the song has fast slides. Songs of the first tracker versions always have them.
-    mHasFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
+    // A flag tells whether the song has fast slides. Songs of one tracker version always have them.
+    mHasFastSlides = flags & 0x40 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);
     mInitialSpeed = file.get<int8_t>();
