@@ -9,7 +9,7 @@
 constexpr uint32_t kSignatureOffset = 1080;
 constexpr int kNumSamples = 31;
 constexpr int kRowsPerPattern = 64;
-constexpr int kMaxOrders = 128;
+constexpr int kOrdersInFile = 128;
 constexpr int kMaxChannels = 32;
 constexpr int kNotes = 108; // number of notes that a cell can contain
 // The file contains periods that are a quarter of those in kMusicPeriods. A quarter of a note's period is the period of
@@ -71,13 +71,13 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
         ZIRK_TRY(readSampleHeader(file, mSamples[i]));
     }
 
-    mNumOrders = std::min<int>(file.get<uint8_t>(), kMaxOrders);
+    mNumOrders = file.get<uint8_t>();
     ZIRK_REQUIRE(mNumOrders, ZIRK_ERR_FORMAT);
     file.skip(1);
-    file.copy(mOrders, kMaxOrders);
+    file.copy(mOrders, kOrdersInFile); // if the song has more orders, the others are 0
     file.skip(4);
     // The file also contains the patterns of the orders after mNumOrders, which are never played.
-    ZIRK_TRY(createPatterns(1 + *std::max_element(mOrders, mOrders + kMaxOrders)));
+    ZIRK_TRY(createPatterns(1 + *std::max_element(mOrders, mOrders + kOrdersInFile)));
     const int lastPlayedPattern = *std::max_element(mOrders, mOrders + mNumOrders);
     for (int i = 0; i < mPatterns.count(); ++i)
     {
@@ -95,9 +95,10 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     const uint8_t finetune = file.get<uint8_t>();
     sample.mVolume = file.get<uint8_t>();
     uint32_t loopStart = file.getBig<uint16_t>();
-    const uint32_t loopLength = 2 * file.getBig<uint16_t>();
+    uint32_t loopLength = 2 * file.getBig<uint16_t>();
     if (2 * loopStart < length) // otherwise the loop start is in bytes, as some trackers write it
         loopStart *= 2;
+    loopLength = std::min(loopLength, length - std::min(loopStart, length));
 
     if (length)
         ZIRK_TRY(sample.allocate(ZIRK_SOUND_FORMAT_PCM8, 1, length));
