@@ -586,8 +586,7 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_OPENONLY 0x00002000 /* don't decode anything yet: you do it with Sound::readData and seekData */
 /* Finds the exact length while opening, which may take a while. Without this flag:
    - the length of an MPEG file is often an estimate. After a loop, the position of its stream is an estimate, too;
-   - streams of music modules have no end and play forever. After a seek with ZIRK_TIMEUNIT_ORDER, their position in ms
-   counts from 0 again, and the tempo is that of the song's beginning. */
+   - streams of music modules have no end and play forever. */
 #define ZIRK_ACCURATE_LENGTH 0x00004000
 #define ZIRK_MPEG_SEARCH 0x00008000 /* look for the first MPEG frame in the whole file */
 #define ZIRK_NONBLOCKING 0x00010000 /* open in the background: see Sound::getOpenState */
@@ -615,9 +614,11 @@ typedef unsigned int ZIRK_TIMEUNIT;
 #define ZIRK_TIMEUNIT_PCMBYTES 0x00000004    /* bytes of the decoded sound */
 #define ZIRK_TIMEUNIT_RAWBYTES 0x00000008    /* bytes of the sound data in the file */
 #define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* how far the position is past a sample, in 1/2^32 of a sample */
-#define ZIRK_TIMEUNIT_ORDER 0x00000100       /* music modules: place in the order list */
-#define ZIRK_TIMEUNIT_ROW 0x00000200         /* music modules: row in the pattern; can't be set */
-#define ZIRK_TIMEUNIT_PATTERN 0x00000400     /* music modules: number of the pattern; can't be set */
+/* Music modules: place in the order list. After a seek, the song has the tempo of its beginning, and its position in ms
+   counts from 0. S3M modules with ZIRK_ACCURATE_LENGTH have the tempo and the position of that place instead. */
+#define ZIRK_TIMEUNIT_ORDER 0x00000100
+#define ZIRK_TIMEUNIT_ROW 0x00000200     /* music modules: row in the pattern; can't be set */
+#define ZIRK_TIMEUNIT_PATTERN 0x00000400 /* music modules: number of the pattern; can't be set */
 
 /* The file format that a sound came from. */
 typedef enum ZIRK_SOUND_TYPE ZIRK_INT32
@@ -829,10 +830,10 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     unsigned int fileblocksize;
     ZIRK_CHANNELORDER channelorder;     /* the order of the channels in the data; 0: that of the file format */
     ZIRK_SOUNDGROUP *initialsoundgroup; /* null: the master sound group */
-    unsigned int initialseekposition; /* where a stream starts; a position after the end of the sound wraps around */
-    ZIRK_TIMEUNIT initialseekpostype; /* the unit of initialseekposition */
-    int ignoresetfilesystem;          /* not 0: read this sound from the disk, despite System::setFileSystem */
-    unsigned int audioqueuepolicy;    /* no effect */
+    unsigned int initialseekposition;   /* where a stream starts; a position after the end of the sound wraps around */
+    ZIRK_TIMEUNIT initialseekpostype;   /* the unit of initialseekposition */
+    int ignoresetfilesystem;            /* not 0: read this sound from the disk, despite System::setFileSystem */
+    unsigned int audioqueuepolicy;      /* no effect */
     /* MIDI files: notes start and change in steps of this many frames. Shorter steps are more exact. 0: 512. */
     unsigned int minmidigranularity;
     int asyncthreadindex; /* the background thread that opens the sound: 0 to 4 */

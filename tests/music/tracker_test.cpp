@@ -136,8 +136,8 @@ TEST(Tracker, EffectsChangeTheVolume)
          {.effect = 7, .parameter = 0xC8},
          {.effect = 7, .parameter = 0xC8},
          {33, 52, 64}},
-        // In the first tick of the second row, the note has its own volume. Then the same sine continues with the values
-        // 235 and 180.
+        // In the first tick of the second row, the note has its own volume. Then the same sine continues with the
+        // values 235 and 180.
         {"S3M tremolo",
          S3M,
          {.volume = 32, .effect = commandNumber('R'), .parameter = 0x48},
@@ -434,10 +434,11 @@ TEST(Tracker, TheSongSoundsTheSameAfterASeek)
     }
 }
 
-// The first order sets a tempo that also applies to the other two orders. After a seek to one of the other orders, the
-// song must play with this tempo, and report the right position in time. The song ends with a jump back to the second
+// The first order doubles the tempo, also for the other two orders. After a seek to one of the other orders, an S3M
+// song plays with this tempo, and reports the position in time that the order has in the song. The other formats start
+// at the order with the initial tempo, and count the time from there. The song ends with a jump back to the second
 // order.
-TEST(Tracker, ASeekToAnOrderUsesTheTempoOfThatOrder)
+TEST(Tracker, OnlyS3MSongsPlayUpToTheOrderOfASeek)
 {
     ModuleFile file;
     file.orders = {0, 1, 2};
@@ -451,15 +452,18 @@ TEST(Tracker, ASeekToAnOrderUsesTheTempoOfThatOrder)
         constexpr int kPatternFrames = 64 * 6 * kTickFrames / 2;
         EXPECT_EQ(song->mWaveFormat.lengthpcm, 3u * kPatternFrames);
         song.read(100);
+        const bool playsUpToOrder = format == S3M;
         for (const int order : {2, 1})
         {
             ASSERT_EQ(song->setPosition(0, unsigned(order), ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
-            EXPECT_EQ(song.position(ZIRK_TIMEUNIT_PCM), order * kPatternFrames);
+            EXPECT_EQ(song.position(ZIRK_TIMEUNIT_PCM), playsUpToOrder ? order * kPatternFrames : 0);
             song.read(1);
             EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), order);
             EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 0);
         }
-        song.read(kPatternFrames);
+        song.read(kPatternFrames - 100);
+        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 1);
+        song.read(playsUpToOrder ? 100 : kPatternFrames + 100);
         EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 2);
         // Starts the song from the beginning again.
         ASSERT_EQ(song->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);

@@ -43,7 +43,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int patternCount = file.get<uint16_t>();
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF; // of the tracker
-    mMovesLoopStarts = true;
+    mMovesLoopStarts = mPlaysUpToOrder = true;
     // A flag tells whether the song has fast slides. Songs of one tracker version always have them.
     mHasFastSlides = flags & 0x40 || version == 0x12C;
     file.seek(48);

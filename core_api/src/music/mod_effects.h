@@ -33,8 +33,8 @@ constexpr int slideStep(int parameter)
     return parameter >> 4 ? parameter >> 4 : -(parameter & 15);
 }
 
-// Adds a step of a volume slide. Upwards, the slide ends at 64; downwards, it ends at 0. So a slide down also starts from
-// a volume above 64, which a cell may set.
+// Adds a step of a volume slide. Upwards, the slide ends at 64; downwards, it ends at 0. So a slide down also starts
+// from a volume above 64, which a cell may set.
 inline void slideVolume(MusicVoice &voice, int step)
 {
     voice.volume = step > 0 ? std::min(voice.volume + step, 64) : std::max(voice.volume + step, 0);

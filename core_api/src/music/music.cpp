@@ -477,7 +477,7 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     reset(false);
     mOrder = order;
     skipMarkers();
-    if (const uint32_t firstTick = mIsPlaying ? mFirstTickOfOrder[mOrder] : 0)
+    if (const uint32_t firstTick = mIsPlaying && mPlaysUpToOrder ? mFirstTickOfOrder[mOrder] : 0)
     {
         order = mOrder; // skipMarkers() may have changed mOrder
         for (uint32_t tick = 1; tick < firstTick; ++tick)

@@ -213,9 +213,7 @@ protected:
     // Goes to the start of the song and resets all voices. `newSeed` is only true when the song is opened. Then random
     // effects get a new seed, and the channel volumes that the host can set become 1.
     virtual void reset(bool newSeed);
-    // Seeks to an order. If the length of the song was measured, and the song reaches this order, plays silently from
-    // the start of the song up to the order. So tempo and volumes are correct, and notes that began earlier continue.
-    // Otherwise starts at the order with the initial tempo and without notes.
+    // Seeks to an order. The song starts there with its initial tempo and without notes, unless mPlaysUpToOrder is set.
     virtual ZIRK_RESULT seekOrder(int order);
     // Adds the next frames of all voices to the stereo buffer `mix`. If `mix` is null, only advances the voices.
     virtual void render(float *mix, uint32_t frames);
@@ -279,6 +277,10 @@ protected:
     uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 (left) to 255 (right); for IT modules: the byte from the file
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // 0 for formats that don't store it
     bool mLoopsAtEnd = false; // true: the song continues after its end; false: it stops (see mFinished)
+    // If true, a seek to an order plays silently from the start of the song up to this order. So tempo and volumes are
+    // correct, and notes that began earlier continue. This is only possible if the length of the song was measured, and
+    // the song reaches the order.
+    bool mPlaysUpToOrder = false;
     // If true: when a pattern loop has ended, the start of the channel's loop moves to the following row, until the
     // module sets another start. At each new order, loops start at row 0 again.
     bool mMovesLoopStarts = false;
