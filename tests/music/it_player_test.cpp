@@ -167,6 +167,9 @@ TEST(ITPlayer, CommandsChangeThePitch)
         {{"C-5 1 . J47"}, {0, 4, 7, 0, 4, 7}},
         // The volume column slides the pitch up (117) or down (107).
         {{"C-5 1 117", ". . 107"}, {0.5, 1, 1.5, 2, 2.5, 3, 2.5, 2, 1.5, 1, 0.5, 0}},
+        // Both store their parameter for E and F, which have a quarter of the step. 115 and 105 repeat a parameter.
+        {{"C-5 1 119", ". . . F00", ". . . F08", ". . 115"},
+         {1, 2, 3, 4, 5, 6, 6, 6.25, 6.5, 6.75, 7, 7.25, 7.25, 7.75, 8.25, 8.75, 9.25, 9.75, 11.75, 13.75}},
         // H is a vibrato: speed 8, depth 8.
         {{"C-5 1 . H88"}, {0, 22 / 64., 30 / 64., -22 / 64., 0, -22 / 64.}},
         // In the following cases, the last number switches the flag 8 off.

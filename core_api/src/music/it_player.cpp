@@ -335,7 +335,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
     else if (effect < 6) // pitch slide down, up
     {
-        const int periodChange = periodStep(storeParameter(&channel.portamento, uint8_t(4 * effectValue)), false);
+        const int periodChange = 16 * storeParameter(&channel.portamento, uint8_t(effectValue));
         if (!voice.isBackground)
             slidePitch(voice, effect == 4 ? periodChange : -periodChange);
     }
