@@ -298,7 +298,7 @@ static void readEnvelope(ModuleReader &file, ITEnvelope *envelope)
     envelope->isOn = flags & ON && envelope->nodeCount > 1;
     envelope->isCarried = envelope->isOn && flags & CARRY;
     envelope->isFilter = envelope->isOn && flags & FILTER;
-    envelope->loop.isOn &= envelope->isOn;
+    envelope->loop.isOn &= envelope->nodeCount > 1; // also for an envelope that a command switches on later
 }
 
 ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument)
