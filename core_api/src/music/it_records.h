@@ -175,6 +175,6 @@ struct ITChannel : MusicChannel
     Oscillator tremolo;
     Oscillator panbrello;
     int tremorCount = 0;   // ticks since the tremor last switched the note on
-    int tremorOnTicks = 1; // how long a tremor plays the note, before it is silent for tremorOffTicks
-    int tremorOffTicks = 1;
+    int tremorOnTicks = 0; // how long a tremor plays the note, before it is silent for tremorOffTicks
+    int tremorOffTicks = 0;
 };
