@@ -162,19 +162,23 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
         ZIRK_REQUIRE_OK(readInstrument(file, &mInstruments[i]));
     }
 
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read sample information..\n");
+    ZIRK_TRY(mSamples.resize(sampleOffsets.count));
+    for (Owned<ITSample> &sample : mSamples)
+    {
+        sample = make<ITSample>();
+        ZIRK_REQUIRE(sample, ZIRK_ERR_NO_MEMORY);
+    }
+
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read pattern information..\n");
     numPatterns = std::max(numPatterns, patternOffsets.count);
     ZIRK_TRY(createPatterns(numPatterns));
     for (int i = 0; i < numPatterns; ++i)
         ZIRK_TRY(readPattern(file, patternOffsets.at[i], &mPatterns[i]));
 
-    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read sample information..\n");
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "load sample data..\n");
-    ZIRK_TRY(mSamples.resize(sampleOffsets.count));
     for (int i = 0; i < sampleOffsets.count; ++i)
     {
-        mSamples[i] = make<ITSample>();
-        ZIRK_REQUIRE(mSamples[i], ZIRK_ERR_NO_MEMORY);
         file.seek(sampleOffsets.at[i]);
         ZIRK_REQUIRE_OK(readSample(file, i, header.compatibleVersion >= kDoubleDeltaVersion, mSamples[i].get()));
     }
