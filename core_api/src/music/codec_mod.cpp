@@ -67,7 +67,11 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     ZIRK_TRY(mSamples.resize(kNumSamples));
     for (int i = 0; i < kNumSamples; ++i)
     {
-        ZIRK_TRY(tagSample(i, file.take(22)));
+        uint8_t name[22];
+        file.copy(name, sizeof(name));
+        std::replace_if(
+            name, std::end(name), [](uint8_t c) { return c < 0x20 || c > 0x7F; }, uint8_t(0));
+        ZIRK_TRY(tagSample(i, name));
         ZIRK_TRY(readSampleHeader(file, mSamples[i]));
     }
 

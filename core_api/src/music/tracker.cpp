@@ -51,12 +51,9 @@ ZIRK_RESULT TrackerSong::createCells(MusicPattern &pattern, int rows)
 
 ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
 {
-    char tagName[32], sampleName[32] = {};
+    char tagName[32];
     ZIRK_snprintf(tagName, sizeof(tagName), "Sample name %d", index);
-    const size_t length = std::min(name.size(), sizeof(sampleName));
-    std::transform(name.begin(), name.begin() + length, sampleName,
-                   [](uint8_t c) { return c < 0x20 || c > 0x7F ? '\0' : char(c); });
-    return metaData(ZIRK_TAGTYPE_ENGINE, tagName, sampleName, uint32_t(length), ZIRK_TAGDATATYPE_STRING, false);
+    return metaData(ZIRK_TAGTYPE_ENGINE, tagName, name.data(), uint32_t(name.size()), ZIRK_TAGDATATYPE_STRING, false);
 }
 
 // --- Rows
