@@ -76,9 +76,9 @@ TEST(DlsBank, InstrumentsHaveTheirKeysWavesAndConnections)
          .name = "Bells"},
         {.bank = 0x80000000, .articulation = {attackConnection, gainConnection}}};
     std::string bytes = bank.bytes();
-    // The links to the waves are now in another order than the waves.
-    const size_t links = bytes.find("ptbl") + 16;
-    std::swap_ranges(&bytes[links], &bytes[links] + 4, &bytes[links] + 4);
+    // Regions count the waves in the order of the file, whatever the table of their positions contains.
+    const size_t positions = bytes.find("ptbl") + 16;
+    std::fill_n(&bytes[positions], 8, '\0');
     OpenCodec opened(bytes, CodecDLS::getDescription());
     ASSERT_EQ(opened.result, ZIRK_OK);
     const CodecDLS &codec = *static_cast<CodecDLS *>(opened.operator->());
@@ -87,8 +87,8 @@ TEST(DlsBank, InstrumentsHaveTheirKeysWavesAndConnections)
     EXPECT_STREQ(bells.getName(), "Bells");
     EXPECT_EQ(bells.program, 3u);
     ASSERT_EQ(bells.regions.count(), 2);
-    EXPECT_EQ(bells.regions[0].wave, 0u);
-    EXPECT_EQ(bells.regions[1].wave, 1u);
+    EXPECT_EQ(bells.regions[0].wave, 1u);
+    EXPECT_EQ(bells.regions[1].wave, 0u);
     EXPECT_EQ(bells.regions[1].header.keyLow, 60);
     ASSERT_EQ(bells.regions[0].articulation.count(), 1);
     EXPECT_EQ(bells.regions[0].articulation[0].scale, 1000);

@@ -1,5 +1,3 @@
-// In the file, a region of an instrument doesn't name a wave, but a link: an entry of a table with the position of each
-// wave.
 #include "music/codec_dls.h"
 #include "file/file.h"
 
@@ -33,7 +31,6 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     const uint64_t listEnd = std::min<uint64_t>(kChunkHeaderBytes + uint64_t(header.riff.size), fileSize);
     ZIRK_TRY(parseList({}, sizeof(header), listEnd, 0));
     ZIRK_REQUIRE(!mInstruments.isEmpty() && !mWaves.isEmpty(), ZIRK_ERR_FORMAT);
-    resolveLinks();
     numsubsounds = mWaves.count();
     return ZIRK_OK;
 }
@@ -86,7 +83,7 @@ ZIRK_RESULT CodecDLS::parseList(const ParseContext &context, uint64_t position, 
             char type[4] = {};
             ZIRK_TRY(mFile->read(type, 1, std::min<uint32_t>(chunk.size, sizeof(type)), nullptr));
             ParseContext innerContext = context;
-            ZIRK_TRY(enterList(type, position, &innerContext));
+            ZIRK_TRY(enterList(type, &innerContext));
             ZIRK_TRY(parseList(innerContext, bodyStart + sizeof(type), bodyStart + chunk.size, depth + 1));
         }
         position = nextChunk;
@@ -96,19 +93,14 @@ ZIRK_RESULT CodecDLS::parseList(const ParseContext &context, uint64_t position, 
 
 // Called at the start of each list. If the list describes an instrument, a region or a wave, creates this object, and
 // stores its address in `context`.
-ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, ParseContext *context)
+ZIRK_RESULT CodecDLS::enterList(const char *type, ParseContext *context)
 {
     if (hasId(type, "ins ") && !context->instrument)
         return mInstruments.pushBack(&context->instrument);
     if (hasId(type, "rgn ") && context->instrument && !context->region)
         return context->instrument->regions.pushBack(&context->region);
-    if (hasId(type, "wvpl") && !mWavePoolOffset)
-        mWavePoolOffset = position + kChunkHeaderBytes + 4;
     if (hasId(type, "wave") && !context->wave)
-    {
-        ZIRK_TRY(mWaves.pushBack(&context->wave));
-        context->wave->poolOffset = uint32_t(position - mWavePoolOffset);
-    }
+        return mWaves.pushBack(&context->wave);
     return ZIRK_OK;
 }
 
@@ -118,8 +110,6 @@ ZIRK_RESULT CodecDLS::parseChunk(const ParseContext &context, const ChunkHeader 
     DLSInstrument *const instrument = context.instrument;
     DLSRegion *const region = context.region;
     DLSWave *const wave = context.wave;
-    if (chunk.is("ptbl"))
-        return readTable(mFile, chunk.size, &mLinks);
     if (chunk.is("INAM") && (wave || (instrument && !region)))
         return readName(chunk.size, wave ? &wave->name : &instrument->name);
     if (chunk.is("insh") && instrument)
@@ -164,26 +154,6 @@ ZIRK_RESULT CodecDLS::readName(uint32_t size, OwnedArray<char> *name)
     *name = makeArray<char>(size + 1);
     ZIRK_REQUIRE(*name, ZIRK_ERR_NO_MEMORY);
     return mFile->read(name->get(), 1, size, nullptr);
-}
-
-// A region contains the number of a link, and the link contains the offset of a wave. Replaces these numbers by indices
-// of waves. If there is no wave at one of the offsets, doesn't change the numbers: in most banks, the links have the
-// same order as the waves.
-void CodecDLS::resolveLinks()
-{
-    for (uint32_t &link : mLinks)
-    {
-        const DLSWave *const wave =
-            std::lower_bound(mWaves.begin(), mWaves.end(), link,
-                             [](const DLSWave &a, uint32_t offset) { return a.poolOffset < offset; });
-        if (wave == mWaves.end() || wave->poolOffset != link)
-            return;
-        link = uint32_t(wave - mWaves.begin());
-    }
-    for (DLSInstrument &instrument : mInstruments)
-        for (DLSRegion &region : instrument.regions)
-            if (region.wave < uint32_t(mLinks.count()))
-                region.wave = mLinks[int(region.wave)];
 }
 
 // --- Waves

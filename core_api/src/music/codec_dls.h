@@ -6,7 +6,7 @@
 //     "LIST" "lins", in it for each instrument
 //         "LIST" "ins "   "insh", names, articulation, "LIST" "lrgn" with its regions
 //         "LIST" "rgn "   "rgnh", "wsmp", "wlnk", articulation
-//     "ptbl"   size of this header, number of links; then for each link the offset of its wave in the pool
+//     "ptbl"   not used: the offset of each wave in the pool
 //     "LIST" "wvpl", in it for each wave
 //         "LIST" "wave"   "fmt ", "data", "wsmp", names
 //
@@ -62,7 +62,7 @@ struct DLSRegion
 
     DLSRegionHeader header = {};
     DLSSampleInfo sampleInfo = {}; // if `size` isn't 0, used instead of DLSWave::sampleInfo
-    uint32_t wave = kNoWave;       // index in CodecDLS::mWaves; while the file is read, the number of a link
+    uint32_t wave = kNoWave;       // index in CodecDLS::mWaves, which has the waves in the order of the file
     DynamicArray<DLSConnection> articulation;
 };
 template <> inline constexpr bool isBitwiseMovable<DLSRegion> = true;
@@ -92,7 +92,6 @@ struct DLSWave
     bool isPlayable() const;
 
     OwnedArray<char> name;
-    uint32_t poolOffset = 0; // offset of this wave's chunk from that of the first wave, in bytes
     WaveFormat format = {};
     uint32_t dataOffset = 0; // position of the samples in the file
     uint32_t dataBytes = 0;
@@ -124,11 +123,7 @@ private:
     };
 
     ZIRK_RESULT parseList(const ParseContext &context, uint64_t position, uint64_t end, int depth);
-    ZIRK_RESULT enterList(const char *type, uint64_t position, ParseContext *context);
+    ZIRK_RESULT enterList(const char *type, ParseContext *context);
     ZIRK_RESULT parseChunk(const ParseContext &context, const ChunkHeader &chunk, uint64_t position);
     ZIRK_RESULT readName(uint32_t size, OwnedArray<char> *name);
-    void resolveLinks();
-
-    uint64_t mWavePoolOffset = 0;  // position of the first wave's chunk in the file
-    DynamicArray<uint32_t> mLinks; // the table "ptbl": offsets of waves; resolveLinks() converts them to indices
 };
