@@ -98,7 +98,7 @@ TEST(CaptureLines, ReadBackAsTheyWereWritten)
         "EventDescription::unloadSampleData, 8",
         "EventDescription::getSampleLoadingState, 8, 3",
         "EventDescription::releaseAllInstances, 8",
-        "EventInstance::setVolume, 11, 0.33333334",
+        "EventInstance::setVolume, 11, 0.333333",
         "EventInstance::setPitch, 11, -0",
         "EventInstance::set3DAttributes, 11, " + attributes,
         "EventInstance::setListenerMask, 11, 4294967295",

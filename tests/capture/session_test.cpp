@@ -27,7 +27,8 @@ public:
     }
 
 private:
-    float randomUpTo(float maximum) { return std::uniform_real_distribution<float>(0, maximum)(mRandom); }
+    // Returns a multiple of 1/16, because a capture contains only six digits of each number.
+    float randomUpTo(float maximum) { return float(std::uniform_int_distribution(0, int(16 * maximum))(mRandom)) / 16; }
 
     void makeCalls(int update)
     {

@@ -25,6 +25,8 @@ TEST(ArgumentText, ShowsEachKindOfValue)
     EXPECT_EQ(asText(1.0f), "1");
     EXPECT_EQ(asText(-0.0f), "-0");
     EXPECT_EQ(asText(0.25f), "0.25");
+    EXPECT_EQ(asText(1234.5678f), "1234.57"); // floats have six digits
+    EXPECT_EQ(asText(1e6f), "1e+06");
     EXPECT_EQ(asText(true), "true");
     EXPECT_EQ(asText("some text"), "some text");
     EXPECT_EQ(asText(static_cast<const char *>(nullptr)), "0");

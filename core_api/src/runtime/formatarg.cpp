@@ -32,10 +32,10 @@ int ZIRK_FormatArg(char *buffer, int capacity, uint64_t value)
     return writeNumber(buffer, capacity, value);
 }
 
-// Like "%g", but with enough digits to get exactly the same value when the text is parsed.
+// Like "%g": with six significant digits.
 int ZIRK_FormatArg(char *buffer, int capacity, float value)
 {
-    return writeNumber(buffer, capacity, value, std::chars_format::general);
+    return writeNumber(buffer, capacity, value, std::chars_format::general, 6);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, bool value)
