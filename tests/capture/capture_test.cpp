@@ -144,7 +144,7 @@ TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
                      "System::setListenerAttributes, 0, {{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false",
                      "System::setListenerAttributes, 1, " + attributesText + ", {4,5,6}, true",
                      "System::setListenerWeight, 1, 0.5",
-                     "System::setParameterByName, Weather, 3, true",
+                     "System::setParameterByName, Weather, 3, false",
                      "EventDescription::createInstance, " + eventHandle + ", " + carHandle,
                      "EventInstance::setParameterByName, " + carHandle + ", Speed, 50, false",
                      "EventInstance::set3DAttributes, " + carHandle + ", " + attributesText,

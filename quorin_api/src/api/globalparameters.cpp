@@ -148,8 +148,7 @@ void printGlobalParameters(CommandPrinter &printer, const Manager &manager)
     {
         const ParameterModel &model = parameter->parameterModel();
         if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
-            // Ignores the seek speed, so that a replay begins with this value and not with a slow change to it.
-            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), true);
+            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), false);
     }
 }
 
