@@ -301,68 +301,36 @@ TEST_F(Replay, ASeekOnlyCreatesInstancesThatAreNotReleasedBeforeItsTarget)
     EXPECT_EQ(currentCommandIndex(), 6);
 }
 
-// When a replay seeks, it must compute the position that each instance would have reached. This depends on all calls
-// that move, pause, restart or slow down the instance. Captures that begin in the middle of a game also set the
-// position of an instance before they start it.
-TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
+// After a seek, a sound that ends by itself continues where it would be if it had played since its start.
+TEST_F(Replay, ASeekMovesTheSoundsThatItStarts)
 {
-    const std::string start = "EventInstance::start, 9\n", moveTo100ms = "EventInstance::setTimelinePosition, 9, 100\n",
-                      after100ms = kFrameCommand + "4800\n", release = "EventInstance::release, 9\n",
-                      pause = "EventInstance::setPaused, 9, true\n", resume = "EventInstance::setPaused, 9, false\n",
-                      pauseAll =
-                          "System::getBus, " + idText(EventBank::kMasterBus) + ", 12\nBus::setPaused, 12, true\n",
-                      resumeAll = "Bus::setPaused, 12, false\n";
+    const std::string wait100ms = kFrameCommand + "4800\n", start = "EventInstance::start, 9\n",
+                      moveTo50ms = "EventInstance::setTimelinePosition, 9, 50\n";
     const struct
     {
         const char *name;
-        std::string commandsBefore, commandsAfter; // commands before and after the start at 0.1 s
-        int position;                              // in ms, expected at 0.3 s
+        std::string commands; // after the start at 0.1 s
+        int position;         // in ms, expected at 0.3 s
     } kCases[] = {
-        {"moved before the start", moveTo100ms, "", 300},
-        {"moved in the frame of the start", "", moveTo100ms, 300},
-        {"moved later", "", after100ms + moveTo100ms, 200},
-        {"started again", moveTo100ms, after100ms + start, 100},
-        {"stopped, and started again", moveTo100ms, after100ms + "EventInstance::stop, 9, 1\n" + after100ms + start, 0},
-        {"paused for a while", "", after100ms + pause + after100ms + resume, 100},
-        {"paused, resumed and released", "", pause + after100ms + after100ms + resume + release, 0},
-        {"paused until the end", "", after100ms + pause, 100},
-        {"paused through the master bus for a while", "", after100ms + pauseAll + after100ms + resumeAll, 100},
-        {"at half speed", "EventInstance::setPitch, 9, 0.5\n", "", 100},
-        {"at half speed after 100 ms", "", after100ms + "EventInstance::setPitch, 9, 0.5\n", 150},
+        {"started", "", 200},
+        {"started again", wait100ms + start, 100},
+        {"moved later", wait100ms + moveTo50ms, 50},
     };
     for (const auto &each : kCases)
     {
         SCOPED_TRACE(each.name);
-        std::string text = hornCapture;
-        text.insert(text.size() - start.size(), each.commandsBefore);
-        loadReplay(text + each.commandsAfter + kFrameCommand + "48000\nSystem::setNumListeners, 2\n");
+        loadReplay(hornCapture + each.commands + kFrameCommand + "48000\n");
         EXPECT_EQ(replay->start(), ZIRK_OK);
         EXPECT_EQ(replay->seekToTime(0.3f), ZIRK_OK);
-        update(2);
+        update(3);
         Quorin::EventInstance *horn = nullptr;
         int position = 0;
         EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&horn, 1, nullptr), ZIRK_OK);
-        update();
         EXPECT_EQ(horn->getTimelinePosition(&position), ZIRK_OK);
         EXPECT_NEAR(position, each.position, 35);
         EXPECT_EQ(replay->release(), ZIRK_OK);
         update(2);
     }
-}
-
-TEST_F(Replay, ASeekAheadAlsoMovesInstancesThatAlreadyPlay)
-{
-    loadReplay(hornCapture + kFrameCommand + "48000\nSystem::setNumListeners, 2\n");
-    EXPECT_EQ(replay->start(), ZIRK_OK);
-    update(15); // 0.16 s
-    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
-    EXPECT_EQ(replay->seekToTime(0.4f), ZIRK_OK);
-    update(2);
-    Quorin::EventInstance *horn = nullptr;
-    int position = 0;
-    EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&horn, 1, nullptr), ZIRK_OK);
-    EXPECT_EQ(horn->getTimelinePosition(&position), ZIRK_OK);
-    EXPECT_NEAR(position, 300, 35);
 }
 
 namespace

@@ -98,36 +98,11 @@ ZIRK_RESULT getSystemOf(AsyncCommandPlayback &replay, Quorin::System *&system)
 using Playback = AsyncCommandPlayback;
 } // namespace
 
-// --- What a replay needs to know of events. asynccommandplayback.h explains these functions.
-
 bool isOneshot(uint32_t eventInstance)
 {
     const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
     bool isOneshot = false;
     return instance && instance->description().isOneshot(isOneshot) == ZIRK_OK && isOneshot;
-}
-
-bool isStopped(uint32_t eventInstance)
-{
-    ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
-    ZIRK_QUORIN_PLAYBACK_STATE state = ZIRK_QUORIN_PLAYBACK_STOPPED;
-    return !instance || instance->getPlaybackState(state) != ZIRK_OK || state == ZIRK_QUORIN_PLAYBACK_STOPPED;
-}
-
-int timelinePosition(uint32_t eventInstance)
-{
-    ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
-    int position = 0;
-    return instance && instance->getTimelinePosition(position) == ZIRK_OK ? position : 0;
-}
-
-double timelineSpeedOf(uint32_t eventInstance)
-{
-    const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
-    EventInstance *event = instance ? instance->playingInstance() : nullptr;
-    const bool isClockStopped =
-        !event || event->isPaused() || (event->inputBus() && event->inputBus()->isClockStopped());
-    return isClockStopped ? 0 : double(event->masterTrack()->speed());
 }
 
 // --- The exported methods

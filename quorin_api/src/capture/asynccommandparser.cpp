@@ -30,8 +30,6 @@ constexpr struct
     {"EventDescription::createInstance", ParseRole::CreateInstance},
     {"EventInstance::start", ParseRole::Start},
     {"EventInstance::release", ParseRole::Release},
-    {"EventInstance::setTimelinePosition", ParseRole::SetTimelinePosition},
-    {"Bus::setPaused", ParseRole::SetBusPaused},
     {"Bus::lockChannelGroup", ParseRole::LockChannelGroup},
     {"Bus::unlockChannelGroup", ParseRole::UnlockChannelGroup},
     {"EventInstance::getCue", ParseRole::GetCue},

@@ -21,8 +21,6 @@ enum class ParseRole : uint8_t
     CreateInstance,
     Start,
     Release,
-    SetTimelinePosition,
-    SetBusPaused,
     LockChannelGroup,
     UnlockChannelGroup,
     // Only in captures of older versions.

@@ -81,10 +81,6 @@ private:
         Kind kind;
         uint32_t handle;
         bool isLocked; // the object is a bus, and the replay has locked its channel group
-        // Only for event instances, during a seek: the timeline position in ms, and the capture's time to which it
-        // belongs.
-        double position;
-        uint64_t ticks;
     };
     class Loader;
 
@@ -117,10 +113,6 @@ private:
     // `hostPointer` is a public pointer to the object, such as ZIRK_QUORIN_BANK *.
     ZIRK_RESULT useHostObject(const void *hostPointer, QueuedCommand &command);
     void beginSeek(int command, int targetIndex, uint64_t ticks);
-    void finishSeek(); // does nothing if the replay isn't seeking
-    // Updates the timeline position of the event (an event instance) to the capture's time `ticks`.
-    static void extrapolatePosition(ReplayObject &event, uint64_t ticks);
-    template <class Step> void forEachEventInstance(Step step);
     ReplayObject *findReplayObject(uint32_t recordedHandle);
     // These two functions connect the recorded handles with the replay's own objects. fixupInput is called before a
     // command is executed, for the object that the command changes. fixupOutput is called afterwards, for the object
@@ -161,12 +153,6 @@ private:
     Map<uint32_t, ReplayObject> mHandleMap; // key: mapKeyOf() of the handle in the capture
 };
 
-// --- These functions are implemented in api/, which knows the objects that belong to the host's handles.
-
-// Returns whether the event ends by itself.
+// Returns whether the event ends by itself. This function is implemented in api/, which knows the objects that belong
+// to the host's handles.
 bool isOneshot(uint32_t eventInstance);
-bool isStopped(uint32_t eventInstance);
-// Returns the timeline position in ms. For a stopped event, this is the position from which it will start.
-int timelinePosition(uint32_t eventInstance);
-// Returns how fast the event's timeline runs: 1 is normal speed, 0 means that the event or a bus above it is paused.
-double timelineSpeedOf(uint32_t eventInstance);

@@ -61,62 +61,14 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     return ZIRK_OK;
 }
 
-// --- A seek executes all commands before the target frame without waiting for their times. After the seek, the
-// timelines of playing events must have the same positions as in the recorded game. Each command may change the speed
-// of a timeline. So the seek calculates the positions from command to command, and finally from the last command to the
-// requested time.
-
 // `command` and `ticks`: the command and the time that the host has requested. `targetIndex`: index of the FrameMarker
-// at which the seek ends.
+// at which the seek ends. The replay executes all commands before it without waiting for their times.
 void AsyncCommandPlayback::beginSeek(int command, int targetIndex, uint64_t ticks)
 {
     mSeekCommand = command;
     mSeekTargetIndex = targetIndex;
     mSeekTicks = ticks;
-    if (!std::exchange(mHasStartClock, false)) // the replay hasn't played since its start or the last seek
-        return;
-    const bool isFastReplay = mFlags & ZIRK_QUORIN_REPLAY_FAST;
-    const uint64_t currentTicks =
-        isFastReplay ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
-    forEachEventInstance(
-        [&](ReplayObject &event)
-        {
-            event.position = timelinePosition(event.handle);
-            event.ticks = currentTicks;
-        });
-}
-
-void AsyncCommandPlayback::extrapolatePosition(ReplayObject &event, uint64_t ticks)
-{
-    if (ticks <= event.ticks)
-        return;
-    event.position += double(ticks - event.ticks) / kTicksPerMs * timelineSpeedOf(event.handle);
-    event.ticks = ticks;
-}
-
-// Called when the replay has arrived at the seek's target. Corrects the timeline positions of the events that play.
-void AsyncCommandPlayback::finishSeek()
-{
-    if (std::exchange(mSeekTargetIndex, kNone) == kNone)
-        return;
-    forEachEventInstance(
-        [&](ReplayObject &event)
-        {
-            extrapolatePosition(event, mSeekTicks);
-            // The calculation ignores loops, so only events that end by themselves are moved to the calculated
-            // position.
-            const int position = int(std::min(event.position, double(INT32_MAX)));
-            if (isOneshot(event.handle) && !isStopped(event.handle) && position != timelinePosition(event.handle))
-                executeExtraCommand("EventInstance::setTimelinePosition", event.handle, ArgumentText(position).text());
-        });
-}
-
-// Calls `step` with the ReplayObject of each event instance that the replay uses.
-template <class Step> void AsyncCommandPlayback::forEachEventInstance(Step step)
-{
-    for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
-        if (each->value.kind == Kind::EventInstance)
-            step(each->value);
+    mHasStartClock = false;
 }
 
 // --- In the update pass
@@ -230,7 +182,6 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
     if (mCurrentCommand >= mCommandEntries.count())
     {
         *isWaiting = true;
-        finishSeek();
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
@@ -260,8 +211,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrameIfDue(const CommandEntry &entry, int
     if (mCurrentCommand < mSeekTargetIndex)
         return ZIRK_OK;
     // The capture's time at the current update, for a replay that has just started or has just ended a seek.
-    const uint64_t currentTicks = mSeekTargetIndex == kNone ? ticks : mSeekTicks;
-    finishSeek();
+    const uint64_t currentTicks = std::exchange(mSeekTargetIndex, kNone) == kNone ? ticks : mSeekTicks;
     mCurrentTicks = ticks;
     const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
@@ -373,19 +323,14 @@ ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entr
         break;
     }
     ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
-    const bool isSeeking = mSeekTargetIndex != kNone;
-    // The event instance that the command changes during a seek, or null. Its timeline position must be calculated.
-    ReplayObject *event =
-        isSeeking && command.type->kind == Kind::EventInstance ? findReplayObject(entry.command->object) : nullptr;
-    if (event)
-        extrapolatePosition(*event, ticksOf(entry));
-    else if (isSeeking && role == ParseRole::SetBusPaused)
-        forEachEventInstance([&](ReplayObject &each) { extrapolatePosition(each, ticksOf(entry)); });
-    const bool isRestart = event && role == ParseRole::Start && !isStopped(command.object);
     ZIRK_TRY(runCommand(command));
-    // A restarted event begins at 0, but timelinePosition() returns the old position until the event is updated.
-    if (event && (role == ParseRole::Start || role == ParseRole::SetTimelinePosition))
-        event->position = isRestart ? 0 : timelinePosition(command.object);
+    const uint64_t ticks = ticksOf(entry);
+    // A sound that ends by itself, and that a seek starts, continues where it would be at the time of the seek.
+    if (role == ParseRole::Start && mSeekTargetIndex != kNone && ticks < mSeekTicks && isOneshot(command.object))
+    {
+        const int position = int(std::min<uint64_t>((mSeekTicks - ticks) / kTicksPerMs, INT32_MAX));
+        executeExtraCommand("EventInstance::setTimelinePosition", command.object, ArgumentText(position).text());
+    }
     else if (role == ParseRole::LockChannelGroup)
         findReplayObject(entry.command->object)->isLocked = true;
     else if (role == ParseRole::UnlockChannelGroup)
@@ -521,8 +466,8 @@ void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recordedHan
     {
         if (ReplayObject *stored = findReplayObject(recordedHandle); stored && stored->handle == replayHandle)
             return;
-        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, replayHandle, /*isLocked*/ false,
-                                                                     /*position*/ 0, ticksOf(entry)}) == ZIRK_OK);
+        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, replayHandle, /*isLocked*/ false}) ==
+                   ZIRK_OK);
     }
     else if (replayHandle)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",
