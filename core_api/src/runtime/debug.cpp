@@ -19,19 +19,6 @@ static const char *sourceName(char (&name)[128], const char *file)
     return name;
 }
 
-// If the text was cut, removes an incomplete character at its end and adds the missing line break. `length` is the
-// result of ZIRK_snprintf: it equals `size` if the text was cut.
-static void endLine(char *text, int size, int length)
-{
-    if (length < size)
-        return;
-    int end = size - 2;
-    while (end > 0 && (text[end] & 0xC0) == 0x80)
-        --end;
-    text[end] = '\n';
-    text[end + 1] = 0;
-}
-
 void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *className, const char *function,
                 const char *format, va_list arguments)
 {
@@ -77,10 +64,9 @@ void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *
 
     char text[512];
     char message[512];
-    endLine(text, sizeof text, ZIRK_vsnprintf(text, sizeof text, format, arguments));
-    endLine(message, sizeof message,
-            ZIRK_snprintf(message, sizeof message, "%*s%s", int(gGlobal.mDebugIndent.load(std::memory_order_relaxed)),
-                          "", text));
+    ZIRK_vsnprintf(text, sizeof text, format, arguments);
+    ZIRK_snprintf(message, sizeof message, "%*s%s", int(gGlobal.mDebugIndent.load(std::memory_order_relaxed)), "",
+                  text);
 
     const int mode = gGlobal.mDebugMode.load(std::memory_order_acquire);
     if (mode == ZIRK_DEBUG_MODE_CALLBACK)
@@ -92,9 +78,8 @@ void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *
     const char *levelTag = flags & ZIRK_DEBUG_LEVEL_ERROR     ? "[ERR] "
                            : flags & ZIRK_DEBUG_LEVEL_WARNING ? "[WRN] "
                                                               : "[LOG] ";
-    endLine(text, sizeof text,
-            ZIRK_snprintf(text, sizeof text, "%s%s%s%s%s%s", sourceColumn, threadColumn, timeColumn, levelTag,
-                          functionColumn, message));
+    ZIRK_snprintf(text, sizeof text, "%s%s%s%s%s%s", sourceColumn, threadColumn, timeColumn, levelTag, functionColumn,
+                  message);
     if (mode == ZIRK_DEBUG_MODE_TTY)
         ZIRK_OS_Debug_Write(text);
     else if (mode == ZIRK_DEBUG_MODE_FILE)
