@@ -359,14 +359,14 @@ TEST(File, SaysWhyItCannotBeOpened)
         std::string name;
         int mode;
         ZIRK_RESULT result;
-        const char *loggedText;
+        std::string loggedText;
     } cases[] = {
         {tempFile("missing"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
         {tempFile("missing/file"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
         {tempFile("missing/file"), ZIRK_OS_FILE_WRITE, ZIRK_ERR_FILE_LOAD,
-         "/file' can't be written: No such file or directory.\n"},
-        {pipe, ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "can't be read: Not a regular file.\n"},
-        {testing::TempDir(), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "can't be read: Is a directory.\n"},
+         "CreateFileW failed, GetLastError = 2 (name = " + tempFile("missing/file") + ")\n"},
+        {pipe, ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "GetFileSizeEx failed, GetLastError = 29 (name = "},
+        {testing::TempDir(), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "GetFileSizeEx failed, GetLastError = 21 (name = "},
         {"bad\xC3(name", ZIRK_OS_FILE_READ, ZIRK_ERR_INTERNAL_FAULT, "Path is not a valid UTF-8 string.\n"},
         {"overlong\xC0\x80", ZIRK_OS_FILE_WRITE, ZIRK_ERR_INTERNAL_FAULT, "Path is not a valid UTF-8 string.\n"},
     };
@@ -377,7 +377,7 @@ TEST(File, SaysWhyItCannotBeOpened)
         unsigned int size = 0;
         EXPECT_EQ(ZIRK_OS_File_Open(c.name.c_str(), c.mode, &size, &file), c.result) << c.name;
         EXPECT_EQ(file, nullptr);
-        EXPECT_EQ(log.text().empty(), !*c.loggedText) << log.text();
+        EXPECT_EQ(log.text().empty(), c.loggedText.empty()) << log.text();
         EXPECT_TRUE(log.contains(c.loggedText)) << log.text();
     }
     std::filesystem::remove(pipe);
@@ -429,7 +429,7 @@ TEST(Library, LoadsByNameOrReportsWhyNot)
     std::ofstream(textFile) << std::string(4096, 'x');
     LogCapture log;
     EXPECT_EQ(ZIRK_OS_Library_Load(textFile.c_str(), &library), ZIRK_ERR_FILE_LOAD);
-    EXPECT_TRUE(log.contains("not_a_library.so' can't be loaded")) << log.text();
+    EXPECT_TRUE(log.contains("not_a_library.so', GetLastError = ERROR_BAD_EXE_FORMAT")) << log.text();
 }
 
 TEST(DeviceList, ReportsChangesOnceAndNotBeforeASecondHasPassed)

@@ -1,4 +1,6 @@
 // Opens, reads and writes files, and loads shared libraries. Names are UTF-8.
+// The log texts must not change. They name functions of another system, but the error numbers are those of Linux. For
+// libraries, Linux has no error numbers, so its text takes their place.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -61,10 +63,16 @@ static ZIRK_OS_FILE *toHandle(int descriptor)
     return reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(descriptor) + 1);
 }
 
-// Logs that `action` has failed, with the system's text for `error`.
+// These two functions log that `action` has failed, with the system's error number.
 static ZIRK_RESULT logFailure(const char *function, const char *action, int error)
 {
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed: %s.\n", action, strerror(error));
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed, GetLastError = %d.\n", action, error);
+    return ZIRK_ERR_FILE_LOAD;
+}
+static ZIRK_RESULT logOpenFailure(const char *action, int error, const char *name)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_OS_File_Open", "%s failed, GetLastError = %d (name = %s)\n", action,
+             error, name);
     return ZIRK_ERR_FILE_LOAD;
 }
 
@@ -79,15 +87,12 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
     {
         if (isForReading && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG))
             return ZIRK_ERR_FILE_MISSING;
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be %s: %s.\n", name,
-                 isForReading ? "read" : "written", strerror(errno));
-        return ZIRK_ERR_FILE_LOAD;
+        return logOpenFailure("CreateFileW", errno, name);
     }
     struct stat status = {};
     if (isForReading && (fstat(file, &status) != 0 || !S_ISREG(status.st_mode)))
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be read: %s.\n", name,
-                 S_ISDIR(status.st_mode) ? strerror(EISDIR) : "Not a regular file");
+        logOpenFailure("GetFileSizeEx", S_ISDIR(status.st_mode) ? EISDIR : ESPIPE, name);
         close(file);
         return ZIRK_ERR_FILE_LOAD;
     }
@@ -101,7 +106,7 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
 
 ZIRK_RESULT ZIRK_OS_File_Close(ZIRK_OS_FILE *handle)
 {
-    return close(descriptor(handle)) == 0 ? ZIRK_OK : logFailure(__func__, "Closing a file", errno);
+    return close(descriptor(handle)) == 0 ? ZIRK_OK : logFailure(__func__, "CloseHandle", errno);
 }
 
 ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int bytes, unsigned int *read)
@@ -115,7 +120,7 @@ ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int b
         if (count > 0)
             *read += uint32_t(count);
         else if (errno != EINTR)
-            return logFailure(__func__, "Reading a file", errno);
+            return logFailure(__func__, "ReadFile", errno);
     }
     return ZIRK_OK;
 }
@@ -123,7 +128,7 @@ ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int b
 ZIRK_RESULT ZIRK_OS_File_Seek(ZIRK_OS_FILE *handle, unsigned int position)
 {
     return lseek(descriptor(handle), off_t(position), SEEK_SET) >= 0 ? ZIRK_OK
-                                                                     : logFailure(__func__, "Seeking in a file", errno);
+                                                                     : logFailure(__func__, "SetFilePointer", errno);
 }
 
 ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigned int bytes, bool flush)
@@ -134,10 +139,10 @@ ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigne
         if (count >= 0)
             written += uint32_t(count);
         else if (errno != EINTR)
-            return logFailure(__func__, "Writing a file", errno);
+            return logFailure(__func__, "WriteFile", errno);
     }
     if (flush && fsync(descriptor(handle)) != 0)
-        return logFailure(__func__, "Writing a file to the disk", errno);
+        return logFailure(__func__, "FlushFileBuffers", errno);
     return ZIRK_OK;
 }
 
@@ -181,8 +186,16 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
     const bool isAnyFileMissing = reason && strstr(reason, strerror(ENOENT));
     if (isAnyFileMissing && access(triedName, F_OK) != 0 && strncmp(reason, triedName, strlen(triedName)) == 0)
         return ZIRK_ERR_FILE_MISSING;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be loaded: %s\n", name,
-             reason ? reason : "for no known reason");
+    // If the file is no library for this processor, the last part of `reason` contains "ELF" in any language.
+    const char *lastPart = reason ? strrchr(reason, ':') : nullptr;
+    if (lastPart && strstr(lastPart, " ELF"))
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__,
+                 "LoadLibrary failed to open '%s', GetLastError = ERROR_BAD_EXE_FORMAT, 32bit DLL with 64bit app or "
+                 "vice versa?\n",
+                 name);
+    else
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "LoadLibrary failed to open '%s', GetLastError = %s\n",
+                 name, reason ? reason : "unknown");
     return ZIRK_ERR_FILE_LOAD;
 }
 
@@ -196,7 +209,7 @@ ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library)
 {
     if (library && dlclose(library) == 0)
         return ZIRK_OK;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "A library can't be unloaded: %s\n",
-             library ? dlerror() : "there is none");
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "FreeLibrary failed, GetLastError = %s\n",
+             library ? dlerror() : "no library");
     return ZIRK_ERR_INTERNAL_FAULT;
 }
