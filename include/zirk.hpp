@@ -179,8 +179,8 @@ public:
 
     /* Sets the callback that tells you what happens in the engine. `callbackmask`: the types that you want,
        ZIRK_SYSTEM_CALLBACK_* combined with |. Some reports, such as those of failed calls, belong to no system: their
-       `system` is null. If several systems have a callback for such a type, only the callback that was set last
-       receives the report.
+       `system` is null. If there are several systems, the last call of this function decides for all of them who
+       receives these reports, and of which types.
        If the previous callback is running, this function waits until it has returned, unless you are inside a callback
        yourself. So don't hold a lock that the previous callback needs. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);

@@ -133,8 +133,8 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
     EXPECT_EQ(reports.back().arguments, std::string(255, 'x'));
 }
 
-// If several systems have an error callback, only the callback that was set last gets the reports. When this callback
-// is removed or its system is released, the other system gets the reports again.
+// The system that has called setCallback last decides whether failures are reported, and to whom. When this system is
+// released, the other system gets the reports again.
 TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
 {
     const auto countReport = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)
@@ -157,9 +157,10 @@ TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
     expectReports(1, 0, "the other system has no callback");
     EXPECT_EQ(otherSystem->setCallback(countReport, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
     expectReports(0, 1, "the other system has set its callback last");
+    EXPECT_EQ(otherSystem->setCallback(countReport, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
+    expectReports(0, 0, "the other system doesn't want errors");
     EXPECT_EQ(otherSystem->setCallback(nullptr), ZIRK_OK);
-    expectReports(1, 0, "the other system has removed its callback");
-    EXPECT_EQ(otherSystem->setCallback(countReport), ZIRK_OK);
+    expectReports(0, 0, "the other system has removed its callback");
     EXPECT_EQ(otherSystem->release(), ZIRK_OK);
     expectReports(1, 0, "the other system is released");
 }

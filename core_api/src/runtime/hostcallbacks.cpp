@@ -1,6 +1,8 @@
 #include "runtime/hostcallbacks.h"
 #include "runtime/os.h"
 
+#include <algorithm>
+
 static constinit thread_local int gCallbackDepth = 0; // nesting depth of system callbacks on this thread
 
 ZIRK_SYSTEM_CALLBACK HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask)
@@ -20,18 +22,16 @@ void HostCallbacks::waitForCalls(uint32_t system) const
 void HostCallbacks::remove(uint32_t system)
 {
     set(system, nullptr, 0);
+    mEntry[system].setOrder = 0;
     waitForCalls(system);
     setUserData(system, nullptr);
 }
 
 int HostCallbacks::findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const
 {
-    int newestSystem = -1;
-    for (int i = 0; i < ZIRK_SYSTEMI_MAX; ++i)
-        if (mEntry[i].mask.load(std::memory_order_relaxed) & type &&
-            (newestSystem < 0 || int32_t(mEntry[i].setOrder - mEntry[newestSystem].setOrder) > 0))
-            newestSystem = i;
-    return newestSystem;
+    const Entry *newest = std::max_element(std::begin(mEntry), std::end(mEntry),
+                                           [](const Entry &a, const Entry &b) { return a.setOrder < b.setOrder; });
+    return newest->mask & type ? int(newest - mEntry) : -1;
 }
 
 ZIRK_RESULT HostCallbacks::call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2)

@@ -1,6 +1,6 @@
 // The host's system callbacks. Each system has its own callback with its own user data. Some events belong to no single
-// system: failed calls, failed allocations, threads that all systems share. They are reported to one callback only: the
-// one that was set last among those that want this type of event. `system` is always an index of Global::mSystem.
+// system: failed calls, failed allocations, threads that all systems share. They are only reported to the callback that
+// was set last, if it wants this type of event. `system` is always an index of Global::mSystem.
 #pragma once
 #include "zirk_common.h"
 
@@ -33,11 +33,12 @@ private:
     {
         std::atomic<ZIRK_SYSTEM_CALLBACK> callback = nullptr;
         std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mask = 0;
-        std::atomic<uint32_t> setOrder = 0; // numbers the calls of set(): the newest callback has the highest number
+        // Numbers the calls of set(): the newest callback has the highest number. 0 before set() and after remove().
+        std::atomic<uint32_t> setOrder = 0;
         std::atomic<void *> userData = nullptr;
         std::atomic<int> threadsInside = 0; // number of threads inside the callback
     };
-    // The system whose callback gets this type of event; -1 for none.
+    // The system whose callback was set last; -1 if there is none, or if it doesn't want this type of event.
     int findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const;
 
     Entry mEntry[ZIRK_SYSTEMI_MAX];
