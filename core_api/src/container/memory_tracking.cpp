@@ -65,6 +65,7 @@ AllocationList *getAllocationList(Owner owner, bool create)
         gTables.listMemory.free(list);
         list = nullptr;
     }
+    ZIRK_CHECK_TEXT(list, "result == ZIRK_OK");
     return list;
 }
 
@@ -129,12 +130,13 @@ void logAllocation(const void *address, uint32_t bytes)
         return;
     CritScope lock(gLock);
     AllocationRecord *record = gTables.recordMemory.alloc(uint64_t(uintptr_t(address)), bytes);
-    if (!record)
+    if (!ZIRK_CHECK_TEXT(record, "result == ZIRK_OK"))
         return; // no memory: this allocation is not recorded
     AllocationList *allocationList = getAllocationList(getCurrentOwner(), true);
     if (!allocationList)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "MemoryTracking", __func__, "Failed to create allocation list.\n");
+        ZIRK_CHECK(allocationList);
         gTables.recordMemory.free(record);
         return;
     }
@@ -192,9 +194,9 @@ void setAllocationOwner(const void *address, Owner owner)
     unlink(record);
     AllocationList *list = getAllocationList(owner, true);
     if (list)
-        link(record, list);
-    else
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "MemoryTracking", __func__, "Failed to create allocation list.\n");
+        return link(record, list);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "MemoryTracking", __func__, "Failed to create allocation list.\n");
+    ZIRK_CHECK(list);
 }
 
 uint32_t getOwnerBytes(Owner owner)
