@@ -287,9 +287,11 @@ TEST(MixerBank, UnloadingTheBankRightAfterAnEventHasStartedKeepsTheLevel)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain, 0.01f);
 }
 
-// The reloaded VCA controls another VCA, whose bank stays loaded.
+// The reloaded VCA controls another VCA, whose bank stays loaded. Until it is reloaded, no volume may change.
 TEST(MixerBank, AReloadedVCAWorksAgain)
 {
+    EventBank otherBank;
+    otherBank.bankID = 78;
     ToneBank tone;
     tone.group.vcas = {tone.bank.vca("vca:/Inner", {tone.bank.vca("vca:/Outer")})};
     BankBytes bank = tone.complete();
@@ -307,8 +309,11 @@ TEST(MixerBank, AReloadedVCAWorksAgain)
         EXPECT_EQ(runtime->getVCA("vca:/Outer", &outer), ZIRK_OK);
         EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain / 2, 0.01f);
-        EXPECT_EQ(bankToUnload->unload(), ZIRK_OK); // must not change the volume
+        EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain / 2, 0.01f);
+        Quorin::Bank *other = load(runtime, otherBank.complete());
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSpeakerGain / 2, 0.01f);
+        EXPECT_EQ(other->unload(), ZIRK_OK);
     }
 }
 

@@ -199,6 +199,7 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
     if (!lookup.contains(mModel))
         return result;
     result.note(resetProperty(PropertyIndex::Volume));
+    const int oldParentCount = mControllingVCAs.count();
     for (int i = mControllingVCAs.count() - 1; i >= 0; --i)
     {
         VCAInstance *controllingVCA = mControllingVCAs[i];
@@ -208,7 +209,10 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
         controllingVCA->mControlledVCAs.remove(this);
         mCore.relinquishVCAInstance(controllingVCA);
     }
+    const bool hasLostParent = mControllingVCAs.count() != oldParentCount;
     result.note(acquireParents());
+    if (hasLostParent)
+        result.note(updateParentGain());
     return result;
 }
 
@@ -354,6 +358,7 @@ ZIRK_RESULT BusInstance::updateOutput()
 
 ZIRK_RESULT BusInstance::updateVCAs()
 {
+    const int oldCount = mVCAs.count();
     for (int i = mVCAs.count() - 1; i >= 0; --i)
     {
         VCAInstance *vca = mVCAs[i];
@@ -362,6 +367,7 @@ ZIRK_RESULT BusInstance::updateVCAs()
         vca->removeControlledBus(*this);
         mCore.relinquishVCAInstance(vca);
     }
+    const int keptCount = mVCAs.count();
     FirstFailure result;
     for (const Ref<VCAModel> &id : mModel.mVCAs)
     {
@@ -369,7 +375,8 @@ ZIRK_RESULT BusInstance::updateVCAs()
         if (std::none_of(mVCAs.begin(), mVCAs.end(), isSearchedVCA))
             result.note(connectVCA(id));
     }
-    result.note(applyVolume());
+    if (keptCount != oldCount || mVCAs.count() != keptCount) // otherwise, the volume of an unloaded VCA still applies
+        result.note(applyVolume());
     return result;
 }
 

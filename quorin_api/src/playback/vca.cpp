@@ -12,6 +12,7 @@ ZIRK_RESULT VCAInstance::init()
 
 ZIRK_RESULT VCAInstance::acquireParents()
 {
+    const int oldParentCount = mControllingVCAs.count();
     FirstFailure result;
     for (const Ref<VCAModel> &id : mModel.mVCAs)
     {
@@ -19,7 +20,8 @@ ZIRK_RESULT VCAInstance::acquireParents()
         if (std::none_of(mControllingVCAs.begin(), mControllingVCAs.end(), hasThisID))
             result.note(addParent(id));
     }
-    result.note(updateParentGain());
+    if (mControllingVCAs.count() != oldParentCount) // otherwise, the gain of an unloaded parent still applies
+        result.note(updateParentGain());
     return result;
 }
 
