@@ -423,6 +423,44 @@ TEST(Limits, AnInstanceThatReplacesAnotherOneNeedsNoRoomOnItsBus)
     EXPECT_EQ(stateOf(newInstance), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
+// Two instances start one after the other.
+TEST(Limits, TheStealingModeDecidesWhichInstancesPlay)
+{
+    const struct
+    {
+        bool isBusLimited; // otherwise, the event has the limit
+        int maximum;
+        const char *playing[6]; // which of the two instances play, for each stealing mode; the last mode is unknown
+    } cases[] = {{false, 0, {"", "12", "", "", "", ""}},
+                 {false, 1, {"1", "12", "2", "2", "2", "1"}},
+                 {true, 0, {"", "12", "2", "", "", "12"}},
+                 {true, 1, {"1", "12", "2", "2", "2", "12"}}};
+    for (const auto &[isBusLimited, maximum, playing] : cases)
+        for (uint32_t mode = 0; mode < 6; ++mode)
+        {
+            EventBank bank;
+            bank.inputBus(10, bank.groupBus("bus:/Game",
+                                            {.maxPolyphony = isBusLimited ? maximum : INT_MAX, .stealingMode = mode}));
+            EventItem hum{
+                .number = 100, .maxInstances = isBusLimited ? 100 : maximum, .stealingMode = mode, .inputBus = 10};
+            hum.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), hum, {.loopCount = -1})};
+            bank.add(hum);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instances[] = {runtime.create(100), runtime.create(100)};
+            for (ZIRK::Quorin::EventInstance *instance : instances)
+            {
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                runtime.renderBlocks(6);
+            }
+            std::string found;
+            for (int i = 0; i < 2; ++i)
+                if (stateOf(instances[i]) == ZIRK_QUORIN_PLAYBACK_PLAYING)
+                    found += std::to_string(i + 1);
+            EXPECT_EQ(found, playing[mode]) << (isBusLimited ? "bus" : "event") << ", " << maximum << ", " << mode;
+        }
+}
+
 // The host starts each hit in the block after the end of the previous one. The previous hit must not count for the
 // limit any more, whether it was louder or quieter.
 TEST(Limits, ASoundStopsCountingInTheBlockAfterItsEnd)

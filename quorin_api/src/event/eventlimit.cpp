@@ -63,8 +63,11 @@ bool EventInstance::mayStartOnBuses(FullBus &fullBus)
             if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
             {
                 fullBus = {bus, limit};
-                // An event that stops to make room on this bus also makes room on the buses that follow.
-                return limit.admits(*this);
+                // An event that stops to make room on this bus also makes room on the buses that follow. Unlike the
+                // limit of an event, a bus whose oldest event stops lets any event start, and so does a bus with an
+                // unknown stealing mode.
+                const uint32_t mode = bus->busModel().mStealingMode;
+                return mode == StealingMode_Oldest || mode > StealingMode_Furthest || limit.admits(*this);
             }
     return true;
 }
