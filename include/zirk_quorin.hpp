@@ -481,7 +481,8 @@ public:
        ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE; the position is then at most one block behind. After 24 days the position
        stays at INT_MAX, and so do the positions of beats. */
     ZIRK_RESULT getTimelinePosition(int *position);
-    /* Returns whether the instance is virtual: silent, because too many instances are playing. */
+    /* Returns whether the instance is virtual: silent, because too many instances are playing. An instance that stops
+       while it is virtual stays so until it plays again. */
     ZIRK_RESULT isVirtual(bool *virtualstate);
 
     /* --- Sound --- */

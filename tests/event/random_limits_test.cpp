@@ -207,7 +207,7 @@ TEST(RandomLimits, LetTheExpectedInstancesPlay)
                 EXPECT_EQ(model.instance->isVirtual(&isVirtual), ZIRK_OK);
                 EXPECT_EQ(stateOf(model.instance), kStates[model.state])
                     << &model - &game.instances[0] << " in frame " << game.frame;
-                EXPECT_EQ(isVirtual, game.isVirtual(model))
+                EXPECT_TRUE(isVirtual == game.isVirtual(model) || model.state == InstanceModel::Stopped)
                     << &model - &game.instances[0] << " in frame " << game.frame;
             }
         }

@@ -120,7 +120,7 @@ struct Game
             // The host may start the instance again in this callback, so the instance must already be stopped.
             EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING) << type;
             EXPECT_TRUE(reported.isActive() || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED);
-            reported.isStarting = reported.isPlaying = reported.isVirtual = false;
+            reported.isStarting = reported.isPlaying = false;
         }
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
         {

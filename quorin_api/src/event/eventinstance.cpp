@@ -311,8 +311,6 @@ bool EventInstance::mayStart(FullBus &fullBus)
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
-    if (std::exchange(mIsVirtual, false)) // an event that restarts may still be virtual
-        mMasterTrack->setVirtualMute(false);
     mMasterTrack->pauseNow(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->stop();

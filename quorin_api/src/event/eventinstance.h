@@ -379,7 +379,7 @@ private:
     bool mIsStarted = false;  // the timeline and the instruments have started, and the event has not stopped
     bool mIsStoppingByConditions = false; // its conditions are ending the event; see stopByConditions
     bool mIsPaused = false;               // set by the host; possible in any state, and kept when the event ends
-    bool mIsVirtual = false;              // see setVirtual
+    bool mIsVirtual = false;              // see setVirtual. Kept when the event ends: only the limit changes it
     bool mIsConnected = true;             // connected to the mixer; stopped events are not, to save CPU time
     bool mRetainsSampleData = false;      // see preloadSoundData
     bool mWasFadedOut = false;            // the last update found that the final fade was over

@@ -170,7 +170,6 @@ ZIRK_RESULT EventInstance::finishStop()
     mTriggers.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
     ZIRK_TRY(mMasterTrack->pauseNow(mIsPaused));
-    ZIRK_TRY(mMasterTrack->setVirtualMute(mIsVirtual));
     return refreshOutputRouting();
 }
 
@@ -222,8 +221,6 @@ ZIRK_RESULT EventInstance::resetToStopped(bool skipsCallback)
     mDeferredKeyOffs = 0;
     mPlannedEnd = {};
     mReplacementClock = 0;
-    if (!skipsCallback)
-        mIsVirtual = false; // the next start tells the host again if the event is virtual
     setState(State::Stopped);
     if (!isFading)
         result.note(finishStop());

@@ -203,13 +203,19 @@ void PlaybackSystem::reportLostLoops()
 ZIRK_RESULT PlaybackSystem::startDeferredEvents()
 {
     FirstFailure result;
+    bool isAnyVirtual = false;
     // Starts only the events that wait now. Those that are deferred during this loop wait for the next call.
     for (int startsLeft = mDeferredStarts.count(); startsLeft > 0 && !mDeferredStarts.isEmpty(); --startsLeft)
     {
         EventInstance *event = mDeferredStarts.first();
         DeferredStarts::unlink(event);
         result.note(event->start());
+        isAnyVirtual |= event->isVirtual();
     }
+    // An event that was virtual when it last stopped still is. If there is room for it now, it must be heard from its
+    // first sample on.
+    if (isAnyVirtual)
+        mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     return result;
 }
 

@@ -59,6 +59,7 @@ ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
     // Stops the instances that are too many for the new limit. limitFor(0, 1) counts the instances that play now. A
     // limit that makes events virtual stops none: the next update chooses again which ones are virtual.
     result.note(makeRoom(/*newEvents*/ 0, [&] { return limitFor(0, 1); }));
-    mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
+    for (EventInstance *event : mInstances) // also stopped instances, which may still be virtual
+        result.note(event->setVirtual(false));
     return result;
 }
