@@ -147,6 +147,21 @@ TEST(UnloadedBank, EventsOfTheBankReportStoppedAndDestroyed)
     EXPECT_TRUE(log.contains("Destroying event instance " + std::string(handle)));
 }
 
+// The host creates an instance after its call of unload, but before the bank is gone.
+TEST(UnloadedBank, AnInstanceThatIsNotCreatedAnyMoreIsLogged)
+{
+    EventRuntime runtime;
+    Quorin::Bank *bank = load(runtime, ToneBank().complete());
+    Quorin::EventDescription *event = runtime.event(kEvent);
+    LogCapture log;
+    EXPECT_EQ(bank->unload(), ZIRK_OK);
+    Quorin::EventInstance *instance = nullptr;
+    EXPECT_EQ(event->createInstance(&instance), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_FALSE(instance->isValid());
+    EXPECT_TRUE(log.contains("Destroying partially constructed event instance ")) << log.text();
+}
+
 // The host seeks to a part of the event that plays another event, and unloads both in the same frame. The other event
 // is unloaded first, so it can't be played any more.
 TEST(UnloadedBank, AnEventThatCannotSeekAnyMoreReportsStopped)

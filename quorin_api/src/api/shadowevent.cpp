@@ -2,6 +2,7 @@
 #include "api/shadowevent.h"
 
 #include "model/timeline.h"
+#include "runtime/formatarg.h"
 
 // --- Descriptions
 
@@ -24,7 +25,12 @@ ZIRK_RESULT ShadowEventDescription::get(Manager &manager, EventModel &event, Sha
 ShadowEventDescription::~ShadowEventDescription()
 {
     while (ShadowEventInstance *instance = mInstances.first())
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventFactory", "unload",
+                 "Destroying partially constructed event instance '%x' due to event description %s unload\n",
+                 instance->mHandle, IDText(mEvent.mID).text);
         PoolDelete()(instance);
+    }
     mManager.mHandles.remove(*this);
 }
 

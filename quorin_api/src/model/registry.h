@@ -157,6 +157,8 @@ public:
             reportMissing(Kind::kName, id);
         return model;
     }
+    // Logs that no loaded bank contains the model. `name`: its class.
+    static void reportMissing(const char *name, const ZIRK_GUID &id);
     // Calls `visit` with each model of the class `Kind`, from all loaded banks.
     template <class Kind, class Visit> void each(Visit visit)
     {
@@ -201,7 +203,6 @@ public:
     OwnedCrit mLock; // see the top of this file
 
 private:
-    static void reportMissing(const char *name, const ZIRK_GUID &id);
     // Applies a live update to one model. `model` is what the tool has sent; afterwards, it is the registered model.
     ZIRK_RESULT replaceModel(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                              HotSwapLookup &lookup, ModelComparison &comparison);

@@ -44,11 +44,14 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     // buses that can be tracks are searched.
     constexpr TypeSet kTracks = {ModelType::GroupBus, ModelType::ReturnBus, ModelType::MasterBus,
                                  ModelType::OutputPort};
-    BusModel *model = event ? modelAs<BusModel>(mLookup->find(kTracks, bus)) : mLookup->get(Ref<BusModel>(bus));
+    BusModel *model = modelAs<BusModel>(mLookup->find(event ? kTracks : BusModel::kTypes, bus));
     if (!model)
+    {
+        ModelRegistry::reportMissing(BusModel::kName, bus);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "BusInstanceFactory", "create",
                  "Bus not found, this could indicate the requested asset depends on a bus inside a bank which is not "
                  "currently loaded.\n");
+    }
     ZIRK_ASSERT_TEXT(model, "busModel", ZIRK_ERR_NOT_FOUND);
     ZIRK_ASSERT_TEXT(event || model->isGlobal(), "parentEvent != nullptr", ZIRK_ERR_INTERNAL_FAULT);
     Owned<BusInstance> created = make<BusInstance>(*this, *model, event);
