@@ -141,8 +141,8 @@ ZIRK_RESULT EventPosition::setDopplerStrength(float strength)
 }
 
 // Nested events share the Doppler shift of their parent, so they must not add their own. An event that approaches a
-// standing listener at the speed of sound or faster gets the pitch 0: it isn't heard until it is slower. Just below that
-// speed, the pitch is limited to two octaves, because an event that the host moves to another place seems to be as fast.
+// standing listener at the speed of sound or faster gets the pitch 0: it isn't heard until it is slower. Just below
+// that speed, the pitch is limited to two octaves: an event that the host moves to another place seems to be as fast.
 ZIRK_RESULT EventPosition::updateDoppler()
 {
     float factor = 1;
