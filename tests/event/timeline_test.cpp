@@ -560,6 +560,34 @@ TEST(Timeline, AKeyOffJustBeforeASustainPointKeepsLaterSounds)
     }
 }
 
+// A loop begins at a sustain point. The key-off comes when the end of the loop and the halt at its start are already
+// scheduled for the same time. Only the halt must be cancelled: no sound may continue after the end of the loop.
+TEST(Timeline, AKeyOffJustBeforeALoopRestartsAtASustainPointEndsTheLoopsSounds)
+{
+    constexpr int kLoop = 96 * kBlock, kHalf = kLoop / 2;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t wholeLoop = bank.waveform(constant(0.25f, 3 * kLoop)),
+                   secondHalf = bank.waveform(constant(0.5f, 3 * kLoop));
+    event.timeLocked = {{bank.instrument(wholeLoop, event), 0, kLoop},
+                        {bank.instrument(secondHalf, event), kHalf, kHalf}};
+    event.markers = {{50, 0, "again"}};
+    event.transitions = {{51, 50, kLoop, kLoop}};
+    event.sustainPoints = {0};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // for the first repetition
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(kLoop / kBlock - 6);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    runtime.renderBlocks(6 + 10);
+    EXPECT_NEAR(runtime.renderBlocks(1).left()[0], 0.25f * kSpeakerGain, 1e-3f);
+    runtime.renderBlocks(kHalf / kBlock);
+    EXPECT_NEAR(runtime.renderBlocks(1).left()[0], 0.75f * kSpeakerGain, 1e-3f);
+}
+
 // A game can use one instance for all bursts of a weapon. A key-off that comes too late for one burst must not end the
 // next burst.
 TEST(Timeline, AKeyOffAppliesToOneStartOnly)

@@ -290,6 +290,7 @@ ZIRK_RESULT Triggers::halt(ClockTime clock)
                              .wasPlaying = isPlaying,
                              .remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart)};
             visit->end = clock;
+            visit->endsAtHalt = true;
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
             // same sample. The instrument must still begin, so it is stopped one sample after the halt.
             result.note(stopInstances(*trigger, *visit, clock + (visit->begin == clock), /*cancelsStarts*/ true));
@@ -303,10 +304,11 @@ void Triggers::cancelHalt(ClockTime clock)
         return; // too late: the mixer may have reached the halt already
     for (TriggerState *trigger : mTriggers)
         for (Visit &visit : trigger->visits)
-            if (trigger->isTimeLocked && visit.end == clock &&
+            if (visit.endsAtHalt && visit.end == clock &&
                 (!visit.areConditionsMet || resumeInstances(*trigger, visit, clock - 1)))
             {
                 visit.end = Visit::kEndUnknown;
+                visit.endsAtHalt = false;
                 trigger->halt = {};
             }
 }

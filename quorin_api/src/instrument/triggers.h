@@ -26,6 +26,7 @@ struct Visit
     int64_t clipStartClock = 0;
     TimelineSlot slot = kMainSlot;
     ClockTime movedToSourceAt = 0; // in kSourceSlot: when a transition moved the visit here from kMainSlot; 0: never
+    bool endsAtHalt = false;       // the timeline halts in the clip at `end`
     bool areConditionsMet = false; // when they were last evaluated. Each change starts or stops the instrument
     int number = 0;                // the instances that belong to this visit have the same InstrumentInstance::mVisit
 };
