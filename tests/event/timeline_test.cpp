@@ -2251,6 +2251,40 @@ TEST(Timeline, ASoundSwitchedOffInAPauseIsNotHeardAfterThePause)
     }
 }
 
+// An endless loop plays while the parameter is 1. In the callback that reports the loop's sound, the host sets the
+// parameter back to 0.
+TEST(Timeline, ALoopSwitchedOffInItsOwnCallbackEnds)
+{
+    enum Placement
+    {
+        NoClip,
+        Triggered,
+        TimeLocked
+    };
+    for (const Placement placement : {NoClip, Triggered, TimeLocked})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .sustainPoints = {480000}};
+        const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+        const uint32_t layer = bank.instrument(bank.waveform(constant(0.25f, 4800)), event,
+                                               {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+        event.parameters = {bank.use(danger, {}, {layer})};
+        if (placement != NoClip)
+            (placement == Triggered ? event.triggered : event.timeLocked) = {{layer, 0, 480000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(5);
+        const auto switchOff = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *itself, void *)
+        { return itself->setParameterByName("Danger", 0); };
+        EXPECT_EQ(instance->setCallback(switchOff, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+        EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+        runtime.renderBlocks(15); // the loop may finish its first repetition
+        EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0) << placement;
+    }
+}
+
 // During a pause, the host changes the parameter and then seeks. After the pause, the sound must play at a position in
 // its clip, and be silent outside of the clip.
 TEST(Timeline, AConditionThatChangesInAPauseAppliesAfterASeek)

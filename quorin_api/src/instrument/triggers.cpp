@@ -181,7 +181,7 @@ ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, const Scheduler &sche
     Scheduler schedulerForVisit = scheduler;
     schedulerForVisit.mContinuesAfterHalt = isAtOrAfterHalt && halt.wasPlaying;
     schedulerForVisit.mRemainingDelay = halt.remainingDelay;
-    return schedulerForVisit.schedule(*trigger, visit);
+    return startInVisit(*trigger, visit, schedulerForVisit);
 }
 
 ZIRK_RESULT Triggers::leaveClip(const ZIRK_GUID &instrument, ClockTime clock, TimelineSlot slot)
@@ -427,15 +427,19 @@ ZIRK_RESULT Triggers::reevaluateAll(ClockTime clock)
     return ZIRK_OK;
 }
 
+// In a pause, the change applies now, so that instances that are to begin after the pause can still be cancelled. But a
+// nested event is told ahead that it will stop, maybe before its clock runs. Then the change applies at the stop.
+ClockTime Triggers::changeClockFor(ClockTime clock) const
+{
+    const bool appliesNow = mEvent.isClockStoppedInPass() && !mEvent.isStoppingByConditions();
+    return appliesNow ? mEvent.clock() : std::max(clock, mEvent.clock());
+}
+
 ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 {
     if (!trigger.hasClip && trigger.visits.isEmpty() && trigger.hasConditions())
         ZIRK_TRY(addVisit(trigger, {}));
-    // In a pause, the change applies now, so that instances that are to begin after the pause can still be cancelled.
-    // But a nested event is told ahead that it will stop, maybe before its clock runs. Then the change applies at the
-    // stop.
-    const bool appliesNow = mEvent.isClockStoppedInPass() && !mEvent.isStoppingByConditions();
-    const ClockTime changeClock = appliesNow ? mEvent.clock() : std::max(clock, mEvent.clock());
+    const ClockTime changeClock = changeClockFor(clock);
     const bool canStart = mayStart();
     const auto hasChanged = [&](const Visit &visit)
     {
@@ -493,7 +497,17 @@ ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, const Visit &visit
     // The instrument must not start before the stop, which may be planned ahead in a nested event.
     if (mEvent.isStoppingByConditions())
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
-    ZIRK_TRY(scheduler.schedule(trigger, visit));
+    ZIRK_TRY(startInVisit(trigger, visit, scheduler));
     return visit.end == Visit::kEndUnknown ? ZIRK_OK
                                            : stopInstances(trigger, visit, visit.end, /*cancelsStarts*/ false);
+}
+
+ZIRK_RESULT Triggers::startInVisit(TriggerState &trigger, const Visit &visit, const Scheduler &scheduler)
+{
+    const Visit visitAtStart = visit;
+    ZIRK_TRY(scheduler.schedule(trigger, visitAtStart));
+    if (visit.number == visitAtStart.number) // otherwise, `reevaluate` has stopped the visit's other instances
+        return ZIRK_OK;
+    const ClockTime clock = std::max(changeClockFor(mEvent.earliestStop()), visit.begin);
+    return stopInstances(trigger, visitAtStart, clock, /*cancelsStarts*/ true);
 }

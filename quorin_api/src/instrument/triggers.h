@@ -136,7 +136,12 @@ private:
     bool areConditionsMet(const TriggerState &trigger, ClockTime clock = 0) const;
     ZIRK_RESULT reevaluate(TriggerState &trigger, ClockTime clock);
     ZIRK_RESULT reevaluateBegunVisits(ClockTime now);
+    // The clock from which on a change of the conditions applies. `clock`: when the change can be heard; 0: now.
+    ClockTime changeClockFor(ClockTime clock) const;
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, const Visit &visit, ClockTime clock);
+    // Starts the instrument in a visit. In a callback of this start, the host may change a parameter so that the
+    // conditions are no longer met. The new instance then stops again.
+    ZIRK_RESULT startInVisit(TriggerState &trigger, const Visit &visit, const Scheduler &scheduler);
     // Stops the instances of a visit at `clock`, or earlier if they were to end earlier. Time-locked instances play
     // their release, or are cut off if they have none. A release that is already planned begins when it was planned,
     // even if `clock` is earlier. Triggered instances play to their own end. `cancelsStarts`: even triggered instances
