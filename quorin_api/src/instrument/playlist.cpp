@@ -5,6 +5,7 @@
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
+#include "runtime/strings.h"
 
 #include <cmath>
 
@@ -119,12 +120,20 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
     // `delay` is how far ahead the event schedules its instruments.
     if (const ClockTime delay = mEvent.scheduleDelay(); delay && mParentClock > mStart)
     {
-        ZIRK_LOG(
-            ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
-            "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound may "
-            "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
-            IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mParentClock - mStart)) * 1000,
-            double(mCore.mRate.toSeconds(delay)) * 1000);
+        const double delayMs = double(mCore.mRate.toSeconds(delay)) * 1000,
+                     lookaheadMs = double(mEvent.timeline().lookahead()) / kTicksPerMs,
+                     updateMs = double(mCore.mElapsedSeconds) * 1000;
+        char reason[256];
+        if (updateMs > lookaheadMs)
+            ZIRK_snprintf(reason, sizeof(reason),
+                          "Update duration: %.2fms, SCHEDULE_DELAY: %.2fms, SCHEDULE_LOOKAHEAD, %.2fms.", updateMs,
+                          delayMs, lookaheadMs);
+        else
+            ZIRK_snprintf(reason, sizeof(reason), "SCHEDULE_DELAY: %.2fms.", delayMs);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
+                 "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound "
+                 "may play at incorrect time. %s\n",
+                 IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mParentClock - mStart)) * 1000, reason);
     }
     const InstrumentStart start = adjustLateStart(requested);
     ZIRK_TRY(applyPitch());

@@ -126,7 +126,9 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clo
     // `clocksUntilEventStart` is huge, and the assertion below refuses the instrument.
     const ClockTime now = mEvent.clock();
     const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(clocksUntilEventStart) + 0.5);
-    double clocksAfterEarliest = std::max(double(*clock) - earliest, 0.0);
+    const ClockTime unquantizedClock = *clock;
+    const double unquantizedDelta = std::max(double(unquantizedClock) - earliest, 0.0);
+    double clocksAfterEarliest = unquantizedDelta;
     constexpr double kTooLate = 48000.0 * 60 * 10; // ten minutes, in clocks
     ZIRK_ASSERT_TEXT(clocksAfterEarliest < kTooLate, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
     if (grid && relativeSpeed > 0)
@@ -144,9 +146,12 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clo
     if (*clock < now)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
-                 "Scheduling time in the past.  Time values = (%llu,%llu,%llu,%f,%f,%llu).  Instrument = %s.\n",
-                 (unsigned long long)(mStartPosition), (unsigned long long)(mEndPosition), (unsigned long long)(*clock),
-                 double(relativeSpeed), double(clocksUntilEventStart), (unsigned long long)(now),
+                 "Scheduling time in the past.  Time values = (%u,%u,%u,%llu,%f,%f,%llu,%f,%f,%d,%llu,%llu).  "
+                 "Instrument = %s.\n",
+                 unsigned(mStartPosition), unsigned(mAnchor.positionAt(unquantizedClock, mCore.mRate)),
+                 unsigned(mEndPosition), (unsigned long long)(unquantizedClock), double(relativeSpeed),
+                 double(clocksUntilEventStart), (unsigned long long)(saturate<ClockTime>(earliest)), unquantizedDelta,
+                 clocksAfterEarliest, int(grid.unit), (unsigned long long)(*clock), (unsigned long long)(now),
                  IDText(trigger.model->mID).text);
     }
     return ZIRK_OK;
