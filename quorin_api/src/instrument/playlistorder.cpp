@@ -14,8 +14,7 @@ ZIRK_RESULT PlaylistOrder::init()
     {
         const InstrumentModel *instrument = mCore.mLookup->get(entry.instrument);
         ZIRK_TRY(mCards.pushBack({entry.weight, 0, instrument && instrument->mType == ModelType::SilenceInstrument}));
-        if (entry.weight > 0)
-            mSmallestWeight = std::min(mSmallestWeight, entry.weight);
+        mSmallestWeight = std::min(mSmallestWeight, entry.weight);
     }
     return ZIRK_OK;
 }
