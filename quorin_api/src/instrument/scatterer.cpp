@@ -7,6 +7,7 @@
 #include "runtime/firstfailure.h"
 
 constexpr int kMaxSpawnsPerPass = 128; // maximum number of entries that one pass starts
+constexpr int kMaxStreamsPerPass = 32; // the same in an event that plays streams
 constexpr int kMaxPerGridPoint = 32;   // maximum number of entries that start at one grid point
 constexpr float kMaxSpawnRate = 1e6f;  // percent
 
@@ -105,17 +106,20 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
     if (parentClock <= mSpawnedUpTo)
         return ZIRK_OK;
 
-    // In an event that plays streams, only the latest entries of a pass begin: as many as may play at the same time.
-    const int maxSpawns = mEvent.eventModel().scheduleDelayMode() == EventModel::Streaming
-                              ? std::clamp(scatterer().mMaxSpawnPolyphony, 0, kMaxSpawnsPerPass)
-                              : kMaxSpawnsPerPass;
+    // In an event that plays streams, only the latest entries of a pass begin: as many as may play at the same time. If
+    // the number of entries is limited, entries beyond this limit are left out first.
+    const bool playsStreams = mEvent.eventModel().scheduleDelayMode() == EventModel::Streaming;
+    const int maxSpawns =
+        playsStreams ? std::clamp(scatterer().mMaxSpawnPolyphony, 0, kMaxStreamsPerPass) : kMaxSpawnsPerPass;
     ClockTime latestSpawnTimes[kMaxSpawnsPerPass]; // ring buffer; the spawn time number n is at n % kMaxSpawnsPerPass
     int spawnTimeCount = 0;
     const auto addSpawnTime = [&](ClockTime clock)
     {
+        if (playsStreams && !isEndless() && spawnTimeCount >= mSpawnLimit - mSpawnedEntries)
+            return;
         // If the game has hung for a while, all late entries would begin at the same time. So only the last late entry
         // is kept, unless there is a limit already.
-        if (clock < mParentClock && maxSpawns == kMaxSpawnsPerPass)
+        if (clock < mParentClock && maxSpawns >= kMaxStreamsPerPass)
             spawnTimeCount = 0;
         latestSpawnTimes[spawnTimeCount++ % kMaxSpawnsPerPass] = clock;
     };
