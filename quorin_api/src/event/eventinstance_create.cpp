@@ -27,11 +27,12 @@ EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const Ti
 ZIRK_RESULT EventInstance::create(PlaybackSystem &system, EventModel &model, EventInstance *parent,
                                   Owned<EventInstance> *instance)
 {
-    const TimelineModel *timeline = system.mLookup->get(model.mTimeline);
-    ZIRK_ASSERT_TEXT(timeline, "timelineModel", ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT_TEXT(model.mMasterTrack, "model->masterTrack().isValid()", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT_TEXT(parent || model.mSnapshot || model.mInputBus, "model->inputBus().isValid()",
                      ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(model.mTimeline, "model->timeline().isValid()", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(model.mMasterTrack, "model->masterTrack().isValid()", ZIRK_ERR_BAD_ARGUMENT);
+    const TimelineModel *timeline = system.mLookup->get(model.mTimeline);
+    ZIRK_ASSERT_TEXT(timeline, "timelineModel", ZIRK_ERR_INTERNAL_FAULT);
     const EventContainer *container = system.findContainer(model.mID);
     ZIRK_REQUIRE(!container || !container->mIsUnloading, ZIRK_ERR_NOT_FOUND);
     Owned<EventInstance> created = make<EventInstance>(system, model, *timeline, parent);
