@@ -87,6 +87,20 @@ TEST(Timeline, InstrumentsEndWithTheirClipOrPlayToTheirEnd)
     EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 2400}, {4800, 14400}, {24000, 26400}}));
 }
 
+TEST(Timeline, AnInstrumentCanStartWithItsEventAndAgainAtItsClip)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t tone = bank.instrument(bank.waveform(constant(0.5f, 4800)), event);
+    event.instruments = {tone};
+    event.triggered = {{tone, 24000, 4800}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 4800}, {24000, 28800}}));
+}
+
 // The sound is longer than its clip. The whole sound must be heard without a gap, and the next update pass must not
 // start any part of the sound again. A loop must finish the repetition in which the clip ends, and then play what
 // follows the loop in the sound.

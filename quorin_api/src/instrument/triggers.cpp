@@ -127,8 +127,11 @@ ZIRK_RESULT Triggers::start()
 
 ZIRK_RESULT Triggers::startWithEvent(TriggerState &trigger)
 {
+    const Scheduler scheduler = mEvent.timeline().scheduler();
+    if (trigger.hasClip) // the instrument starts again at its clip, so this start doesn't belong to a visit to the clip
+        return scheduler.schedule(trigger, Visit{});
     ZIRK_TRY(addVisit(trigger, {.areConditionsMet = true}));
-    return mEvent.timeline().scheduler().schedule(trigger, trigger.visits.last());
+    return scheduler.schedule(trigger, trigger.visits.last());
 }
 
 void Triggers::reset()

@@ -129,7 +129,7 @@ private:
     TriggerState *find(const ZIRK_GUID &instrument) const { return mTriggersByInstrument.get(instrument); }
     ZIRK_RESULT getOrCreate(const ZIRK_GUID &instrument, TriggerState **trigger);
     ZIRK_RESULT addVisit(TriggerState &trigger, const Visit &visit);
-    // Starts an instrument that has no clip and no conditions.
+    // Starts an instrument that has no conditions together with the event.
     ZIRK_RESULT startWithEvent(TriggerState &trigger);
     bool mayStart() const; // whether isScheduling is true for this event and all events around it
     // Whether the conditions are met at `clock`; 0: now.
