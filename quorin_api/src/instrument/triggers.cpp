@@ -359,6 +359,7 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
         else
         {
             visit.end = clock;
+            visit.endsAtHalt = false;
             result.note(stopInstances(trigger, visit, clock, /*cancelsStarts*/ true));
         }
     }
