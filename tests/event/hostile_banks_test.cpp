@@ -346,3 +346,5 @@ TEST_P(HostileBanks, UpdatesReturnSoonAndTheOutputIsFinite)
 INSTANTIATE_TEST_SUITE_P(Seeds, HostileBanks, testing::Range(0u, 50u));
 // With this seed, an event contained itself, and was scheduled again while its transition was being scheduled.
 INSTANTIATE_TEST_SUITE_P(SeedThatCrashed, HostileBanks, testing::Values(210u));
+// With this seed, thousands of jumps on a tiny grid held one update up for 2 seconds.
+INSTANTIATE_TEST_SUITE_P(SeedWithATinyGrid, HostileBanks, testing::Values(1271u));
