@@ -173,9 +173,29 @@ TEST_F(Plugins, InvalidPluginsAreRefused)
     EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_PLUGIN_SDK);
     ZIRK_OUTPUT_DESCRIPTION output = {};
     EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_PLUGIN_SDK);
-    output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
-    EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "an output without an init function";
     EXPECT_EQ(system->registerOutput(nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+TEST_F(Plugins, AnOutputWithoutAnInitFunctionPlaysTheFormatOfTheMixer)
+{
+    static int framesPlayed;
+    framesPlayed = 0;
+    ZIRK_OUTPUT_DESCRIPTION output = {};
+    output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    output.update = [](ZIRK_OUTPUT_STATE *state)
+    {
+        int16_t block[512 * 6];
+        framesPlayed += 512;
+        return state->readfrommixer(state, block, 512);
+    };
+    unsigned int handle = 0;
+    ASSERT_EQ(system->registerOutput(&output, &handle), ZIRK_OK);
+    ASSERT_EQ(system->setOutputByPlugin(handle), ZIRK_OK);
+    EXPECT_NE(system->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK) << "nobody has chosen the speaker mode";
+    ASSERT_EQ(system->setSoftwareFormat(0, ZIRK_SPEAKERMODE_5POINT1, 0), ZIRK_OK);
+    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(framesPlayed, 512);
 }
 
 TEST_F(Plugins, ALibraryWithSeveralPluginsIsLoadedAndUnloadedAsAWhole)

@@ -106,7 +106,6 @@ ZIRK_RESULT PluginFactory::registerOutput(const OutputDescription *description, 
 {
     ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(description->apiversion == ZIRK_OUTPUT_PLUGIN_VERSION, ZIRK_ERR_PLUGIN_SDK);
-    ZIRK_REQUIRE(description->init, ZIRK_ERR_BAD_ARGUMENT);
     Owned<OutputPlugin> output = make<OutputPlugin>(*description);
     ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
     output->mDescription.handle = mNextHandle;
