@@ -88,7 +88,7 @@ typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERDATA_CALLBACK)(ZIRK_DSP_STATE *state,
    (the number of the system) are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMREGISTER_CALLBACK)(ZIRK_DSP_STATE *state);
 /* Frees what ZIRK_DSP_SYSTEMREGISTER_CALLBACK has prepared. In `state`, only the fields `functions` and `systemobject`
-   are set. */
+   are set. After a failure, the type stays registered, unless the system is closing. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMDEREGISTER_CALLBACK)(ZIRK_DSP_STATE *state);
 
 /* When in a mixer block the `mixstage` callback is called. */

@@ -68,17 +68,26 @@ TEST_F(Plugins, UnitsAreRegisteredAndDeregisteredWithTheirSystem)
     ZIRK_DSP_DESCRIPTION description = {};
     description.sdkversion = ZIRK_DSP_SDK_VERSION;
     strcpy(description.name, "Sharing");
+    static ZIRK_RESULT deregisterResult;
+    deregisterResult = ZIRK_OK;
     description.systemregister = [](ZIRK_DSP_STATE *) { return ++registeredSystems, ZIRK_OK; };
-    description.systemderegister = [](ZIRK_DSP_STATE *) { return --registeredSystems, ZIRK_ERR_PLUGIN_OTHER; };
+    description.systemderegister = [](ZIRK_DSP_STATE *)
+    {
+        registeredSystems -= deregisterResult == ZIRK_OK;
+        return deregisterResult;
+    };
     unsigned int handle = 0;
     ASSERT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
     EXPECT_EQ(registeredSystems, 1);
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
     EXPECT_EQ(registeredSystems, 0);
     ASSERT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
-    EXPECT_EQ(system->close(), ZIRK_OK);
-    EXPECT_EQ(registeredSystems, 0);
+    deregisterResult = ZIRK_ERR_PLUGIN_OTHER;
+    EXPECT_EQ(system->unloadPlugin(handle), ZIRK_ERR_PLUGIN_OTHER);
+    EXPECT_EQ(getPluginName(system, handle), "Sharing") << "still registered";
+    EXPECT_EQ(system->close(), ZIRK_OK) << "a plugin can't keep a system from closing";
     initSystem();
+    EXPECT_EQ(system->getPluginInfo(handle, nullptr, nullptr, 0, nullptr), ZIRK_ERR_PLUGIN_UNAVAILABLE);
 }
 
 static ZIRK_RESULT refuseFile(ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)

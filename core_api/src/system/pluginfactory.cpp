@@ -338,7 +338,7 @@ ZIRK_RESULT PluginFactory::unloadPlugin(uint32_t handle, bool force)
         return handle == list->firstHandle() ? unloadList(list, force) : ZIRK_OK;
     const auto *dsp = findPlugin<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
     ZIRK_REQUIRE(force || !dsp || dsp->mNumUnits == 0, ZIRK_ERR_DSP_STILL_LINKED);
-    return remove(plugin);
+    return remove(plugin, force);
 }
 
 // Unregisters all plugins of a library. Without `force`, the call fails if a unit of any of these plugins still exists.
@@ -350,14 +350,14 @@ ZIRK_RESULT PluginFactory::unloadList(PluginList *list, bool force)
     for (int i = list->mHandles.count() - 1; i >= 0; i--)
         if (Plugin *plugin = findPlugin(list->mHandles[i]))
         {
-            ZIRK_TRY(remove(plugin));
+            ZIRK_TRY(remove(plugin, force));
             list->mHandles[i] = 0;
         }
     PoolDelete{}(list);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
+ZIRK_RESULT PluginFactory::remove(Plugin *plugin, bool force)
 {
     if (plugin->mType == ZIRK_PLUGINTYPE_DSP)
     {
@@ -366,8 +366,10 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
         ZIRK_DSP_STATE state = stateWithoutUnit();
         if (description.systemderegister)
             if (const ZIRK_RESULT result = description.systemderegister(&state); result != ZIRK_OK)
-                // The plugin is removed nevertheless, because the system may be closing.
+            {
                 trace(result, __FILE__, __LINE__);
+                ZIRK_REQUIRE(force, result);
+            }
         if (description.mixstage)
         {
             SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);

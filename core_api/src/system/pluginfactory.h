@@ -155,7 +155,8 @@ private:
     }
     // Inserts the plugin before `nextPlugin`, or at the end of the list if `nextPlugin` is null.
     ZIRK_RESULT add(Owned<Plugin> plugin, Plugin *nextPlugin, uint32_t *handle);
-    ZIRK_RESULT remove(Plugin *plugin);
+    // Without `force`, the plugin stays registered if its systemderegister callback fails.
+    ZIRK_RESULT remove(Plugin *plugin, bool force);
     ZIRK_RESULT registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle);
     using LibraryPath = char[2048];
     // `name` receives the name under which the library was found, without the plugin folder.
