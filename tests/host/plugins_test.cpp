@@ -57,6 +57,12 @@ TEST_F(Plugins, BuiltInPluginsGetTheFirstHandles)
     EXPECT_EQ(handle, unsigned(pluginCounts[0] + pluginCounts[1] + pluginCounts[2] + 1));
     // A second plugin with the same name is refused.
     EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED);
+    // After close, the host's plugins are gone, and the next one gets the first handle again.
+    initSystem();
+    ASSERT_EQ(system->close(), ZIRK_OK);
+    unsigned int newHandle = 0;
+    EXPECT_EQ(system->registerDSP(&description, &newHandle), ZIRK_OK);
+    EXPECT_EQ(newHandle, handle);
 }
 
 // The callbacks systemregister and systemderegister let a plugin manage data that all its units in one system share.

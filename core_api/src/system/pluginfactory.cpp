@@ -42,6 +42,8 @@ ZIRK_RESULT PluginFactory::releaseHostPlugins(uint32_t exceptHandle)
         if (plugin && plugin != keptPlugin && (!plugin->mList || !keptPlugin || plugin->mList != keptPlugin->mList))
             ZIRK_TRY(unloadPlugin(plugin->mList ? plugin->mList->firstHandle() : handle, true));
     }
+    if (exceptHandle < mFirstHostHandle)
+        mNextHandle = mFirstHostHandle; // the host's plugins get the same handles as in a new system
     return ZIRK_OK;
 }
 
