@@ -103,7 +103,7 @@ ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int namelen, 
 }
 
 // The driver data of System::init is the name of the file. There is none when the host changes the output or the driver
-// later, so the file of init is never overwritten.
+// later, so a file that init has named is never overwritten.
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, int *outputRate,
                  ZIRK_SPEAKERMODE *speakerMode, int *speakerModeChannels, ZIRK_SOUND_FORMAT *outputFormat,
                  int dspbufferlength, int *, int *, void *extradriverdata)
