@@ -298,7 +298,7 @@ typedef enum ZIRK_ERRORCALLBACK_INSTANCETYPE ZIRK_INT32
 } ZIRK_ERRORCALLBACK_INSTANCETYPE;
 
 /* Describes a failed call. The callback of System::setCallback gets it as `data1` with ZIRK_SYSTEM_CALLBACK_ERROR.
-   With an event runtime, calls on channels that have ended are not reported, because the runtime itself makes many. */
+   An event runtime often calls ended channels. Such calls are not reported, not even yours in its callbacks. */
 typedef struct ZIRK_ERROR_REPORT
 {
     ZIRK_RESULT result;

@@ -23,8 +23,7 @@ typedef enum ZIRK_OUTPUT_METHOD ZIRK_INT32
     ZIRK_OUTPUT_METHOD_BUFFERED = 1
 } ZIRK_OUTPUT_METHOD;
 
-/* The callbacks of an output. All of them may be null. Without `init`, the device must play the format of the mixer,
-   and the program must choose a speaker mode with System::setSoftwareFormat. */
+/* The callbacks of an output. All may be null. Without `init`, the format is that of System::setSoftwareFormat. */
 
 /* Returns the number of drivers (devices). */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK)(ZIRK_OUTPUT_STATE *state, int *numdrivers);

@@ -208,6 +208,45 @@ TEST_P(Events, ErrorReportsDoNotContainBankData)
     EXPECT_EQ(ZIRK_System_SetCallback(engine, nullptr, 0), ZIRK_OK);
 }
 
+// The runtime still calls its channels when their sounds have ended. Only the calls that the host makes are reported.
+TEST_P(Events, OnlyTheHostsOwnCallsOnEndedChannelsAreReported)
+{
+    ZIRK_SYSTEM *engine = nullptr;
+    std::vector<std::string> reports;
+    const auto storeReport = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *report, void *, void *reports)
+    {
+        static_cast<std::vector<std::string> *>(reports)->push_back(
+            static_cast<ZIRK_ERROR_REPORT *>(report)->functionname);
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
+    load(TowerBank());
+    ASSERT_EQ(ZIRK_System_SetUserData(engine, &reports), ZIRK_OK);
+    ASSERT_EQ(ZIRK_System_SetCallback(engine, storeReport, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
+    ZIRK_QUORIN_PLAYBACK_STATE state = ZIRK_QUORIN_PLAYBACK_PLAYING;
+    for (int i = 0; i < 2000 && state != ZIRK_QUORIN_PLAYBACK_STOPPED; ++i)
+    {
+        EXPECT_EQ(ZIRK_Quorin_System_Update(system), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_EventInstance_GetPlaybackState(bell, &state), ZIRK_OK);
+        if (!GetParam())
+            usleep(1000);
+    }
+    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_TRUE(reports.empty()) << reports[0];
+
+    ZIRK_CHANNEL *channel = nullptr;
+    ZIRK_DSP *tone = nullptr;
+    ASSERT_EQ(ZIRK_System_CreateDSPByType(engine, ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
+    ASSERT_EQ(ZIRK_System_PlayDSP(engine, tone, nullptr, true, &channel), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Channel_Stop(channel), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Channel_SetVolume(channel, 0.5f), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(reports, std::vector<std::string>{"ChannelControl::setVolume"});
+    EXPECT_EQ(ZIRK_DSP_Release(tone), ZIRK_OK);
+    EXPECT_EQ(ZIRK_System_SetCallback(engine, nullptr, 0), ZIRK_OK);
+}
+
 TEST_P(Events, ContentSharedByTwoBanksStaysUntilBothAreUnloaded)
 {
     // An event of the third bank has the same parameter twice, so the bank can't be loaded. The runtime notices this

@@ -21,7 +21,6 @@ public:
     // Enters the API lock of `system`. A scope can lock only one system.
     ZIRK_RESULT lockSystem(SystemCore *system);
     ZIRK_RESULT unlock();
-    const SystemCore *lockedSystem() const { return mSystem; } // null while the scope holds no lock
 
 private:
     SystemCore *mSystem = nullptr;

@@ -1,5 +1,7 @@
 #include "runtime/errorcallback.h"
 
+#include <utility>
+
 ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void *instance, const char *functionname,
                                 const char *functionparams)
 {
@@ -11,4 +13,18 @@ ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void 
     const ZIRK_RESULT callbackResult = gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_ERROR, &report, nullptr);
     gGlobal.mErrorCallbackDepth = 0;
     return callbackResult;
+}
+
+[[gnu::tls_model("initial-exec")]] static constinit thread_local bool gIsRuntimeWork = false;
+
+RuntimeWorkScope::RuntimeWorkScope() : mWasActive(std::exchange(gIsRuntimeWork, true)) {}
+
+RuntimeWorkScope::~RuntimeWorkScope()
+{
+    gIsRuntimeWork = mWasActive;
+}
+
+bool RuntimeWorkScope::isActive()
+{
+    return gIsRuntimeWork;
 }

@@ -12,3 +12,19 @@ inline bool isErrorReportWanted()
 // reported.
 ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void *instance, const char *functionname,
                                 const char *functionparams);
+
+// Exists while the calling thread does the work of an event runtime. The runtime still calls its channels when their
+// sounds may have ended. The host has not made these calls, so they are not reported when they fail.
+class RuntimeWorkScope
+{
+public:
+    RuntimeWorkScope();
+    ~RuntimeWorkScope();
+    RuntimeWorkScope(const RuntimeWorkScope &) = delete;
+    RuntimeWorkScope &operator=(const RuntimeWorkScope &) = delete;
+
+    static bool isActive(); // for the calling thread
+
+private:
+    const bool mWasActive;
+};

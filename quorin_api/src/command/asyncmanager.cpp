@@ -281,6 +281,7 @@ ZIRK_RESULT AsyncManager::deferCallback(Owned<DeferredCallback> callback)
 ZIRK_RESULT AsyncManager::runPass()
 {
     const CritScope pass(mPassLock);
+    const RuntimeWorkScope work;
     // Memory tracking adds what the pass allocates to the memory of this engine. The memory belongs to no event or bus,
     // unless a function that the pass calls sets an owner.
     const MemoryTracking::ThreadSystemScope system(mRuntime.mEngine);

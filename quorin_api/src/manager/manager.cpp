@@ -2,6 +2,7 @@
 #include "manager/manager.h"
 
 #include "playback/resource.h"
+#include "runtime/errorcallback.h"
 #include "runtime/firstfailure.h"
 #include "runtime/global.h"
 #include "runtime/memory_tracking.h"
@@ -134,6 +135,7 @@ ZIRK_RESULT Manager::adoptEngineListener()
 
 void Manager::close()
 {
+    const RuntimeWorkScope work;
     mIsInitialized = false;
     if (mAsyncManager)
         mAsyncManager->stop();

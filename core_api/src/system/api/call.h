@@ -267,11 +267,10 @@ template <class Object, class... Args>
 
 // --- Calling a method.
 
-// The event runtime still calls its channels when their sounds may have ended. The host has not made these calls, so
-// such a failure is only logged. Only the handles of channels are odd numbers.
-inline bool isEndedChannelOfRuntime(const SystemLockScope *scope, const void *handle)
+// Whether the event runtime calls a channel, and not the host. Only the handles of channels are odd numbers.
+inline bool isChannelOfRuntime(const void *handle)
 {
-    return uintptr_t(handle) & 1 && scope && scope->lockedSystem() && scope->lockedSystem()->belongsToRuntime();
+    return uintptr_t(handle) & 1 && RuntimeWorkScope::isActive();
 }
 
 // Finds the object that belongs to a handle. Some classes have no lock, so their validate() has no `scope`.
@@ -291,7 +290,7 @@ ZIRK_RESULT callWithScope(SystemLockScope *scope, const CallSite &site, const Ar
     using Object = typename ObjectOf<decltype(Method)>::Type;
     Object *object = nullptr;
     ZIRK_RESULT result = resolveHandle(site.handle, &object, scope);
-    if (result != ZIRK_OK && isEndedChannelOfRuntime(scope, site.handle))
+    if (result != ZIRK_OK && isChannelOfRuntime(site.handle)) // the channel has ended: see RuntimeWorkScope
     {
         trace(result, site.file, site.line);
         return result;
