@@ -41,9 +41,9 @@ TEST_F(AsyncSoundTest, CallsTheHostWhenASoundIsOpen)
             unsigned length = 0;
             EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), exists ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY);
             EXPECT_EQ(length, exists ? 50000u : 0u);
-            char name[64];
-            EXPECT_EQ(sound->getName(name, sizeof name), ZIRK_OK);
-            EXPECT_STREQ(name, std::filesystem::path(path).filename().c_str());
+            char name[64] = "";
+            EXPECT_EQ(sound->getName(name, sizeof name), exists ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY);
+            EXPECT_STREQ(name, exists ? std::filesystem::path(path).filename().c_str() : "");
             EXPECT_EQ(log.contains("'/nowhere.wav': File not found."), !exists);
             EXPECT_EQ(engine->playSound(sound, nullptr, true, nullptr), expectedResult);
             EXPECT_EQ(sound->release(), ZIRK_OK);

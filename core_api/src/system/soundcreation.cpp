@@ -73,10 +73,7 @@ ZIRK_RESULT SoundCreation::createSound(uint32_t streamBufferSize, ZIRK_TIMEUNIT 
     }
     logFailure(result);
     if (mFillsExistingSound)
-    {
         mSound->releaseContents();
-        mSound->setName(fileName()); // so that a host that loads many sounds can see which of them has failed
-    }
     else if (mSound)
         mSound->destroy();
     return result;

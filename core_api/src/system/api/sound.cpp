@@ -12,7 +12,6 @@ enum Readiness
 {
     READY,              // no background work except a seek
     READY_OR_SWITCHING, // also during a switch to another subsound, for settings that are the same for all subsounds
-    READY_OR_FAILED,    // also after a failed open, so that the host can find out which sound has failed
     // No background work; also after a switch to another subsound that failed because the medium was ejected.
     READY_OR_EJECTED,
     ANY // always
@@ -29,8 +28,6 @@ static bool isReady(const SoundI &sound, Readiness required)
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_SETPOSITION;
     case READY_OR_SWITCHING:
         return state == ZIRK_OPENSTATE_SWITCHING || isReady(sound, READY);
-    case READY_OR_FAILED:
-        return state == ZIRK_OPENSTATE_ERROR || isReady(sound, READY);
     case READY_OR_EJECTED:
         return state == ZIRK_OPENSTATE_READY ||
                (sound.mAsyncData && sound.mAsyncData->mResult == ZIRK_ERR_MEDIA_EJECTED);
@@ -156,7 +153,7 @@ ZIRK_RESULT Sound::getNumSubSounds(int *numsubsounds)
 { return callWithoutLock<getMember<&SoundI::mNumSubSounds>>(this, numsubsounds); }
 
 ZIRK_RESULT Sound::getName(char *name, int namelen)
-{ return callLocked<&SoundI::getName, READY_OR_FAILED>(this, name, namelen); }
+{ return callLocked<&SoundI::getName>(this, name, namelen); }
 ZIRK_RESULT Sound::getLength(unsigned int *length, ZIRK_TIMEUNIT lengthtype)
 { return callLocked<&SoundI::getLength>(this, length, lengthtype); }
 ZIRK_RESULT Sound::getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits)
