@@ -73,14 +73,14 @@ void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDir
     const auto speakers = positions.sorted();
     const auto addGain = [&](const SpeakerPosition &speaker, float gain)
     { column[speaker.outputChannel * kKernelStride] += gain * level; };
-    if (speakers.size() == 1)
-        return addGain(*speakers[0], 1);
     if (sourceDirection.x == 0 && sourceDirection.z == 0)
     {
         for (const SpeakerPosition *speaker : speakers)
             addGain(*speaker, std::numbers::sqrt2_v<float> / float(speakers.size()));
         return;
     }
+    if (speakers.size() == 1)
+        return addGain(*speakers[0], 1);
     if (speakers.empty())
         return;
 
