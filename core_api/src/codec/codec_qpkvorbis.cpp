@@ -214,7 +214,8 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
 ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
 {
     SeekEntry seekEntry = {0, 0};
-    const uint32_t second = mFrequency ? std::min(position / mFrequency, mNumSeekEntries) : 0;
+    const bool isAfterFirstSecond = mFrequency && position > mFrequency; // earlier positions have no entry
+    const uint32_t second = isAfterFirstSecond ? std::min(position / mFrequency, mNumSeekEntries) : 0;
     if (second)
         seekEntry = load<SeekEntry>(mSeekTable + size_t(second - 1) * sizeof(SeekEntry));
     ZIRK_REQUIRE(seekEntry.position <= position, ZIRK_ERR_BAD_POSITION);
