@@ -553,7 +553,7 @@ TEST_F(SoundTest, ReadDataReturnsCompressedDataUnchanged)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-TEST_F(SoundTest, LoopPointsAreClampedToTheLength)
+TEST_F(SoundTest, ALoopThatEndsAfterTheSoundIsCut)
 {
     ZIRK::Sound *sound = fromMemory(makeWav(stereo(ramp(1000), ramp(1000)), 44100), ZIRK_DEFAULT);
     struct Case
@@ -563,8 +563,7 @@ TEST_F(SoundTest, LoopPointsAreClampedToTheLength)
         unsigned expectedStart, expectedEnd;
     };
     for (const Case &c : {Case{0, 0, ZIRK_TIMEUNIT_PCM, 0, 999}, Case{400, 2000, ZIRK_TIMEUNIT_PCMBYTES, 100, 500},
-                          Case{1, 10, ZIRK_TIMEUNIT_MS, 44, 441}, Case{10, 5000, ZIRK_TIMEUNIT_PCM, 10, 999},
-                          Case{7000, 20, ZIRK_TIMEUNIT_PCM, 0, 20}})
+                          Case{1, 10, ZIRK_TIMEUNIT_MS, 44, 441}, Case{10, 5000, ZIRK_TIMEUNIT_PCM, 10, 999}})
     {
         unsigned start, end;
         EXPECT_EQ(sound->setLoopPoints(c.start, c.unit, c.end, c.unit), ZIRK_OK);
@@ -573,6 +572,7 @@ TEST_F(SoundTest, LoopPointsAreClampedToTheLength)
         EXPECT_EQ(end, c.expectedEnd);
     }
     EXPECT_EQ(sound->setLoopPoints(50, ZIRK_TIMEUNIT_PCM, 50, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(sound->setLoopPoints(7000, ZIRK_TIMEUNIT_PCM, 20, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(sound->setLoopPoints(0, ZIRK_TIMEUNIT_ROW, 0, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_FORMAT);
     EXPECT_EQ(sound->setLoopCount(-2), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(sound->release(), ZIRK_OK);

@@ -590,8 +590,6 @@ ZIRK_RESULT SoundI::setLoopPoints(uint32_t start, ZIRK_TIMEUNIT startUnit, uint3
 {
     ZIRK_REQUIRE(toSamples(start, startUnit, &start) && toSamples(end, endUnit, &end), ZIRK_ERR_FORMAT);
     const uint32_t lastSample = mLength ? mLength - 1 : 0;
-    if (start > lastSample)
-        start = 0;
     if (end == 0 || end > lastSample)
         end = lastSample;
     ZIRK_REQUIRE(start < end, ZIRK_ERR_BAD_ARGUMENT);
