@@ -662,6 +662,33 @@ TEST(Sends, SetReverbPropertiesRestoresASendThatTheHostRemoved)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+TEST(Sends, ALevelOf0RemovesOnlyTheSendToThatReverb)
+{
+    OfflineEngine engine;
+    const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 10 * kBlock))));
+    for (const int reverb : {0, 1})
+    {
+        EXPECT_EQ(engine->setReverbProperties(reverb, &hall), ZIRK_OK);
+        EXPECT_EQ(group->setReverbProperties(reverb, 1), ZIRK_OK);
+    }
+    for (ZIRK::ChannelControl *control :
+         {static_cast<ZIRK::ChannelControl *>(group), static_cast<ZIRK::ChannelControl *>(channel)})
+    {
+        ZIRK::DSP *fader = nullptr;
+        int outputs = 0;
+        EXPECT_EQ(control->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
+        EXPECT_EQ(fader->getNumOutputs(&outputs), ZIRK_OK);
+        EXPECT_EQ(outputs, 3); // the group above, and two reverbs
+        EXPECT_EQ(control->setReverbProperties(0, 0), ZIRK_OK);
+        EXPECT_EQ(fader->getNumOutputs(&outputs), ZIRK_OK);
+        EXPECT_EQ(outputs, 2);
+    }
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
 // The reverb of a sound has the same level, however many groups are between the sound and the master group.
 TEST(Sends, TheReverbLevelDoesNotDependOnTheDepthOfGroups)
 {

@@ -537,11 +537,14 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
         send = nullptr; // the reverb unit doesn't exist, and its connections were freed with it
         return ZIRK_OK;
     }
-    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // the host may have disconnected the send
-    if (mReverbWet[instance] == 0 && !isConnected)
-        return ZIRK_OK;
+    if (mReverbWet[instance] == 0)
+    {
+        DSPConnectionI *const oldSend = std::exchange(send, nullptr);
+        return oldSend ? mSystem->post(DisconnectConnectionCmd{oldSend}) : ZIRK_OK;
+    }
+    // The host may have disconnected the send.
+    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send);
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
-    // Once connected, the send stays connected even at level 0, so that later changes can ramp.
     if (!isConnected)
         ZIRK_TRY(reverb->addReverbSend(mFader, &send));
     return updateReverbLevel(instance);

@@ -458,12 +458,10 @@ ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 {
     DSPI *reverb = mSystem->mReverb[instance];
-    if (!reverb || has(kVoiceStopped))
+    if (!reverb || wet == 0 || has(kVoiceStopped))
         return disconnectSend(instance);
     // The host may have disconnected the send.
     const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]);
-    if (wet == 0 && !isConnected)
-        return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
     if (!isConnected)
         ZIRK_TRY(reverb->addReverbSend(mChannel->mFader, &mSend[instance]));
