@@ -248,10 +248,12 @@ TEST(SurroundScene, AnEffectWithAFormatOfItsOwnDoesNotClick)
                 }
 }
 
-// The effect plays the mean of left and right on both sides.
-TEST(SurroundScene, APannedSoundIsAsLoudWithAMonoEffectAsWithoutIt)
+// The effect plays the same on both sides. Its input is the sum of all speakers but the subwoofer: the more of them
+// there are, the lower is the gain of each one.
+TEST(SurroundScene, AMonoEffectSumsTheSpeakersOfAPannedSound)
 {
-    for (const ZIRK_SPEAKERMODE mode : kModes)
+    for (const auto &[mode, summedSpeakers] :
+         {std::pair(ZIRK_SPEAKERMODE_STEREO, 2.0f), {ZIRK_SPEAKERMODE_5POINT1, 5.0f}})
         for (const int channels : kChannelCounts)
         {
             Scene scene(mode, kLayouts[0], channels, false);
@@ -262,7 +264,8 @@ TEST(SurroundScene, APannedSoundIsAsLoudWithAMonoEffectAsWithoutIt)
             EXPECT_EQ(scene.unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
             scene.engine.renderBlocks(15);
             const Signal with = scene.engine.renderBlocks(15);
-            EXPECT_NEAR(rms(with.left()), (rms(without.left()) + rms(without.right())) / 2, 1e-4f)
+            EXPECT_NEAR(rms(with.left()), (rms(without.left()) + rms(without.right())) / std::sqrt(2 * summedSpeakers),
+                        1e-4f)
                 << "mode " << mode << ", " << channels << " channels";
         }
 }

@@ -139,7 +139,7 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
     for (int side = 0; side < 2; ++side)
         for (int in = 0; in < inputChannels; ++in)
             matrix[side * kKernelStride + in] *= sideGains[side];
-    return setMixMatrix(matrix, 2, inputChannels, kKernelStride, true);
+    return setMixMatrix(matrix, std::max(mSystem->mSpeakerModeChannels, 2), inputChannels, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride,

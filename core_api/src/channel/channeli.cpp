@@ -705,11 +705,8 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
                                              backRight));
     if (columns == 0) // in ZIRK_SPEAKERMODE_RAW, the engine doesn't know where the speakers are
         return ZIRK_OK;
-    // If only the two front speakers play the sound, the matrix gets only these two outputs. With more outputs, the
-    // sound would become softer in a 3D group, which mixes its input to mono.
     const bool isStereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
-    const int speakers = mSystem->mSpeakerModeChannels;
-    return setMixMatrix(matrix, isStereo || (usesOnlyFrontPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
+    return setMixMatrix(matrix, isStereo ? 2 : mSystem->mSpeakerModeChannels, inputs, columns, true);
 }
 
 // The matrix is diagonal: it only sets the level of each channel of the sound.
