@@ -365,6 +365,21 @@ TEST(RawSpeakers, AMatrixOnOneSoundDoesNotChangeAnother)
         }
 }
 
+TEST(RawSpeakers, APanChangesNothing)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
+    ZIRK::Channel *const channel = engine.play(engine.sound(mono(constant(1.0f, 40 * 512))));
+    ZIRK::ChannelGroup *masterGroup = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&masterGroup), ZIRK_OK);
+    float gains[] = {0.25f, 0.5f, 1};
+    EXPECT_EQ(channel->setMixMatrix(gains, 3, 1), ZIRK_OK);
+    EXPECT_EQ(channel->setPan(1), ZIRK_OK);
+    EXPECT_EQ(masterGroup->setPan(1), ZIRK_OK);
+    const Signal out = engine.renderBlocks(3);
+    for (int speaker = 0; speaker < 3; ++speaker)
+        EXPECT_EQ(out.channel(speaker).back(), gains[speaker]) << speaker;
+}
+
 // A 3D group mixes its input to mono. So it must not matter to which output a sound's matrix sends the signal.
 TEST(RawSpeakers, A3DGroupAddsAllRowsOfAMatrix)
 {

@@ -134,6 +134,8 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
     ZIRK_TRY(getPanInputs(&inputChannels));
     if (inputChannels <= 2)
         return setMixLevelsOutput(sideGains[0], sideGains[1], 0, 0, 0, 0, 0, 0);
+    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW) // the engine doesn't know where the speakers are
+        return ZIRK_OK;
     float matrix[kKernelSize] = {}; // one row of kKernelStride gains for each output
     ZIRK_TRY(buildDefaultMixMatrix(matrix, false, 2, inputChannels, 1));
     for (int side = 0; side < 2; ++side)
