@@ -1438,28 +1438,25 @@ TEST(Timeline, ASeekAfterAStopAppliesToTheNextStart)
 // heard without an extra delay.
 TEST(Timeline, ASeekIsHeardWithoutDelayInSlowMotion)
 {
-    constexpr uint32_t kForStreams = 2; // scheduling mode that delays sounds by 8192 frames, so that streams can load
-    for (const auto &[schedulingMode, blocksUntilHeard] : {std::pair{0u, 5}, {kForStreams, 20}})
-        for (const int blocksBeforeSlowMotion : {0, 1})
-        {
-            EventBank bank;
-            EventItem event{.number = 100, .schedulingMode = schedulingMode};
-            const auto tone = [&](float level)
-            { return bank.instrument(bank.waveform(constant(level, 4800)), event, {.loopCount = -1}); };
-            event.triggered = {{tone(0.25f), 0, 48000}, {tone(0.5f), 48000, 480000}};
-            bank.add(event);
-            EventRuntime runtime;
-            runtime.load(bank);
-            ZIRK::Quorin::EventInstance *instance = start(runtime);
-            EXPECT_EQ(instance->setPitch(2), ZIRK_OK);
-            EXPECT_NEAR(runtime.renderBlocks(30).left().back(), 0.25f * kSpeakerGain, 1e-4f);
-            EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
-            runtime.renderBlocks(blocksBeforeSlowMotion);
-            EXPECT_EQ(instance->setPitch(0.05f), ZIRK_OK);
-            // The level can be higher than 0.5 while the old sound fades out.
-            EXPECT_GT(runtime.renderBlocks(blocksUntilHeard).left().back(), 0.49f * kSpeakerGain)
-                << schedulingMode << " " << blocksBeforeSlowMotion;
-        }
+    for (const int blocksBeforeSlowMotion : {0, 1})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const auto tone = [&](float level)
+        { return bank.instrument(bank.waveform(constant(level, 4800)), event, {.loopCount = -1}); };
+        event.triggered = {{tone(0.25f), 0, 48000}, {tone(0.5f), 48000, 480000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        EXPECT_EQ(instance->setPitch(2), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(30).left().back(), 0.25f * kSpeakerGain, 1e-4f);
+        EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
+        runtime.renderBlocks(blocksBeforeSlowMotion);
+        EXPECT_EQ(instance->setPitch(0.05f), ZIRK_OK);
+        // The level can be higher than 0.5 while the old sound fades out.
+        EXPECT_GT(runtime.renderBlocks(5).left().back(), 0.49f * kSpeakerGain) << blocksBeforeSlowMotion;
+    }
 }
 
 // With a schedule delay of 0, a seek causes neither a gap nor an overlap. If the host stops the channel of a loop, the

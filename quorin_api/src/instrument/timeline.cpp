@@ -310,13 +310,12 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         delayMode == EventModel::Immediately || delayMode == EventModel::ImmediatelyWithoutLookahead;
     if (startsImmediately && change == Change::Start) // all other changes need a delay
         return 0;
-    const float speed = speedOf(mEvent);
-    if (mustLoad) // if the event plays slowly, fewer clocks pass while a file loads
-        return ClockTime(float(mCore.mStreamingScheduleDelay) * std::clamp(speed, 0.0f, 1.0f));
+    if (mustLoad)
+        return mCore.mStreamingScheduleDelay;
     // The mixer wakes the update thread directly after a block. Without an update thread, an update pass may begin at
     // any time. One more block may then be mixed before the changes of that pass reach the mixer.
     const float blocks = mCore.mAsynchronous ? 1 : 2;
-    return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
+    return ClockTime(std::max(blocks * speedOf(mEvent) * float(mCore.mDSPBufferLength), 0.0f));
 }
 
 // If a section ends before its next grid point, the timeline never reaches this point. In this case, the grid of the
