@@ -85,7 +85,8 @@ long nextGridPoint(const Song &song, long position, const Grid &grid)
         ++tempoIndex;
     const Tempo &tempo = song.tempos[tempoIndex];
     const double eighthTicks = 1440000 / double(tempo.tempo);
-    const double stepTicks = eighthTicks * grid.count * (grid.unit == kBars ? 8.0 * tempo.upper / tempo.lower : 1);
+    const uint32_t eighthsPerBar = 8 * tempo.upper / tempo.lower; // whole ones: 3 in a bar of 7/16
+    const double stepTicks = eighthTicks * grid.count * (grid.unit == kBars ? eighthsPerBar : 1);
     long point = tempo.position;
     for (int i = 0; point < position; ++i)
         point = tempo.position + long(std::floor(i * stepTicks + 0.5));

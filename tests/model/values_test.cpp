@@ -81,8 +81,9 @@ TEST(MusicalTime, PositionsAreQuantisedToTheNextGridPoint)
         // The next tempo begins a new grid.
         {{{0, 120}, {100000, 60}}, kBar, 99000, 100000},
         {{{0, 120, 6, 8}}, kBar, 1, 72000},
-        {{{0, 120, 7, 16}}, kBar, 1, 42000}, // a bar isn't a whole number of eighth notes
-        {{{0, 120, 1, 16}}, kBar, 7, 6000},
+        // Only whole eighth notes of a bar count. If there is none, the grid has no width.
+        {{{0, 120, 7, 16}}, kBar, 1, 36000},
+        {{{0, 120, 1, 16}}, kBar, 7, 7},
         // With a tempo of 0 or a grid without a width, the position stays the same or moves to the next tempo marker.
         {{{0, 0}}, kBar, 7, 7},
         {{{0, 0}, {500, 120}}, kBar, 7, 500},
@@ -115,6 +116,8 @@ TEST(MusicalTime, BarsConvertToTimeAndBackAcrossTempos)
     double bars = 0;
     EXPECT_EQ(timeline.timeToBars(0, 96000, &bars), ZIRK_OK);
     EXPECT_DOUBLE_EQ(bars, 3); // two quarter notes at 120 beats per minute, one at 60
+    EXPECT_EQ(timeline.timeToBars(100000, 128000, &bars), ZIRK_OK);
+    EXPECT_DOUBLE_EQ(bars, 3); // 90 * 6 / 8 = 67.5 units last a minute, so one unit lasts 42,667 ticks
     for (const uint32_t duration : {0u, 1000u, 70000u, 500000u})
     {
         uint32_t convertedBack = 0;

@@ -179,13 +179,12 @@ public:
     const TempoMarker &current() const { return *mCurrent; }
     const TempoMarker *next() const { return mNext == mEnd ? nullptr : mNext; }
     void advance() { mCurrent = mNext++; }
-    // Ticks in a quarter of a bar. Infinite at a tempo of 0.
-    double ticksPerBarQuarter() const
+    // Ticks in one unit of barsToTime() and timeToBars(). Infinite at a tempo of 0.
+    double ticksPerUnit() const
     {
         const auto &[upper, lower] = mCurrent->timeSignature;
-        const double barQuartersPerMinute = double(mCurrent->tempo) * lower / upper;
-        return barQuartersPerMinute > 0 && std::isfinite(barQuartersPerMinute) ? kTicksPerMinute / barQuartersPerMinute
-                                                                               : INFINITY;
+        const double unitsPerMinute = double(mCurrent->tempo) * upper / lower;
+        return unitsPerMinute > 0 && std::isfinite(unitsPerMinute) ? kTicksPerMinute / unitsPerMinute : INFINITY;
     }
 
 private:
@@ -239,8 +238,9 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     ZIRK_ASSERT_TEXT(lower != 0, "currentMarker->timeSignature().lower != 0", ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT_TEXT(lower <= 16, "currentMarker->timeSignature().lower <= 16", ZIRK_ERR_INTERNAL_FAULT);
 
-    const double eighthsPerBar = upper * 8.0 / lower;
-    const double eighthsPerInterval = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? eighthsPerBar : 1.0);
+    const uint64_t eighthsPerBar = uint64_t(upper) * 8 / lower; // whole eighths: 3 in a bar of 7/16
+    const double eighthsPerInterval =
+        double(grid.count) * (grid.unit == Quantization::Unit::Bar ? double(eighthsPerBar) : 1.0);
     const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighthsPerInterval;
     const bool hasGrid = interval >= 1; // false if grid.count is 0, or if the points are less than a tick apart
     *quantizedPosition = hasGrid ? std::min(nextGridPoint(position, origin, interval), nextMarkerPosition) : position;
@@ -254,8 +254,8 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
     uint32_t totalTicks = 0;
     for (uint32_t currentPosition = start; bars > 0;)
     {
-        const double ticksPerBarQuarter = cursor.ticksPerBarQuarter();
-        const uint32_t neededTicks = saturate<uint32_t>(ticksPerBarQuarter * bars + 0.5);
+        const double ticksPerUnit = cursor.ticksPerUnit();
+        const uint32_t neededTicks = saturate<uint32_t>(ticksPerUnit * bars);
         const TempoMarker *next = cursor.next();
         if (!next || neededTicks <= next->position - currentPosition)
         {
@@ -264,7 +264,7 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
         }
         const uint32_t spanTicks = next->position - currentPosition;
         totalTicks = saturatedSum(totalTicks, spanTicks);
-        bars -= spanTicks / ticksPerBarQuarter;
+        bars -= spanTicks / ticksPerUnit;
         currentPosition = next->position;
         cursor.advance();
     }
@@ -281,7 +281,7 @@ ZIRK_RESULT TimelineModel::timeToBars(uint32_t start, uint32_t duration, double 
     {
         const TempoMarker *next = cursor.next();
         const uint32_t spanTicks = next ? std::min(next->position - currentPosition, duration) : duration;
-        *bars += spanTicks / cursor.ticksPerBarQuarter();
+        *bars += spanTicks / cursor.ticksPerUnit();
         duration -= spanTicks;
         if (!duration)
             break;
