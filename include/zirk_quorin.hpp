@@ -131,9 +131,10 @@ public:
 
     /* --- Banks --- */
 
-    /* Loads a bank from a file. The call returns when the bank is loaded. With ZIRK_QUORIN_LOAD_BANK_NONBLOCKING it
-       returns immediately, and Bank::getLoadingState returns whether the bank is ready. Inside a callback you need this
-       flag: without it, the call fails with ZIRK_ERR_WRONG_THREAD.
+    /* Loads a bank from a file. The call returns when the bank is loaded, and no other bank is loading any more
+       (flushCommands). With ZIRK_QUORIN_LOAD_BANK_NONBLOCKING it returns immediately, and Bank::getLoadingState returns
+       whether the bank is ready. Inside a callback you need this flag: without it, the call fails with
+       ZIRK_ERR_WRONG_THREAD.
        Fails with ZIRK_ERR_BANK_LOADED if the bank is already loaded, ZIRK_ERR_FILE_MISSING if the file does not exist,
        ZIRK_ERR_FILE_LOAD or ZIRK_ERR_FORMAT if the file is damaged, ZIRK_ERR_FILE_VERSION if its version is not
        supported, and ZIRK_ERR_PLUGIN_UNAVAILABLE if the bank needs a DSP unit that you have not registered

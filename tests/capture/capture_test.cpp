@@ -203,6 +203,25 @@ TEST_F(Capture, SplitsListsThatAreTooLongForALine)
     EXPECT_EQ(lines.size(), 5u);
 }
 
+// A load without ZIRK_QUORIN_LOAD_BANK_NONBLOCKING flushes the commands: once after the load, and once more after the
+// unload of a bank whose load has failed.
+TEST_F(Capture, ShowsTheFlushesOfALoadThatWaits)
+{
+    const std::string path = StreetBank().saveToTempFile("street.bank");
+    startCapture();
+    Quorin::Bank *bank;
+    EXPECT_EQ(runtime->loadBankFile(path.c_str(), ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    EXPECT_EQ(runtime->loadBankFile("/missing", ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_ERR_FILE_MISSING);
+    runtime.renderBlocks(1);
+    std::string methods;
+    for (const std::string &line : stopCapture())
+        if (!line.starts_with("Playback::frame"))
+            methods += line.substr(0, line.find(',')) + "\n";
+    EXPECT_EQ(methods, "System::loadBankFile\nPlayback::loadBankFinished\nSystem::flushCommands\n"
+                       "System::loadBankFile\nPlayback::loadBankFinished\nSystem::flushCommands\n"
+                       "Bank::unload\nSystem::flushCommands\n");
+}
+
 TEST_F(Capture, StopReportsALostLineOrAFullDisk)
 {
     const std::string longPath = "/" + std::string(500, 'x');

@@ -178,37 +178,21 @@ struct Unload : Command<"Bank::unload">
 
 // --- Blocking loads
 
-// Waits until the bank is loaded, and returns the result. If the load has failed, unloads the bank. Doesn't wait for
-// other banks.
-ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
+// Waits until the bank is loaded, and returns the result. If the load has failed, unloads the bank.
+ZIRK_RESULT waitForBank(Manager &manager, uint32_t handle)
 {
-    ZIRK_RESULT result;
-    // Returns whether the load has ended, and sets `result`.
-    const auto hasEnded = [&]
+    flushCommands(manager); // may also return failures of other commands, so its result doesn't matter here
+    const auto getLoadResult = [handle]
     {
-        bool ended = true; // stays true if checkBank doesn't run because the runtime is being released
-        const auto checkBank = [&]
-        {
-            const ShadowBank *shadow = findObject<ShadowBank>(handle);
-            ended = !shadow || shadow->hasLoadEnded();
-            return shadow ? shadow->mLoadResult : ZIRK_ERR_BAD_HANDLE;
-        };
-        result = withAPILock(handle, checkBank);
-        return ended;
+        const ShadowBank *shadow = findObject<ShadowBank>(handle); // null if another thread has unloaded the bank
+        return shadow ? shadow->mLoadResult : ZIRK_ERR_BAD_HANDLE;
     };
-    bool isUnloading = false;
-    // Returns whether this thread can stop waiting: the bank is loaded, or, after a failed load, it is unloaded and its
-    // handle is invalid.
-    const auto isDone = [&]
-    {
-        if (isUnloading)
-            return !isValidHandle<ShadowBank>(hostPointerOf<void>(handle));
-        if (!hasEnded())
-            return false;
-        isUnloading = result != ZIRK_OK && withAPILock(handle, [handle] { return run<Unload>(handle); }) == ZIRK_OK;
-        return !isUnloading;
-    };
-    manager.updateUntil(isDone);
+    const ZIRK_RESULT result = withAPILock(handle, getLoadResult);
+    if (result == ZIRK_OK)
+        return ZIRK_OK;
+    const AsyncManager::OfflineMixerPause pause(*manager.mAsyncManager); // the first flush has already mixed a block
+    withAPILock(handle, [handle] { return run<Unload>(handle); });
+    flushCommands(manager);
     return result;
 }
 
@@ -226,14 +210,14 @@ ZIRK_RESULT loadBank(const HostCall &hostCall, ZIRK_QUORIN_LOAD_BANK_FLAGS flags
     const RuntimeScope scope(hostCall.handle);
     if (!scope.isInside())
         return failWith(ZIRK_ERR_BAD_HANDLE);
-    const Runtime *runtime = runtimeOf(hostCall.handle);
+    Manager *runtime = findObject<Manager>(hostCall.handle);
     const bool isBlocking = !(flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
     if (isBlocking && runtime && runtime->isInitialized() && !runtime->mAsyncManager->mayWait())
         return failWith(ZIRK_ERR_WRONG_THREAD);
     ZIRK_RESULT result = call<Load>(hostCall, args..., flags, bank);
     if (result != ZIRK_OK || !isBlocking)
         return result;
-    result = waitForBank(*runtime->mAsyncManager, handleOf(*bank));
+    result = waitForBank(*runtime, handleOf(*bank));
     if (result == ZIRK_OK)
         return ZIRK_OK;
     *bank = nullptr;

@@ -73,6 +73,9 @@ template <class Object> bool isValidHandle(const void *object)
     return scope.isInside() && findObject<Object>(handleOf(object));
 }
 
+// Does the work of System::flushCommands, which other calls of the host need, too.
+ZIRK_RESULT flushCommands(Manager &manager);
+
 // --- Failures
 
 // Logs the name of an argument that is missing or invalid, and returns ZIRK_ERR_BAD_ARGUMENT.

@@ -6,7 +6,7 @@
 // not with CALL.
 //
 // In the code, a printer writes the text of a capture, and a playback (AsyncCommandPlayback) is a replay.
-#include "api/shadowevent.h"
+#include "api/initialstate.h"
 #include "capture/asynccommandplayback.h"
 #include "capture/asynccommandprinter.h"
 
@@ -50,9 +50,11 @@ ZIRK_RESULT stopCapture(Manager &manager)
     // commands of other threads. If a host callback in an update pass calls this function, the pass has already
     // executed the queued commands.
     if (!commands.isInPass())
-        hostPointerOf<Quorin::System>(manager.handle())->flushCommands();
+        commands.flush(/*waitForSamples*/ false);
     const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
+    if (commands.mPrimaryPrinter && !commands.isInPass())
+        printFlushCommands(*commands.mPrimaryPrinter, manager);
     const Owned<CommandPrinter> printer = commands.removePrinter(std::exchange(commands.mPrimaryPrinter, nullptr));
     return printer ? static_cast<AsyncCommandFilePrinter &>(*printer).close() : ZIRK_OK;
 }

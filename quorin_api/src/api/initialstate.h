@@ -16,3 +16,6 @@ void printState(CommandPrinter &printer, const ShadowVCA &vca);
 void printCreation(CommandPrinter &printer, const ShadowEventInstance &instance);
 void printState(CommandPrinter &printer, const ShadowEventInstance &instance); // without its start
 void printStart(CommandPrinter &printer, const ShadowEventInstance &instance); // also key-offs, stop and release
+
+// Writes the last command of a capture that the host has stopped.
+void printFlushCommands(CommandPrinter &printer, const Manager &manager);

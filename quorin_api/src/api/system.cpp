@@ -181,12 +181,10 @@ template <class Flush> ZIRK_RESULT flush(Manager &manager)
 {
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
     ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_TRY(manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>));
     APILockScope lock;
     ZIRK_TRY(lock.enterLock(manager));
-    // The call is captured before the flush, because the capture may end while the flush waits.
-    ZIRK_TRY(addToCaptures<Flush>(manager.handle()));
-    lock.leaveLock();
-    return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);
+    return addToCaptures<Flush>(manager.handle());
 }
 
 ZIRK_RESULT getCPUUsage(Manager &manager, ZIRK_QUORIN_CPU_USAGE &usage, ZIRK_CPU_USAGE *coreUsage)
@@ -210,6 +208,16 @@ void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager)
 {
     if (!manager.isLoadingSamples())
         print<FlushSampleLoading>(printer, manager.handle());
+}
+
+void printFlushCommands(CommandPrinter &printer, const Manager &manager)
+{
+    print<FlushCommands>(printer, manager.handle());
+}
+
+ZIRK_RESULT flushCommands(Manager &manager)
+{
+    return flush<FlushCommands>(manager);
 }
 
 static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerversion)
@@ -263,7 +271,7 @@ ZIRK_RESULT Quorin::System::update()
 }
 ZIRK_RESULT Quorin::System::flushCommands()
 {
-    return CALL_UNLOCKED(flush<FlushCommands>);
+    return CALL_UNLOCKED(::flushCommands);
 }
 ZIRK_RESULT Quorin::System::flushSampleLoading()
 {

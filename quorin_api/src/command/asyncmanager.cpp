@@ -240,6 +240,7 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
     result.note(mLastPassResult);
     while (mRuntime.isLoadingBanks() || (waitForSamples && mRuntime.isLoadingSamples()))
     {
+        wakeUpdateThread();
         ZIRK_OS_Time_Sleep(1);
         result.note(update());
     }

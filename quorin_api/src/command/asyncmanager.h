@@ -85,16 +85,6 @@ public:
     // Waits until all queued commands are executed and all banks are loaded; with `waitForSamples`, also until all
     // sample data is loaded. Returns the first error of the passes that ran meanwhile.
     ZIRK_RESULT flush(bool waitForSamples);
-    // Calls update until isDone() returns true.
-    template <class Condition> void updateUntil(Condition isDone)
-    {
-        update();
-        for (const OfflineMixerPause pause(*this); !isDone(); update())
-        {
-            wakeUpdateThread();
-            ZIRK_OS_Time_Sleep(1);
-        }
-    }
     // Returns whether the caller may block until a pass has run. False in a pass and in every callback, file callbacks
     // included: the thread that must run the pass may itself be waiting for this callback, which would be a deadlock.
     bool mayWait() const;
@@ -168,10 +158,9 @@ public:
         std::optional<EngineAndApiLockScope> mApiLocks;
     };
 
-private:
-    // An offline mixer renders a block in each System::update. flush and updateUntil call update until another thread
-    // has done its work, which needs a different number of updates each time. While an OfflineMixerPause exists, the
-    // offline mixer renders nothing, so that the rendered sound doesn't depend on the number of updates.
+    // An offline mixer renders a block in each System::update. flush calls update until another thread has done its
+    // work, which needs a different number of updates each time. While an OfflineMixerPause exists, the offline mixer
+    // renders nothing, so that the rendered sound doesn't depend on the number of updates.
     class OfflineMixerPause
     {
     public:
@@ -183,6 +172,7 @@ private:
         AsyncManager &mManager;
     };
 
+private:
     // The engine calls this function after each mixed block, and before and after each callback of the host. If
     // `mustNotWait` isn't null, the host must not block in that callback.
     static ZIRK_RESULT systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *thread, void *mustNotWait,

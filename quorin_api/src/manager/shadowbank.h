@@ -10,11 +10,6 @@ class ShadowBank final : public Handled<Kind::Bank>, public ListNode<ShadowBank>
 public:
     bool isLoaded() const { return mLoadResult == ZIRK_OK; }
     bool hasLoadBegun() const { return mBank || mLoadResult != ZIRK_ERR_NOT_YET_READY; }
-    // True once the load has ended, even if an unload was requested meanwhile.
-    bool hasLoadEnded() const
-    {
-        return mLoadResult != ZIRK_ERR_NOT_YET_READY || mState == ZIRK_QUORIN_LOADING_STATE_ERROR;
-    }
     ZIRK_RESULT getLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
     {
         state = mState;
