@@ -207,6 +207,8 @@ TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
         {"RIFF" + validFile.substr(4, 4) + "WAVE" + validFile.substr(12), ZIRK_ERR_FORMAT},
         {validFile.substr(0, validFile.size() - 2), ZIRK_ERR_FILE_LOAD},
         {validFile.substr(0, 5), ZIRK_ERR_FILE_LOAD},
+        // The bank ends after its version. What follows in the file doesn't belong to it.
+        {"RIFF" + bytes(20u) + validFile.substr(8), ZIRK_ERR_FILE_LOAD},
         // In this order: two models have the same ID; a list contains a chunk of another kind; the sound table has a
         // key without a sound.
         {makeChangedBank(

@@ -136,8 +136,9 @@ bool BankLoader::processNextEntry()
     return true;
 }
 
-// Checks that the file is a bank, and that it is complete.
-static ZIRK_RESULT checkFormat(File &file, uint32_t fileSize)
+// Checks that the file is a bank, and that it is complete. `end` receives the position where the bank ends. The file
+// may contain other data after the bank.
+static ZIRK_RESULT checkFormat(File &file, uint32_t fileSize, uint64_t *end)
 {
     struct
     {
@@ -150,13 +151,14 @@ static ZIRK_RESULT checkFormat(File &file, uint32_t fileSize)
                      "mRiffChunk.mType == ChunkType_Riff && mRiffChunk.mID == id", ZIRK_ERR_FORMAT);
     ZIRK_ASSERT_TEXT(uint64_t(head.size) + head.size % 2 + 8 <= fileSize, "mRiffChunk.chunkEnd() <= size",
                      ZIRK_ERR_FILE_LOAD);
+    *end = std::max<uint64_t>(uint64_t(head.size) + 8, sizeof(head));
     return ZIRK_OK;
 }
 
 // Reads the format version of the bank, the oldest format version with which the bank is compatible, and the models.
-static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint32_t fileSize)
+static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint32_t fileSize, uint64_t end)
 {
-    BankStream s(file, fileSize, 12); // begins after the 12 bytes that checkFormat() has read
+    BankStream s(file, fileSize, 12, end); // begins after the 12 bytes that checkFormat() has read
     uint32_t compatVersion = 0;
     {
         const BankScope format{s, "FMT "};
@@ -207,12 +209,13 @@ ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *syst
     result = bank.mFile.openFile(*file);
     file->setFileCategory(FILE_CATEGORY_OTHER);
     uint32_t fileSize = 0;
+    uint64_t end = 0;
     if (result == ZIRK_OK)
         result = file->getSize(&fileSize);
     if (result == ZIRK_OK)
-        result = checkFormat(*file, fileSize);
+        result = checkFormat(*file, fileSize, &end);
     if (result == ZIRK_OK)
-        result = readVersionAndModels(bank, *file, fileSize);
+        result = readVersionAndModels(bank, *file, fileSize, end);
     if (loader && loader->setFileBeingRead(bank, nullptr) != ZIRK_OK)
         result = ZIRK_ERR_NOT_YET_READY;
     file->close();

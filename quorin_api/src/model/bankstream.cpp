@@ -2,9 +2,9 @@
 // no file. It writes to mBuffer, memory of the caller, and only counts the bytes that don't fit.
 #include "model/bankstream.h"
 
-BankStream::BankStream(File &file, uint32_t size, uint32_t position)
+BankStream::BankStream(File &file, uint32_t size, uint32_t position, uint64_t end)
     : mPosition(position),
-      mEnd(size),
+      mEnd(std::min<uint64_t>(size, end)),
       mFile(&file),
       mFileSize(size),
       mFilePosition(position),

@@ -33,8 +33,8 @@ concept Plain = (std::is_enum_v<T> && sizeof(T) == 4) || std::is_base_of_v<ZIRK_
 class BankStream
 {
 public:
-    // Reads a file of `size` bytes, from `position` on.
-    BankStream(File &file, uint32_t size, uint32_t position = 0);
+    // Reads a file of `size` bytes, from `position` to `end`, or to the end of the file.
+    BankStream(File &file, uint32_t size, uint32_t position = 0, uint64_t end = UINT64_MAX);
     // Writes to `buffer`. Bytes that don't fit are counted but not written, so mPosition is the size that is needed. An
     // empty buffer only counts.
     explicit BankStream(std::span<uint8_t> buffer, uint32_t version = kBankVersion) : mVersion(version), mBuffer(buffer)
