@@ -251,6 +251,7 @@ ZIRK_RESULT ShadowEventDescription::getParameterLabelByIndex(int index, int labe
 ZIRK_RESULT ShadowEventDescription::getParameterLabelByName(const char *name, int labelIndex, char *label, int size,
                                                             int *retrieved)
 {
+    ZIRK_TRY(checkLabelBuffer(label, size));
     const int index = findParameter(name);
     return index < 0 ? ZIRK_ERR_NOT_FOUND : getParameterLabelByIndex(index, labelIndex, label, size, retrieved);
 }
@@ -258,6 +259,7 @@ ZIRK_RESULT ShadowEventDescription::getParameterLabelByName(const char *name, in
 ZIRK_RESULT ShadowEventDescription::getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelIndex, char *label,
                                                           int size, int *retrieved)
 {
+    ZIRK_TRY(checkLabelBuffer(label, size));
     const int index = findParameter(id);
     return index < 0 ? ZIRK_ERR_NOT_FOUND : getParameterLabelByIndex(index, labelIndex, label, size, retrieved);
 }
