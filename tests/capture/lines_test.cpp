@@ -225,6 +225,22 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
         EXPECT_EQ(LoadedReplay(each.text).commands(), each.commands) << each.text;
 }
 
+// The arguments become longer than in the line, because the replay returns -1 as 4294967295.
+TEST(CaptureLines, AReplayReturnsNoMoreThan511CharactersOfTheArguments)
+{
+    std::string ids, values;
+    for (int i = 0; i < 32; ++i)
+    {
+        ids += i ? ",{-1,-1}" : "{-1,-1}";
+        values += i ? ",1" : "1";
+    }
+    const std::string name = "System::setParametersByIDs, ";
+    const auto commands =
+        LoadedReplay(kVersionLine + name + "408, 32, {" + ids + "}, {" + values + "}, false").commands();
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[1].size(), name.size() + 511) << commands[1];
+}
+
 TEST(CaptureLines, ACommaInANameIsAccepted)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);

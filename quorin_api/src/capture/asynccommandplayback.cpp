@@ -212,10 +212,12 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandString(int index, char *buffer, int 
         buffer[0] = 0;
     const CommandEntry *entry;
     ZIRK_TRY(getCommand(index, &entry));
-    char text[1024];
-    ArgumentWriter line(text, sizeof(text));
+    char argumentText[512], text[1024];
+    ArgumentWriter arguments(argumentText, sizeof(argumentText)), line(text, sizeof(text));
+    entry->command->type->formatArguments(*entry->command, arguments);
     line.add(entry->command->type->name);
-    entry->command->type->formatArguments(*entry->command, line);
+    if (arguments.length() > 0)
+        line.add(arguments.text());
     ZIRK_REQUIRE(length > 0, ZIRK_ERR_TEXT_CUT);
     ZIRK_strcpy_safe(buffer, line.text(), length);
     return line.length() < length ? ZIRK_OK : ZIRK_ERR_TEXT_CUT;
