@@ -1,6 +1,7 @@
 // Calls that wait for other threads: where they are refused, and what must continue while they wait.
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
+#include "support/log_capture.h"
 #include "support/make_sound.h"
 
 #include <gtest/gtest.h>
@@ -247,6 +248,22 @@ TEST(ReturnedHandles, AreSetToNullWhenAnArgumentIsMissing)
     EXPECT_TRUE(setsHandleToNull([&](Quorin::Bank *&bank) { return runtime->loadBankCustom(nullptr, 0, &bank); }));
     EXPECT_TRUE(setsHandleToNull([&](Quorin::Bank *&bank) { return runtime->getBank(nullptr, &bank); }));
     EXPECT_TRUE(setsHandleToNull([&](Quorin::Bank *&bank) { return runtime->getBankByID(nullptr, &bank); }));
+}
+
+TEST(LoadBankCustom, LogsOnlyTheSizeOfAnInvalidStruct)
+{
+    EventRuntime runtime;
+    ZIRK_QUORIN_BANK_INFO info = makeFileCallbacks();
+    for (const int size : {0, 58, 60})
+    {
+        info.size = size;
+        auto *bank = reinterpret_cast<Quorin::Bank *>(uintptr_t(0x1234));
+        const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
+        EXPECT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_ERR_BAD_ARGUMENT);
+        EXPECT_EQ(bank, nullptr);
+        EXPECT_EQ(log.text(), "system_loadBankCustom: Bank info has invalid size = " + std::to_string(size) +
+                                  ". Must be set to sizeof(ZIRK_QUORIN_BANK_INFO).\n");
+    }
 }
 
 // If the host could close the engine, the runtime would still accept all calls, but would stay silent.

@@ -80,19 +80,14 @@ private:
 // last fields. These fields are 0 in the copy.
 struct BankInfo : ZIRK_QUORIN_BANK_INFO
 {
-    // Returns false if the host's struct is missing or has an invalid size.
+    static bool isValidSize(int size) { return size >= 4 && size <= int(sizeof(BankInfo)) && size % 4 == 0; }
+    // Returns false if the host's struct is missing. loadBankCustom() has already refused an invalid size, except for a
+    // call that fails because `bank` is missing.
     bool set(const ZIRK_QUORIN_BANK_INFO *info)
     {
-        if (!info)
-            return false;
-        constexpr int kSize = sizeof(ZIRK_QUORIN_BANK_INFO);
-        if (info->size < 4 || info->size > kSize || info->size % 4)
-        {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_loadBankCustom",
-                     "Bank info has invalid size = %d. Must be set to sizeof(ZIRK_QUORIN_BANK_INFO).\n", info->size);
-            return false;
-        }
-        std::memset(static_cast<void *>(this), 0, kSize);
+        std::memset(static_cast<void *>(this), 0, sizeof(BankInfo));
+        if (!info || !isValidSize(info->size))
+            return info;
         std::memcpy(static_cast<void *>(this), info, size_t(info->size) & ~size_t(7)); // copies whole pointers only
         size = info->size;
         return true;
@@ -505,7 +500,13 @@ ZIRK_RESULT Quorin::System::loadBankMemory(const char *buffer, int length, ZIRK_
 ZIRK_RESULT Quorin::System::loadBankCustom(const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
                                            Bank **bank)
 {
-    return loadBank<LoadBankCustom>(HOST_CALL(info, flags, bank), flags, bank, info);
+    const HostCall hostCall = HOST_CALL(info, flags, bank);
+    if (!bank || !info || BankInfo::isValidSize(info->size))
+        return loadBank<LoadBankCustom>(hostCall, flags, bank, info);
+    *bank = nullptr;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_loadBankCustom",
+             "Bank info has invalid size = %d. Must be set to sizeof(ZIRK_QUORIN_BANK_INFO).\n", info->size);
+    return fail(ZIRK_ERR_BAD_ARGUMENT, Kind::System, hostCall, info, flags, bank);
 }
 ZIRK_RESULT Quorin::System::unloadAll()
 {
