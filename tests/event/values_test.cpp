@@ -3,6 +3,7 @@
 // In the test banks, property 0 (`.index = 0`) is the volume of a bus, track or instrument.
 #include "playback/modulator.h"
 #include "support/event_runtime.h"
+#include "support/log_capture.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -76,6 +77,33 @@ TEST(Values, AParameterChangesTheVolumeByItsCurve)
     EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
     EXPECT_EQ(value, 10);
     EXPECT_EQ(finalValue, 10);
+}
+
+TEST(Values, AReadOnlyParameterIsRefusedWithAWarningThatNamesTheCall)
+{
+    constexpr uint32_t kReadOnly = 0x10, kLabeled = 0x20;
+    Drone drone;
+    drone.event.parameters = {drone.bank.parameter(
+        {.name = "Height", .maximum = 1, .flags = kReadOnly | kLabeled, .labels = {"Low", "High"}})};
+    drone.start();
+    ZIRK_QUORIN_PARAMETER_DESCRIPTION height;
+    ASSERT_EQ(drone.runtime.event(100)->getParameterDescriptionByName("Height", &height), ZIRK_OK);
+    ZIRK::Quorin::EventInstance &instance = *drone.instance;
+    float value = 1;
+    const std::pair<const char *, std::function<ZIRK_RESULT()>> calls[] = {
+        {"setParameterByID", [&] { return instance.setParameterByID(height.id, 1); }},
+        {"setParameterByIDWithLabel", [&] { return instance.setParameterByIDWithLabel(height.id, "High"); }},
+        {"setParameterByName", [&] { return instance.setParameterByName("Height", 1); }},
+        {"setParameterByNameWithLabel", [&] { return instance.setParameterByNameWithLabel("Height", "High"); }},
+        {"setParametersByIDs", [&] { return instance.setParametersByIDs(&height.id, &value, 1); }},
+    };
+    for (const auto &[method, call] : calls)
+    {
+        const LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
+        EXPECT_EQ(call(), ZIRK_ERR_BAD_ARGUMENT);
+        EXPECT_TRUE(log.contains("AsyncCommand_eventInstance_" + std::string(method) + "::")) << log.text();
+        EXPECT_TRUE(log.contains("Parameter 'Height' is readonly\n")) << log.text();
+    }
 }
 
 // The clock of a slow track or playlist falls further and further behind the clock of the event. A parameter must still

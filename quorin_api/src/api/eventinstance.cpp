@@ -240,13 +240,13 @@ struct EventParameters
         const int index = shadow.description().findParameter(id);
         return index < 0 ? ZIRK_ERR_NOT_FOUND : shadow.mParameters[index].model->getLabelIndex(label, value);
     }
-    static ZIRK_RESULT checkValue(Shadow &shadow, ID id, float value)
+    static ZIRK_RESULT checkValue(Shadow &shadow, ID id, float value, const char *commandName)
     {
-        return shadow.checkParameterChange(shadow.description().findParameter(id), value);
+        return shadow.checkParameterChange(shadow.description().findParameter(id), value, commandName);
     }
-    static ZIRK_RESULT storeValue(Shadow &shadow, ID id, float &value)
+    static ZIRK_RESULT storeValue(Shadow &shadow, ID id, float &value, const char *commandName)
     {
-        return shadow.storeParameter(shadow.description().findParameter(id), value);
+        return shadow.storeParameter(shadow.description().findParameter(id), value, commandName);
     }
     static ZIRK_RESULT applyInUpdatePass(Shadow &shadow, ID id, float value, bool ignoreSeekSpeed)
     {
@@ -324,7 +324,8 @@ struct SetParameterValue : Command<"ParameterInstance::setValue">
 
     ZIRK_RESULT onCall(ShadowParameter &parameter)
     {
-        return parameter.instance->storeParameter(int(&parameter - parameter.instance->mParameters.begin()), value);
+        return parameter.instance->storeParameter(int(&parameter - parameter.instance->mParameters.begin()), value,
+                                                  kName);
     }
     ZIRK_RESULT onUpdate(ShadowParameter &parameter) { return setPlayingParameter(parameter, value); }
 };
@@ -337,7 +338,7 @@ struct SetParameterValueByIndex : Command<"EventInstance::setParameterValueByInd
     ZIRK_RESULT onCall(Shadow &shadow)
     {
         ZIRK_TRY(checkIndex(shadow, index));
-        return shadow.storeParameter(index, value);
+        return shadow.storeParameter(index, value, kName);
     }
     ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow.mParameters[index], value); }
 };
@@ -356,7 +357,8 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
                     continue;
                 ZIRK_TRY(checkIndex(shadow, index));
                 ZIRK_REQUIRE(!shadow.mParameters[index].model->isBuiltInKind(), ZIRK_ERR_BAD_ARGUMENT);
-                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value) : shadow.checkParameterChange(index, value));
+                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value, kName)
+                                   : shadow.checkParameterChange(index, value, kName));
             }
         return ZIRK_OK;
     }

@@ -64,20 +64,20 @@ struct GlobalParameters
         const ParameterInstance *parameter = findGlobalParameter(manager, id);
         return parameter ? parameter->parameterModel().getLabelIndex(label, value) : ZIRK_ERR_NOT_FOUND;
     }
-    static ZIRK_RESULT checkValue(Manager &manager, ID id, float value)
+    static ZIRK_RESULT checkValue(Manager &manager, ID id, float value, const char *commandName)
     {
         ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
         const ParameterInstance *parameter = findGlobalParameter(manager, id);
         ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
         if (!parameter->parameterModel().isReadOnly(false))
             return ZIRK_OK;
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommand_system_setParameterByID", "executeShadow",
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, CommandLogName(commandName).text, "executeShadow",
                  "Parameter '%s' is readonly\n", parameter->parameterModel().mName.text());
         return ZIRK_ERR_BAD_ARGUMENT;
     }
-    static ZIRK_RESULT storeValue(Manager &manager, ID id, float &value)
+    static ZIRK_RESULT storeValue(Manager &manager, ID id, float &value, const char *commandName)
     {
-        ZIRK_TRY(checkValue(manager, id, value));
+        ZIRK_TRY(checkValue(manager, id, value, commandName));
         ParameterModel &model = modelOf(*findGlobalParameter(manager, id));
         model.mAPIValue = value = model.clampValue(value);
         return ZIRK_OK;

@@ -7,10 +7,11 @@
 //     static ZIRK_RESULT findID(Owner &, const char *name, ID *id);
 //     // Returns the value that has this label.
 //     static ZIRK_RESULT getLabelValue(Owner &, ID, const char *label, float *value);
-//     // Fails if the host must not set the parameter, or if `value` is not a finite number.
-//     static ZIRK_RESULT checkValue(Owner &, ID, float value);
-//     // Clamps the value, and stores it for getters.
-//     static ZIRK_RESULT storeValue(Owner &, ID, float &value);
+//     // Fails if the host must not set the parameter, or if `value` is not a finite number. `commandName` is for the
+//     // log.
+//     static ZIRK_RESULT checkValue(Owner &, ID, float value, const char *commandName);
+//     // Clamps the value, and stores it for getters. Fails like checkValue.
+//     static ZIRK_RESULT storeValue(Owner &, ID, float &value, const char *commandName);
 //     // Sets the value that playing events use.
 //     static ZIRK_RESULT applyInUpdatePass(Owner &, ID, float value, bool ignoreSeekSpeed);
 //
@@ -18,13 +19,30 @@
 #pragma once
 #include "command/command.h"
 
+#include <cstring>
+
+// The name of a command as warnings show it, such as "AsyncCommand_system_setParameterByID".
+struct CommandLogName
+{
+    explicit CommandLogName(const char *commandName) // such as "System::setParameterByID"
+    {
+        const char *method = std::strstr(commandName, "::") + 2;
+        ZIRK_snprintf(text, sizeof(text), "AsyncCommand_%c%.*s_%s", commandName[0] - 'A' + 'a',
+                      int(method - commandName - 3), commandName + 1, method);
+    }
+    char text[96];
+};
+
 template <CommandName Name, class Parameters> struct SetParameterByID : Command<Name>
 {
     ZIRK_QUORIN_PARAMETER_ID id;
     float value;
     bool ignoreSeekSpeed;
 
-    ZIRK_RESULT onCall(typename Parameters::Owner &owner) { return Parameters::storeValue(owner, id, value); }
+    ZIRK_RESULT onCall(typename Parameters::Owner &owner)
+    {
+        return Parameters::storeValue(owner, id, value, Name.text);
+    }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
         return Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed);
@@ -33,11 +51,12 @@ template <CommandName Name, class Parameters> struct SetParameterByID : Command<
 
 // Stores the value that has this label, and returns it in `value`.
 template <class Parameters>
-ZIRK_RESULT storeLabel(typename Parameters::Owner &owner, ZIRK_QUORIN_PARAMETER_ID id, const char *label, float *value)
+ZIRK_RESULT storeLabel(typename Parameters::Owner &owner, ZIRK_QUORIN_PARAMETER_ID id, const char *label, float *value,
+                       const char *commandName)
 {
-    ZIRK_TRY(Parameters::checkValue(owner, id, 0)); // refuses a read-only parameter, whatever the label
+    ZIRK_TRY(Parameters::checkValue(owner, id, 0, commandName)); // refuses a read-only parameter, whatever the label
     ZIRK_TRY(Parameters::getLabelValue(owner, id, label, value));
-    return Parameters::storeValue(owner, id, *value);
+    return Parameters::storeValue(owner, id, *value, commandName);
 }
 
 template <CommandName Name, class Parameters> struct SetParameterByIDWithLabel : Command<Name>
@@ -48,7 +67,10 @@ template <CommandName Name, class Parameters> struct SetParameterByIDWithLabel :
     Text<128> label;
 
     auto arguments() { return std::tie(id, label, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(typename Parameters::Owner &owner) { return storeLabel<Parameters>(owner, id, label, &value); }
+    ZIRK_RESULT onCall(typename Parameters::Owner &owner)
+    {
+        return storeLabel<Parameters>(owner, id, label, &value, Name.text);
+    }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
         return Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed);
@@ -71,7 +93,7 @@ template <CommandName Name, class Parameters> struct SetParameterByName : Comman
     ZIRK_RESULT onCall(typename Parameters::Owner &owner)
     {
         ZIRK_TRY(Parameters::findID(owner, name, &id));
-        return Parameters::storeValue(owner, id, value);
+        return Parameters::storeValue(owner, id, value, Name.text);
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
@@ -91,7 +113,7 @@ template <CommandName Name, class Parameters> struct SetParameterByNameWithLabel
     ZIRK_RESULT onCall(typename Parameters::Owner &owner)
     {
         ZIRK_TRY(Parameters::findID(owner, name, &id));
-        return storeLabel<Parameters>(owner, id, label, &value);
+        return storeLabel<Parameters>(owner, id, label, &value, Name.text);
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
@@ -113,8 +135,8 @@ template <CommandName Name, class Parameters> struct SetParametersByIDs : Comman
         for (const bool isStoring : {false, true})
             for (auto &[id, value] : parameters)
                 if (id.data1 != 0 || id.data2 != 0) // an ID of zeros means: skip this value
-                    ZIRK_TRY(isStoring ? Parameters::storeValue(owner, id, value)
-                                       : Parameters::checkValue(owner, id, value));
+                    ZIRK_TRY(isStoring ? Parameters::storeValue(owner, id, value, Name.text)
+                                       : Parameters::checkValue(owner, id, value, Name.text));
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Owner &owner)

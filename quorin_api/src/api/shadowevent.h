@@ -136,8 +136,10 @@ public:
 
     // Checks whether the host may set the parameter to `value`. Fails with ZIRK_ERR_BAD_ARGUMENT if the host can't set
     // this parameter, or can't set it for a single instance, and with ZIRK_ERR_BAD_FLOAT if `value` is not finite.
-    ZIRK_RESULT checkParameterChange(int index, float value) const;
-    ZIRK_RESULT storeParameter(int index, float &value); // clamps `value` to the parameter's range, and stores it
+    // `commandName` is for the log.
+    ZIRK_RESULT checkParameterChange(int index, float value, const char *commandName) const;
+    // Clamps `value` to the parameter's range, and stores it. Fails like checkParameterChange.
+    ZIRK_RESULT storeParameter(int index, float &value, const char *commandName);
     // `value` receives what the host has set, and `finalValue` includes the changes by curves and modulators.
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 

@@ -1,5 +1,6 @@
 // The shadows of event instances. The playing instance (EventInstance) writes mPublishedValues and mState in each
 // update pass.
+#include "api/parametercommands.h"
 #include "api/shadowevent.h"
 #include "system/systemi.h"
 #include "zirk_result.h"
@@ -209,23 +210,23 @@ ZIRK_RESULT ShadowEventInstance::getParameterByName(const char *name, float *val
     return readParameter(mDescription.findParameter(name), value, finalValue);
 }
 
-ZIRK_RESULT ShadowEventInstance::checkParameterChange(int index, float value) const
+ZIRK_RESULT ShadowEventInstance::checkParameterChange(int index, float value, const char *commandName) const
 {
     ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = *mParameters[index].model;
     if (!model.isReadOnly(/*includeGlobal*/ true))
         return ZIRK_OK;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommand_eventInstance_setParameterByID", "executeShadow",
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, CommandLogName(commandName).text, "executeShadow",
              model.isGlobal() ? "Cannot set Global Parameter '%s' from an EventInstance\n"
                               : "Parameter '%s' is readonly\n",
              model.mName.text());
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value)
+ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value, const char *commandName)
 {
-    ZIRK_TRY(checkParameterChange(index, value));
+    ZIRK_TRY(checkParameterChange(index, value, commandName));
     mParameters[index].value = value = mParameters[index].model->clampValue(value);
     return ZIRK_OK;
 }
