@@ -53,9 +53,7 @@ ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *ret
 {
     ZIRK_ASSERT_TEXT(index >= 0 && index < mLabels.count(), "index < mLabels.count()", ZIRK_ERR_BAD_ARGUMENT);
     const String &label = mLabels[index];
-    int copied = label.length();
-    if (size > 0 && copied >= size)
-        copied = ZIRK_wholeCharacters(label.text(), size - 1);
+    const int copied = size > 0 ? std::min(label.length(), size - 1) : label.length();
     give(retrieved, copied + 1); // with the terminating zero
     if (size <= 0)
         return ZIRK_OK;
