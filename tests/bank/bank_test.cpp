@@ -376,15 +376,17 @@ TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
     SoundLoader sounds;
     ResourceLoader loader;
     sounds.init(engine.system());
-    ASSERT_EQ(loader.init(engine.system(), &sounds, kFrames * 2, false), ZIRK_OK);
+    constexpr uint32_t kStoredBytes =
+        (kFrames * 2 + 31) / 32 * 32; // the bank pads each sound to a multiple of 32 bytes
+    ASSERT_EQ(loader.init(engine.system(), &sounds, kStoredBytes, false), ZIRK_OK);
 
     SampleInstance *samples[] = {requestSamples(bank, 20, loader), requestSamples(bank, 21, loader)};
     loader.update(true);
     ASSERT_EQ(samples[0]->getLoadingState(), LoadingState::Loaded);
     EXPECT_EQ(samples[0]->removeReference(true), ZIRK_OK); // fits the budget exactly
-    EXPECT_EQ(loader.idleBytes(), kFrames * 2u);
-    EXPECT_EQ(samples[1]->removeReference(true), ZIRK_OK); // 200 bytes more than the budget: the older sample is freed
-    EXPECT_EQ(loader.idleBytes(), 200u);
+    EXPECT_EQ(loader.idleBytes(), kStoredBytes);
+    EXPECT_EQ(samples[1]->removeReference(true), ZIRK_OK); // above the budget: the older sample is freed
+    EXPECT_EQ(loader.idleBytes(), 224u);                   // 200 bytes, padded
     EXPECT_EQ(loader.usedBytes(), 0u);
     auto *idleSamples = static_cast<WaveformSamples *>(waveformOf(bank, 21).mInstance);
     ASSERT_TRUE(idleSamples);

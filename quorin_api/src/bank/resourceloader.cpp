@@ -316,14 +316,11 @@ bool ResourceLoader::loadNextBatch()
     return true;
 }
 
-// The memory that a sound takes, in bytes: compressed or decoded.
+// The size of a sound's data in its file, in bytes. Decoded data take more memory.
 static uint32_t bytesOf(ZIRK::Sound *sound)
 {
-    ZIRK_MODE mode = 0;
     uint32_t bytes = 0;
-    sound->getMode(&mode);
-    const ZIRK_TIMEUNIT unit = mode & ZIRK_CREATECOMPRESSEDSAMPLE ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCMBYTES;
-    return sound->getLength(&bytes, unit) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
+    return sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
 }
 
 // `result` is the result of opening `file`: if the file couldn't be opened, no sample of the batch can be loaded.

@@ -72,7 +72,7 @@ private:
     // plays: a subsound of mSound, or mSound itself.
     ZIRK::Sound *mSound = nullptr;
     ZIRK::Sound *mSubsound = nullptr;
-    uint32_t mBytes = 0; // size of the data in memory
+    uint32_t mBytes = 0; // size of the data in its file
 };
 
 // All samples of one waveform: one for each bank from which the data was requested. When the last sample is deleted,
