@@ -16,7 +16,7 @@ EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const Ti
       mSerial(++system.mInstanceSerial),
       mCallbacks(system, parent ? &parent->mCallbacks : nullptr),
       mProgrammerSounds(system, mCallbacks),
-      mPosition(system, model, parent ? &parent->mPosition : nullptr),
+      mPosition(system, model),
       mFactory(system, this),
       mModulators(system.mRate.hz, system.mModulators.get()),
       mTriggers(system, *this, parent ? &parent->mTriggers : nullptr),

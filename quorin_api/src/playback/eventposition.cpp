@@ -7,8 +7,8 @@
 #include <cfloat>
 #include <cmath>
 
-EventPosition::EventPosition(const PlaybackCore &core, const EventModel &event, const EventPosition *outer)
-    : mAuthoredRange{event.mMinimumDistance, event.mMaximumDistance}, mCore(core), mOuter(outer)
+EventPosition::EventPosition(const PlaybackCore &core, const EventModel &event)
+    : mAuthoredRange{event.mMinimumDistance, event.mMaximumDistance}, mCore(core)
 {
 }
 
@@ -140,13 +140,13 @@ ZIRK_RESULT EventPosition::setDopplerStrength(float strength)
     return updateDoppler();
 }
 
-// Nested events share the Doppler shift of their parent, so they must not add their own. An event that approaches a
-// standing listener at the speed of sound or faster gets the pitch 0: it isn't heard until it is slower. Just below
-// that speed, the pitch is limited to two octaves: an event that the host moves to another place seems to be as fast.
+// An event that approaches a standing listener at the speed of sound or faster gets the pitch 0: it isn't heard until
+// it is slower. Just below that speed, the pitch is limited to two octaves: an event that the host moves to another
+// place seems to be as fast.
 ZIRK_RESULT EventPosition::updateDoppler()
 {
     float factor = 1;
-    if (mDopplerStrength != 0 && !hasOuterDoppler())
+    if (mDopplerStrength != 0)
     {
         constexpr float kMaxShift = 4; // factor of the pitch: two octaves
         float dopplerScale, distanceFactor;

@@ -13,8 +13,7 @@ class PlaybackCore;
 class EventPosition
 {
 public:
-    // `outer`: the position of the event that this event is nested in, or null.
-    EventPosition(const PlaybackCore &core, const EventModel &event, const EventPosition *outer);
+    EventPosition(const PlaybackCore &core, const EventModel &event);
 
     const Event3DState &state() const { return mState; }
     void setAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
@@ -49,11 +48,9 @@ public:
 
 private:
     ZIRK_RESULT tellEffects(std::span<EffectInstance *const> effects) const;
-    bool hasOuterDoppler() const { return mOuter && (mOuter->mDopplerStrength != 0 || mOuter->hasOuterDoppler()); }
     ZIRK_RESULT updateDoppler();
 
     const PlaybackCore &mCore;
-    const EventPosition *const mOuter;
     Event3DState mState;
     float mListenerDistance = -1;     // below 0: not known
     float mLastListenerDistance = -1; // at the last update
