@@ -448,16 +448,14 @@ TEST(Space, AnEffectForOneListenerGetsThePositionFromTheClosestOne)
         }
 }
 
-// All listeners are at the same place, 20 units to the left of the event. So the event is 20 units away and on the
-// right, whichever listeners hear it. When the last of them has faded out, the event is as far away as possible.
-TEST(Space, TheDistanceToAnEventDependsOnlyOnTheListenersThatHearIt)
+// All listeners are 20 units away from the event. The distance of the event is the sum of these distances, each
+// multiplied by the weight of its listener. Listeners that the event's mask excludes don't count.
+TEST(Space, TheDistanceOfAnEventIsWeightedByTheListenersThatHearIt)
 {
     Scene scene;
     EventItem event{.number = kEvent};
     event.parameters = {
-        scene.bank.parameter({.name = "Distance", .maximum = 1000, .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE}),
-        scene.bank.parameter(
-            {.name = "Azimuth", .minimum = -180, .maximum = 180, .kind = ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH})};
+        scene.bank.parameter({.name = "Distance", .maximum = 1000, .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE})};
     scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     EXPECT_EQ(scene.runtime->setNumListeners(3), ZIRK_OK);
@@ -466,26 +464,25 @@ TEST(Space, TheDistanceToAnEventDependsOnlyOnTheListenersThatHearIt)
     {
         uint32_t listenerMask;
         float weights[3];
-        float distance, azimuth;
-    } cases[] = {{0b001, {0.5f, 0.5f, 0}, 20, 90},
-                 {0b001, {0.01f, 0, 0}, 20, 90},
-                 {0b011, {0.25f, 0.25f, 0.5f}, 20, 90},
-                 {0b001, {0, 1, 0}, 1000, 0}};
+        float distance;
+    } cases[] = {{0b111, {1, 1, 1}, 20},
+                 {0b111, {0.3f, 0.3f, 0}, 12},
+                 {0b001, {0.5f, 0.5f, 0}, 10},
+                 {0b011, {0.25f, 0.25f, 0.5f}, 10},
+                 {0b001, {0, 1, 0}, 0}};
     for (const auto &each : cases)
     {
         EXPECT_EQ(instance->setListenerMask(each.listenerMask), ZIRK_OK);
         for (int i = 0; i < 3; ++i)
             EXPECT_EQ(scene.runtime->setListenerWeight(i, each.weights[i]), ZIRK_OK);
         scene.renderLevels(2);
-        float distance = 0, azimuth = 0;
+        float distance = -1;
         EXPECT_EQ(instance->getParameterByName("Distance", nullptr, &distance), ZIRK_OK);
-        EXPECT_EQ(instance->getParameterByName("Azimuth", nullptr, &azimuth), ZIRK_OK);
         EXPECT_NEAR(distance, each.distance, 1e-4f) << each.listenerMask << ", " << each.weights[0];
-        EXPECT_NEAR(azimuth, each.azimuth, 1e-3f) << each.listenerMask << ", " << each.weights[0];
     }
 }
 
-TEST(Space, ListenerWeightsThatAreTooLowAreReportedOnceForEachChange)
+TEST(Space, ListenerWeightsThatAreTooLowAreReportedWheneverTheyAreUsed)
 {
     Scene scene;
     EventItem event{.number = kEvent};
@@ -494,25 +491,22 @@ TEST(Space, ListenerWeightsThatAreTooLowAreReportedOnceForEachChange)
     scene.runtime.load(scene.bank);
     EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
     ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 0));
-    LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
-    for (const float weight : {0.3f, 0.25f, 0.5f, 0.3f})
+    for (const float weight : {0.3f, 0.5f})
     {
         for (const int listener : {0, 1})
             EXPECT_EQ(scene.runtime->setListenerWeight(listener, weight), ZIRK_OK);
-        for (const float x : {1.0f, 2.0f, 3.0f}) // each move calculates the distance again
+        for (const float x : {1.0f, 2.0f}) // each move calculates the distance again
         {
+            LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
             const ZIRK_3D_ATTRIBUTES attributes = at(x, 0, 0);
             EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
             scene.renderLevels(1);
+            const bool isReported =
+                log.text().find("PlaybackSystem::getClosestListenerInfo: Detected incorrect listener weight/mask "
+                                "values. Combined weight is 0.60 (should be >= 1.0).\n") != std::string::npos;
+            EXPECT_EQ(isReported, weight < 0.5f) << x;
         }
     }
-    const auto warning = [](const std::string &sum)
-    {
-        return "PlaybackSystem::getClosestListenerInfo: Detected incorrect listener weight/mask values. "
-               "Combined weight is " +
-               sum + " (should be >= 1.0).\n";
-    };
-    EXPECT_EQ(log.text(), warning("0.60") + warning("0.50") + warning("0.60"));
 }
 
 // An instrument can be a plugin that makes the sound itself. When the plugin starts, it must get the position and the

@@ -128,7 +128,6 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     mTimelineJumps = 0;
     mPassWork = 0;
     reportLostLoops();
-    mListeners.reportLowWeights();
     mElapsedSeconds = mRate.toSeconds(clocksBetween(mLastUpdateClock, mMasterClock));
     if (mAsynchronous)
         adaptLookahead(mRate.toTicks(clocksBetween(mLastUpdateClock, mMasterClock)));

@@ -155,7 +155,7 @@ ZIRK_RESULT EventPosition::updateDoppler()
         const Listeners &listeners = mCore.mListeners;
         // The closest listener has the greatest influence. Listeners that are far away can have the weight 0.
         const ListenerWeights listenerWeights = listeners.getClosestListenerInfo(mState);
-        float sumOfWeightedShifts = 0, totalWeight = 0;
+        float sumOfWeightedShifts = 0;
         for (int i = 0; i < listeners.count(); ++i)
         {
             const ZIRK_VECTOR fromListener = mState.attributes.position - listeners[i].distancePosition();
@@ -168,9 +168,10 @@ ZIRK_RESULT EventPosition::updateDoppler()
             const float shift =
                 relativeToEvent != 0 ? std::clamp(relativeToListener / relativeToEvent, 0.0f, kMaxShift) : 0;
             sumOfWeightedShifts += listenerWeights.weights[i] * shift;
-            totalWeight += listenerWeights.weights[i];
         }
-        factor = totalWeight > 0 ? sumOfWeightedShifts / totalWeight : 1;
+        // An event that no listener hears keeps its pitch. With the pitch 0, it would never end.
+        if (std::ranges::max(listenerWeights.weights) > 0)
+            factor = sumOfWeightedShifts;
     }
     mDopplerFactor = factor;
     return ZIRK_OK;

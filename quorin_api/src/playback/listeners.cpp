@@ -24,16 +24,6 @@ void Listeners::clearChanges()
         mListeners[i].hasChanged = false;
 }
 
-void Listeners::reportLowWeights()
-{
-    float sum = mCount == 1 ? 1 : 0; // the weight of a single listener has no effect
-    for (int i = 0; i < mCount; ++i)
-        sum += mListeners[i].weight;
-    if (std::exchange(mLastWeightSum, sum) != sum && sum < 0.99f)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "getClosestListenerInfo",
-                 "Detected incorrect listener weight/mask values. Combined weight is %0.2f (should be >= 1.0).\n", sum);
-}
-
 ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) const
 {
     ListenerWeights result;
@@ -63,20 +53,15 @@ ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) con
         if (mListeners[closest].weight > 0 && event.listenerMask >> closest & 1)
             sum += result.weights[closest] = std::min(1 - sum, mListeners[closest].weight);
     }
-    // If the mask excludes listeners, the others hear the event in full. Otherwise the event would seem to come closer
-    // while the game fades to an excluded listener.
-    const uint32_t allListeners = (1u << mCount) - 1;
-    if (sum > 0 && (event.listenerMask & allListeners) != allListeners)
-        for (float &weight : result.weights)
-            weight /= sum;
+    if (sum < 0.99f)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "getClosestListenerInfo",
+                 "Detected incorrect listener weight/mask values. Combined weight is %0.2f (should be >= 1.0).\n", sum);
     return result;
 }
 
 float Listeners::calculateListenerDistance(const Event3DState &event) const
 {
     const ListenerWeights weights = getClosestListenerInfo(event);
-    if (std::ranges::max(weights.weights) == 0)
-        return kMaxDistance;
     float distance = 0;
     for (int i = 0; i < mCount; ++i)
         distance += std::sqrt(weights.squaredDistances[i]) * weights.weights[i];

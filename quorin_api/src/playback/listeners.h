@@ -41,8 +41,8 @@ struct Event3DState
 // How much each listener counts for one event.
 struct ListenerWeights
 {
-    // 0 to 1 for each listener. Normally, the sum is 1. The sum is lower if the weights that the host has set are low
-    // and the event's mask includes all listeners. It is 0 if no listener hears the event.
+    // 0 to 1 for each listener. Normally, the sum is 1. The sum can be lower if the weights that the host has set are
+    // low, or if the event's mask excludes listeners.
     float weights[kMaxListeners] = {};
     float squaredDistances[kMaxListeners] = {}; // squares of the distances from the event
 };
@@ -58,21 +58,17 @@ public:
 
     bool haveChanged() const;
     void clearChanges();
-    // Logs a warning if the host has changed the weights and they add up to less than 1. Call this only in the update
-    // pass: while the host sets one weight after the other, the sum may be low.
-    void reportLowWeights();
 
     // Returns the weights of all listeners for this event. The closest listener gets its weight first, then the next
-    // one, until the sum is 1. Listeners that are further away get the weight 0.
+    // one, until the sum is 1. Listeners that are further away get the weight 0. If the sum stays below 1, each call
+    // logs a warning.
     ListenerWeights getClosestListenerInfo(const Event3DState &event) const;
-    // Returns the mean of the listeners' distances, weighted with the result of getClosestListenerInfo. An event that
-    // no listener hears counts as very far away, so that volumes that fall with the distance make the event silent.
+    // Returns the sum of the listeners' distances, each multiplied by its weight from getClosestListenerInfo.
     float calculateListenerDistance(const Event3DState &event) const;
 
 private:
     int mCount = 1;
     PlaybackListener mListeners[kMaxListeners];
-    float mLastWeightSum = 1; // sum of the weights at the last reportLowWeights()
 };
 
 // Makes the host's values safe for calculations: directions get length 1, `up` becomes perpendicular to `forward`, and
