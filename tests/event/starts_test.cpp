@@ -134,9 +134,10 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
         }
 }
 
-// The first start succeeds. The second one is refused, because it comes during the cooldown. The third one succeeds,
-// also if the event plays streams, which are heard later than other sounds.
-TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
+// The cooldown ends with the first update pass after its time. So the second start is refused, although the game has
+// hung for longer than the cooldown. The third one succeeds, also if the event plays streams, which are heard later
+// than other sounds.
+TEST(Starts, TheCooldownEndsWithAnUpdate)
 {
     constexpr uint32_t kImmediately = 0, kStreaming = 2;
     for (const uint32_t schedulingMode : {kImmediately, kStreaming})
@@ -148,14 +149,14 @@ TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
         EventRuntime runtime;
         runtime.load(bank);
         Quorin::EventInstance *instance = runtime.create(100);
-        for (const int blocksBeforeStart : {0, 30, 20}) // before each start; the cooldown lasts 47 blocks
+        for (const int blocksBeforeStart : {0, 60, 1}) // before each start; the cooldown lasts 47 blocks
         {
             gRefusedCallbacks = 0;
             EXPECT_EQ(instance->setCallback(countStoppedAndRefused), ZIRK_OK);
             simulateHang(runtime, blocksBeforeStart);
             EXPECT_EQ(instance->start(), ZIRK_OK);
             runtime.renderBlocks(1);
-            EXPECT_EQ(gRefusedCallbacks, blocksBeforeStart == 30) << schedulingMode << ", " << blocksBeforeStart;
+            EXPECT_EQ(gRefusedCallbacks, blocksBeforeStart == 60) << schedulingMode << ", " << blocksBeforeStart;
         }
     }
 }

@@ -292,7 +292,7 @@ bool EventInstance::isCoolingDown() const
 // Only nested events are scheduled ahead. The schedule delay of a root event doesn't count for the cooldown.
 ClockTime EventInstance::nextStartClock() const
 {
-    return mSystem.mMasterClock + (mInstrument ? saturate<uint32_t>(samplesUntilStart() + 0.5) : 0);
+    return mSystem.mLastUpdateClock + (mInstrument ? saturate<uint32_t>(samplesUntilStart() + 0.5) : 0);
 }
 
 bool EventInstance::mayStart(FullBus &fullBus)
