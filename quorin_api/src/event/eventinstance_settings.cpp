@@ -162,11 +162,7 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
 
 uint32_t EventInstance::channelPriority() const
 {
-    // The host sets the priority of a root event. This priority also counts for the events nested in that event.
-    for (const EventInstance *event = this; event; event = event->mParent)
-        if (event->mChannelPriorityOverride >= 0)
-            return uint32_t(event->mChannelPriorityOverride);
-    return mModel.mChannelPriority;
+    return mChannelPriorityOverride >= 0 ? uint32_t(mChannelPriorityOverride) : mModel.mChannelPriority;
 }
 
 static ZIRK_RESULT setPriorityOfChannels(ZIRK::ChannelGroup *group, int priority)
