@@ -192,11 +192,13 @@ ZIRK_RESULT InstanceFactory::calculateAutomationForProperty(const PropertyOwner 
     const PropertyModel *property = owner.findProperty(propertyIndex);
     if (!property)
         return ZIRK_OK;
+    const MappingModel *const mapping = property->mMapping ? mCore.mLookup->find(property->mMapping) : nullptr;
+    ZIRK_ASSERT_TEXT(mapping || !property->mMapping, "mapping", ZIRK_ERR_INTERNAL_FAULT);
     if (!property->mModulators.isEmpty())
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "calculateAutomationForProperty",
                  "Property %d of object %s has modulators that are being ignored\n", int(propertyIndex),
                  IDText(owner.mID).text);
     if (const AutomationDistributor *distributor = findDistributor(owner, propertyIndex))
-        ZIRK_TRY(resolveAutomation(*distributor, *property, findMapping(owner, *property), &start, *value, value));
+        ZIRK_TRY(resolveAutomation(*distributor, *property, mapping, &start, *value, value));
     return ZIRK_OK;
 }
