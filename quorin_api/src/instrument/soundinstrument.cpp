@@ -28,8 +28,9 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
     const float minimum = parameter.parameterModel().mMinimum;
     const float range = mModel.mAutoPitchReference - minimum;
     const float pitchAtMinimum = mModel.mAutoPitchAtMinimum;
-    mAutoPitchMultiplier =
-        range != 0 ? std::max(pitchAtMinimum + (newValue - minimum) / range * (1 - pitchAtMinimum), 0.0f) : 1;
+    const float multiplier = range != 0 ? pitchAtMinimum + (newValue - minimum) / range * (1 - pitchAtMinimum) : 1;
+    ZIRK_ASSERT_TEXT(multiplier >= 0, "mAutoPitchMultiplier >= 0.0f", ZIRK_ERR_INTERNAL_FAULT);
+    mAutoPitchMultiplier = multiplier;
     return applyPitch();
 }
 
