@@ -48,7 +48,7 @@ ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff
     if (mStop && mStop <= clock && (mIsCutAtStop || !cutsOff))
         return ZIRK_OK;
     mStop = clock;
-    mIsCutAtStop |= cutsOff;
+    mIsCutAtStop = cutsOff;
     return ZIRK_OK;
 }
 
