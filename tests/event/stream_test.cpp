@@ -543,30 +543,21 @@ TEST(Stream, AParameterIsHeardAfterADelayOnTheClockOfTheEvent)
     }
 }
 
-// The event or its bus allows only one piece of music, and the host starts a second one. A stream begins with a delay,
-// so the first piece must be heard until the second one begins.
-TEST(Stream, TheOldMusicPlaysUntilItsReplacementIsHeard)
+// The event allows only one piece of music to be heard, and the host starts a second one. A stream begins with a delay,
+// so the first piece must become virtual only when the second one begins.
+TEST(Stream, TheOldMusicPlaysUntilTheNewOneIsHeard)
 {
-    for (const uint32_t limitMode : {1, 2, 3}) // 1: the first piece becomes virtual; 2 and 3: it stops
-        for (const bool isBusLimited : {false, true})
-        {
-            EventBank bank;
-            bank.inputBus(
-                10, bank.groupBus("bus:/Music", {.maxPolyphony = isBusLimited ? 1 : 99, .stealingMode = limitMode}));
-            EventItem music{
-                .number = 100, .maxInstances = isBusLimited ? 99 : 1, .stealingMode = limitMode, .inputBus = 10};
-            music.instruments = {bank.instrument(bank.waveform(constant(0.5f, 48000), 2), music, {.loopCount = -1})};
-            bank.add(music);
-            EventRuntime runtime;
-            runtime.load(bank);
-            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-            runtime.renderBlocks(2 * kStreamDelay / 512);
-            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-            const Samples out = runtime.renderBlocks(2 * kStreamDelay / 512).left();
-            EXPECT_LT(std::count_if(out.begin(), out.end(), [](float sample) { return sample < 0.1f; }), 1000)
-                << limitMode << isBusLimited;
-            // A bus can't make events virtual: in mode 1 its limit has no effect, and both pieces are heard.
-            EXPECT_NEAR(out.back(), out[0] * (limitMode == 1 && isBusLimited ? 2 : 1), 1e-4f)
-                << limitMode << isBusLimited;
-        }
+    constexpr uint32_t kVirtualize = 1;
+    EventBank bank;
+    EventItem music{.number = 100, .maxInstances = 1, .stealingMode = kVirtualize};
+    music.instruments = {bank.instrument(bank.waveform(constant(0.5f, 48000), 2), music, {.loopCount = -1})};
+    bank.add(music);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(2 * kStreamDelay / 512);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(2 * kStreamDelay / 512).left();
+    EXPECT_LT(std::count_if(out.begin(), out.end(), [](float sample) { return sample < 0.1f; }), 1000);
+    EXPECT_NEAR(out.back(), out[0], 1e-4f);
 }

@@ -424,15 +424,6 @@ void EventInstance::publishValues()
 ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
-    // Stops this event if a limit prefers another event, and the mixer reaches the start of the other event within the
-    // next block.
-    if (mReplacementClock && mSystem.mMasterClock + mSystem.mDSPBufferLength >= mReplacementClock &&
-        mState < State::FadingOut)
-    {
-        result.note(stopPlaying(StopMode_Quick));
-        if (mState == State::Stopped)
-            return result;
-    }
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {

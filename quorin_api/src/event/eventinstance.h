@@ -156,8 +156,9 @@ public:
 
     // --- Limits on the number of events.
     // Stops this event because a limit prefers another event, which will be heard in `samplesUntilHeard` mixer samples.
-    // If the host has also called start for this event in this frame, the event still restarts, and the limit then
-    // decides again.
+    // A root event stops now. A nested event is scheduled ahead, like the other event, and stops when that one is
+    // heard. If the host has also called start for this event in this frame, the event still restarts, and the limit
+    // then decides again.
     ZIRK_RESULT stopForOtherEvent(double samplesUntilHeard);
     // Start and end of the event, in mixer samples from now. Nested events are scheduled ahead, so their start may lie
     // in the future. An unknown end counts as infinitely far away.
@@ -167,14 +168,13 @@ public:
     // host.
     ZIRK_RESULT scheduleAheadBySamples(double samples);
     bool hasPlayedOut(); // whether all content has been heard. One of the next passes then ends the event
-    // Whether the event, or a parent of it, is fading out before a planned cut, or must soon stop because a limit
-    // prefers another event.
+    // Whether the event, or a parent of it, is fading out before a planned cut.
     bool isAboutToEnd() const;
     // Whether the event counts for the limits of buses.
     bool countsOnBuses()
     {
         return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStoppingByConditions &&
-               !mReplacementClock && !hasPlayedOut();
+               !hasPlayedOut();
     }
     ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
     bool isVirtual() const { return mIsVirtual; }
@@ -393,7 +393,6 @@ private:
     ClockTime mParentClock = 0;        // clock of the parent group, as cacheClocks has read it
     ClockTime mStartClock = 0;         // the event's own clock at its last start
     ClockTime mFadedOutClock = 0;      // mixer clock at which the fade-out is over
-    ClockTime mReplacementClock = 0;   // mixer clock at which the event that replaces this one is heard; 0: none
 
     uint32_t mCPUTimePass = 0; // the pass in which mTimeUsage.update was measured
 

@@ -220,7 +220,6 @@ ZIRK_RESULT EventInstance::resetToStopped(bool skipsCallback)
     mDeferredSeek.reset();
     mDeferredKeyOffs = 0;
     mPlannedEnd = {};
-    mReplacementClock = 0;
     setState(State::Stopped);
     if (!isFading)
         result.note(finishStop());

@@ -132,8 +132,7 @@ bool EventInstance::hasPlayedOut()
 
 bool EventInstance::isAboutToEnd() const
 {
-    return mReplacementClock || (mPlannedEnd.cut && mParentClock + kFadeClocks >= mPlannedEnd.cut) ||
-           (mParent && mParent->isAboutToEnd());
+    return (mPlannedEnd.cut && mParentClock + kFadeClocks >= mPlannedEnd.cut) || (mParent && mParent->isAboutToEnd());
 }
 
 bool EventInstance::hasBeenCut() const
@@ -230,14 +229,10 @@ ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
                : ZIRK_OK;
 }
 
-// This event continues to play until the other event is heard.
 ZIRK_RESULT EventInstance::stopForOtherEvent(double samplesUntilHeard)
 {
-    if (samplesUntilHeard <= samplesUntilStart() || isClockStopped())
+    if (!mInstrument || samplesUntilHeard <= samplesUntilStart() || isClockStopped())
         return stopPlaying(StopMode_Quick);
-    if (mInstrument)
-        return mInstrument->setStopTime(
-            ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samplesUntilHeard), /*cutsOff*/ true);
-    mReplacementClock = mSystem.mMasterClock + saturate<uint32_t>(samplesUntilHeard);
-    return ZIRK_OK;
+    return mInstrument->setStopTime(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samplesUntilHeard),
+                                    /*cutsOff*/ true);
 }
