@@ -674,9 +674,9 @@ TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 }
 
 // The host triggers a sound (the hit) with a parameter, and the sound waits for the next beat. Before that beat, the
-// music jumps to another section, where the beats have other positions. The hit must be heard on a beat of the new
-// section.
-TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
+// music jumps to another section, where the beats have other positions. The hit must still be heard at the time for
+// which it was scheduled.
+TEST(Timeline, ASoundWaitingForABeatKeepsItsTimeAfterAJump)
 {
     constexpr uint32_t kEighthNoteUnit = 2, kBeatTicks = 24000, kSecondSectionStart = 16 * kBeatTicks + 5000;
     for (const bool isNested : {false, true})
@@ -717,12 +717,8 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             const Samples heard = runtime.renderBlocks(100).left();
             const std::vector<Span> spans = spansIn(heard);
             ASSERT_EQ(spans.size(), 1u);
-            int endMs = 0; // position at the end of `heard`, or up to a block earlier
-            EXPECT_EQ(instance->getTimelinePosition(&endMs), ZIRK_OK);
-            const int framesSinceHit = int(heard.size()) - spans[0].first;
-            // In ticks, from the start of the second section.
-            const int hitPosition = endMs * 48 - int(kSecondSectionStart) - framesSinceHit;
-            EXPECT_NEAR(std::remainder(hitPosition, int(kBeatTicks)), 0, 2 * kBlock);
+            constexpr int kBlocksBefore = 61; // rendered before `heard`
+            EXPECT_NEAR(spans[0].first + kBlocksBefore * kBlock, 2 * int(kBeatTicks), 2 * kBlock);
         }
 }
 

@@ -51,23 +51,6 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, const Visit &visit) const
     return isRefusedByLimit(trigger, start) ? ZIRK_OK : startInstrument(trigger, visit, start, stop);
 }
 
-ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
-{
-    const ClockTime earliestStart = mEvent.clock() + mEvent.scheduleDelay() + 1;
-    for (InstrumentInstance *instance : trigger.instances)
-    {
-        if (!instance->isActive() || instance->mStartOnEventClock < earliestStart)
-            continue;
-        ClockTime start = trigger.unquantizedStart;
-        ZIRK_TRY(quantizeStart(trigger, &start));
-        if (isSameGridPoint(*instance, start))
-            return ZIRK_OK;
-        instance->cancel();
-        return startInstrument(trigger, {.number = instance->mVisit}, start, 0);
-    }
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT Scheduler::applyTriggerProbability(const InstrumentModel &model, bool *plays) const
 {
     const TimelineInstance &timeline = mEvent.timeline();

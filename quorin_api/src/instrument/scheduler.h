@@ -18,8 +18,6 @@ public:
     // Starts an instance of the trigger's instrument in one of the trigger's visits. Does nothing if the trigger
     // probability or the instance limit doesn't let the instrument play.
     ZIRK_RESULT schedule(TriggerState &trigger, const Visit &visit) const;
-    // Called when the musical grid has moved. Moves an instance that has not started yet to a point of the new grid.
-    ZIRK_RESULT reschedule(TriggerState &trigger) const;
 
     Ticks mStartPosition = 0; // the timeline's position at which the instrument starts
     // End of the instrument's clip; 0 if the timeline doesn't start the instrument. If this end lies in mWindow, the

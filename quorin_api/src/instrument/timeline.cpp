@@ -60,7 +60,6 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     if (!mEvent.parentEvent())
         mCurrentRecord.clock += scheduleDelay();
     ZIRK_TRY(addSection(mCurrentRecord));
-    mHasNewGrid = false; // no instrument waits for a grid point yet
     setArrival(Arrival::Start);
     return ZIRK_OK;
 }
@@ -148,7 +147,6 @@ ZIRK_RESULT TimelineInstance::addSection(const TimelineAnchor &anchor)
 {
     while (!mSections.isEmpty() && mSections.last().clock >= anchor.clock)
         mSections.removeAt(mSections.count() - 1);
-    mHasNewGrid = true;
     return mSections.pushBack(anchor);
 }
 

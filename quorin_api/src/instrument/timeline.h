@@ -362,7 +362,6 @@ private:
     // The section that is heard now, and the scheduled ones after it. Each is heard from its clock on, also during
     // transitions.
     DynamicArray<TimelineAnchor> mSections;
-    bool mHasNewGrid = false; // the musical grid has moved: instruments that wait for a grid point must be moved, too
     DynamicArray<MarkerRecord> mMarkerRecords;   // callbacks for positions that the cursor has not reached yet
     Map<ZIRK_GUID, bool> mRegionsWithFailedRoll; // regions whose random roll has failed, until the cursor leaves them
     int mTempoMarkerIndex = -1;     // index of the tempo marker to which the next beats belong; -1: not known yet

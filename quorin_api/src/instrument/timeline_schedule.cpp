@@ -45,10 +45,6 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
             break;
     }
     mIsScheduling = wasScheduling;
-    // After a jump, the bars and beats of the outermost event lie at other clocks. Instruments that wait for a bar or
-    // beat are moved to its new clock.
-    if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
-        failure.note(mTriggers.moveToNewGrid());
     return failure;
 }
 

@@ -21,11 +21,9 @@ int TriggerState::countPlaying() const
     return count;
 }
 
-Triggers::Triggers(PlaybackCore &core, EventContext &event, Triggers *outer)
+Triggers::Triggers(PlaybackCore &core, EventContext &event, const Triggers *outer)
     : mCore(core), mEvent(event), mOuter(outer), mManagers{{core, event}, {core, event}}
 {
-    if (outer)
-        outer->mNested.pushBack(this);
 }
 
 Triggers::~Triggers()
@@ -387,17 +385,6 @@ bool Triggers::continueAfterSeek(TriggerState &trigger, const Visit &visit, Cloc
             isPlaying |= instance->state() < InstrumentInstance::State::Cut;
         }
     return visit.end == Visit::kEndUnknown || resumeInstances(trigger, visit, clock) || !isPlaying;
-}
-
-ZIRK_RESULT Triggers::moveToNewGrid()
-{
-    FirstFailure result;
-    for (TriggerState *trigger : mTriggers)
-        if (trigger->model->mQuantization && !trigger->hasClip)
-            result.note(mEvent.timeline().schedulerForNow().reschedule(*trigger));
-    for (Triggers *nested : mNested)
-        result.note(nested->moveToNewGrid());
-    return result;
 }
 
 // --- Conditions.

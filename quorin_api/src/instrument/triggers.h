@@ -63,11 +63,11 @@ struct TriggerState : ListNode<TriggerState>
 };
 
 // The triggers of one event, and all instruments that they have started.
-class Triggers : public ListNode<Triggers>
+class Triggers
 {
 public:
     // `outer`: the triggers of the event that this event is nested in, or null.
-    Triggers(PlaybackCore &core, EventContext &event, Triggers *outer);
+    Triggers(PlaybackCore &core, EventContext &event, const Triggers *outer);
     ~Triggers();
 
     // The instruments that play or are scheduled.
@@ -116,9 +116,6 @@ public:
     // Called after a start at or after the end of the timeline. Plays the triggered sounds that last longer than their
     // clips, from the position that they would have reached by now.
     ZIRK_RESULT continueSoundsAfterEnd();
-    // Called when the timeline of the root event has jumped, so that its musical grid has moved. Instruments that wait
-    // for a grid point, also in nested events, are moved to a point of the new grid.
-    ZIRK_RESULT moveToNewGrid();
 
     // --- Live update. The timeline is updated after the first and before the second call. `oldEvent` is null if the
     // event's own model hasn't changed.
@@ -156,8 +153,7 @@ private:
 
     PlaybackCore &mCore;
     EventContext &mEvent;
-    Triggers *const mOuter;
-    IntrusiveList<Triggers> mNested; // of the events that play in this one
+    const Triggers *const mOuter;
     InstrumentInstanceManager mManagers[2];
     Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
     IntrusiveList<TriggerState> mTriggers; // owned
