@@ -404,6 +404,20 @@ TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
     }
 }
 
+// A header speed of 0 makes each row of an S3M song as short as possible: one tick. An XM song then ends at once.
+TEST(Tracker, AHeaderSpeedOfZeroIsKept)
+{
+    constexpr int kS3MSpeedOffset = 49, kXMSpeedOffset = 76;
+    ModuleFile file;
+    file.patterns = {{}};
+    for (const auto &[format, offset, ticks] : {std::tuple(S3M, kS3MSpeedOffset, 64u), {XM, kXMSpeedOffset, 1u}})
+    {
+        std::string bytes = file.bytes(format);
+        bytes[size_t(offset)] = 0;
+        EXPECT_EQ(OpenSong(format, bytes).format.lengthpcm, ticks * kTickFrames);
+    }
+}
+
 TEST(Tracker, TheSongSoundsTheSameAfterASeek)
 {
     ModuleFile file;

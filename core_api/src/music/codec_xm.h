@@ -112,6 +112,7 @@ private:
     ZIRK_RESULT decodeOgg(XMSample &sample, std::span<const uint8_t> data);
 
     // --- xm_player.cpp
+    void update(bool isAudible) override;
     void skipMarkers() override;
     void reset(bool newSeed) override;
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;

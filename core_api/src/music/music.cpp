@@ -232,7 +232,7 @@ void MusicSong::reset(bool newSeed)
     mTickFramesLeft = mPosition = 0;
     mTime = 0;
     mHasStartedAtOrder = mIsRepeatedRow = mHasRestartedList = false;
-    mSpeed = mInitialSpeed > 0 ? mInitialSpeed : 6;
+    mSpeed = mInitialSpeed;
     setTempo(mInitialTempo);
     mGlobalVolume = mInitialGlobalVolume;
     if (mVisited)

@@ -172,6 +172,13 @@ CodecXM::CellContext CodecXM::contextOf(XMChannel &channel, const MusicCell &cel
     return {channel, static_cast<XMVoice &>(voiceOf(channel)), instrument, sample, cell};
 }
 
+// A module whose header contains the speed 0 ends after its first tick.
+void CodecXM::update(bool isAudible)
+{
+    TrackerSong::update(isAudible);
+    mFinished |= !mSpeed;
+}
+
 void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, bool isAudible)
 {
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
