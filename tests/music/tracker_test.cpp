@@ -144,6 +144,7 @@ TEST(Tracker, EffectsChangeTheVolume)
          {.effect = commandNumber('R'), .parameter = 0x48},
          {32, 61, 54}},
         {"S3M volume byte", S3M, {.volume = 16}, {}, {16, 16}},
+        {"S3M volume above the maximum", S3M, {.volume = 80}, {}, {80, 80}},
         {"S3M slide", S3M, {.effect = commandNumber('D'), .parameter = 0x05}, {}, {64, 59, 54, 49}},
         {"S3M fine slide", S3M, {.effect = commandNumber('D'), .parameter = 0xF3}, {}, {61, 61, 61}},
         {"S3M global volume", S3M, {.effect = commandNumber('V'), .parameter = 16}, {}, {16, 16}},

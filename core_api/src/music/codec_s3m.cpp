@@ -310,7 +310,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         restartModulation(channel);
     }
     if (cell.volume)
-        voice.volume = std::min(cell.volume - 1, 64);
+        voice.volume = cell.volume - 1;
     if (cell.note == kNoteOff)
         voice.volume = 0;
 
@@ -483,7 +483,7 @@ void CodecS3M::startDelayedNote(TrackerChannel &channel, const MusicCell &cell)
         restartModulation(channel);
     }
     if (cell.volume)
-        voice.volume = std::min(cell.volume - 1, 64);
+        voice.volume = cell.volume - 1;
     voice.pan = channel.initialPan;
     voice.period = channel.notePeriod;
     voice.update = MUSIC_START;
