@@ -175,11 +175,11 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
 
 void CodecIT::startEnvelopes(ITVoice &voice, bool isReused, const ITInstrument *instrument)
 {
+    if (!instrument)
+        return;
     voice.isReleased = voice.isFading = false;
     voice.fadeout = kUnfadedVolume;
     voice.vibratoPosition = voice.vibratoSweep = 0;
-    if (!instrument)
-        return;
     const auto start = [&](MusicEnvelope &state, const ITEnvelope &envelope, int firstOutput)
     {
         if (!isReused || !envelope.isCarried || voice.newNoteAction == ITNoteAction::CUT)
