@@ -106,9 +106,8 @@ private:
     // can only be opened if the pattern is never played.
     ZIRK_RESULT readPattern(ModuleReader &file, int index, bool isPlayed);
     ZIRK_RESULT readInstrument(ModuleReader &file, int index);
-    // `bytesInFile` is the size of the sample that the file states. `data` is shorter if the file is truncated. `type`
-    // contains the flags of the sample.
-    ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t bytesInFile, int type);
+    // `type` contains the flags of the sample.
+    ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, int type);
     ZIRK_RESULT decodeOgg(XMSample &sample, std::span<const uint8_t> data);
 
     // --- xm_player.cpp
