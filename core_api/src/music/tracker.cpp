@@ -61,8 +61,9 @@ ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
 void TrackerSong::reset(bool newSeed)
 {
     MusicSong::reset(newSeed);
-    for (MusicSample &sample : mSamples)
-        sample.mMiddleCRate = sample.mFileRate; // effects may have changed it
+    if (newSeed) // effects may have changed the rates while the length was measured
+        for (MusicSample &sample : mSamples)
+            sample.mMiddleCRate = sample.mFileRate;
 }
 
 MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)

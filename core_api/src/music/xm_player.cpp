@@ -137,8 +137,9 @@ float CodecXM::frequency(int period) const
 void CodecXM::reset(bool newSeed)
 {
     TrackerSong::reset(newSeed);
-    for (XMSample &sample : mXMSamples)
-        sample.mFinetune = sample.mFileFinetune;
+    if (newSeed) // effects may have changed them while the length was measured
+        for (XMSample &sample : mXMSamples)
+            sample.mFinetune = sample.mFileFinetune;
 }
 
 // After an end marker, the song continues at its restart order.
