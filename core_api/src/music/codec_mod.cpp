@@ -82,11 +82,9 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     file.skip(4);
     // The file also contains the patterns of the orders after mNumOrders, which are never played.
     ZIRK_TRY(createPatterns(1 + *std::max_element(mOrders, mOrders + kOrdersInFile)));
-    const int lastPlayedPattern = *std::max_element(mOrders, mOrders + mNumOrders);
     for (int i = 0; i < mPatterns.count(); ++i)
     {
-        const bool isComplete = file.bytesLeft() >= uint32_t(kRowsPerPattern * channels * 4);
-        ZIRK_REQUIRE(isComplete || i > lastPlayedPattern, ZIRK_ERR_FILE_EOF);
+        ZIRK_REQUIRE(file.bytesLeft() >= uint32_t(kRowsPerPattern * channels * 4), ZIRK_ERR_FILE_EOF);
         ZIRK_TRY(readPattern(file, mPatterns[i]));
     }
     readSamples(file);

@@ -71,19 +71,15 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
     ZIRK_TRY(createVoices<XMVoice>(channelCount));
     ZIRK_TRY(tagChannels(mChannels.count()));
 
-    bool isPlayed[kMaxPatterns] = {};
     int patternCount = filePatternCount;
     for (uint8_t order : std::span(mOrders, size_t(mNumOrders)))
         if (order < kFirstMarker)
-        {
-            isPlayed[order] = true;
             patternCount = std::max(patternCount, order + 1);
-        }
     CODEC_LOG("Loading XM patterns\n");
     ZIRK_TRY(createPatterns(patternCount));
     file.seek(kHeaderOffset + headerSize);
     for (int i = 0; i < filePatternCount; ++i)
-        ZIRK_TRY(readPattern(file, i, isPlayed[i]));
+        ZIRK_TRY(readPattern(file, mPatterns[i]));
     for (int i = filePatternCount; i < patternCount; ++i)
         ZIRK_TRY(createCells(mPatterns[i], kMissingPatternRows));
 
@@ -97,25 +93,24 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
 // A pattern begins with a header of 9 bytes: its size (4), an unused byte, number of rows (2), size of the cells (2).
 // Then follow the cells. If the highest bit of a cell's first byte is set, the lower 5 bits are flags for the values
 // that follow. Otherwise all five values follow, and the first byte is the first of them.
-ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
+ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, MusicPattern &pattern)
 {
     file.skip(5);
     const int rowCount = file.get<uint16_t>();
     const uint32_t cellBytes = file.get<uint16_t>();
-    const bool isComplete = file.bytesLeft() >= cellBytes && !(file.isAtEnd() && !rowCount);
-    ZIRK_REQUIRE(isComplete || !isPlayed, ZIRK_ERR_FILE_EOF);
-    ZIRK_REQUIRE(!isComplete || (rowCount > 0 && rowCount <= kMaxMusicRows), ZIRK_ERR_FORMAT);
-    ZIRK_TRY(createCells(mPatterns[index], std::clamp(rowCount, 1, kMaxMusicRows)));
+    ZIRK_REQUIRE(file.bytesLeft() >= cellBytes && !(file.isAtEnd() && !rowCount), ZIRK_ERR_FILE_EOF);
+    ZIRK_REQUIRE(rowCount > 0 && rowCount <= kMaxMusicRows, ZIRK_ERR_FORMAT);
+    ZIRK_TRY(createCells(pattern, rowCount));
     const std::span<const uint8_t> packedCells = file.take(cellBytes);
     size_t position = 0;
     const auto nextByte = [&] { return position < packedCells.size() ? packedCells[position++] : uint8_t(0); };
-    for (int row = 0; row < mPatterns[index].rows; ++row)
+    for (int row = 0; row < pattern.rows; ++row)
         for (int channel = 0; channel < mChannels.count() && position < packedCells.size(); ++channel)
         {
             constexpr int kAllFields = 0x1F;
             const int firstByte = packedCells[position];
             const int fieldFlags = firstByte & 0x80 ? nextByte() : kAllFields;
-            MusicCell &cell = cellAt(mPatterns[index], row, channel);
+            MusicCell &cell = cellAt(pattern, row, channel);
             int flagOfField = 1;
             for (uint8_t *field : {&cell.note, &cell.instrument, &cell.volume, &cell.effect, &cell.parameter})
             {

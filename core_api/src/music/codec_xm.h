@@ -102,9 +102,7 @@ public:
 private:
     // --- codec_xm.cpp
     ZIRK_RESULT load(ModuleReader &file);
-    // `isPlayed` tells whether the list of orders contains the pattern. If a truncated file lacks the pattern, the song
-    // can only be opened if the pattern is never played.
-    ZIRK_RESULT readPattern(ModuleReader &file, int index, bool isPlayed);
+    ZIRK_RESULT readPattern(ModuleReader &file, MusicPattern &pattern);
     ZIRK_RESULT readInstrument(ModuleReader &file, int index);
     // `type` contains the flags of the sample.
     ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, int type);
