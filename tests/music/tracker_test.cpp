@@ -498,17 +498,12 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
         ZIRK_RESULT result;
     };
     const Case cases[] = {
-        {MOD, 1080, "M!K!", ZIRK_OK},
-        {MOD, 1080, "FLT4", ZIRK_OK},
-        {MOD, 1080, "2CHN", ZIRK_OK},
-        {MOD, 1080, "33CH", ZIRK_ERR_FORMAT},
-        {MOD, 1080, "xxCH", ZIRK_ERR_FORMAT},
-        {MOD, 1080, "ABCD", ZIRK_ERR_FORMAT},
-        {MOD, 950, std::string(1, 0), ZIRK_ERR_FORMAT}, // no orders
-        {S3M, 44, "SCRN", ZIRK_ERR_FORMAT},
-        {S3M, 64, std::string(32, -1), ZIRK_ERR_FORMAT}, // no channels
-        {XM, 37, "A", ZIRK_ERR_FORMAT},
-        {XM, 68, "A", ZIRK_ERR_FORMAT}, // 65 channels
+        {MOD, 1080, "M!K!", ZIRK_OK},         {MOD, 1080, "FLT4", ZIRK_OK},
+        {MOD, 1080, "2CHN", ZIRK_OK},         {MOD, 1080, "ZCHN", ZIRK_ERR_FORMAT}, // 42 channels
+        {MOD, 1080, "33CH", ZIRK_ERR_FORMAT}, {MOD, 1080, "xxCH", ZIRK_ERR_FORMAT},
+        {MOD, 1080, "ABCD", ZIRK_ERR_FORMAT}, {MOD, 950, std::string(1, 0), ZIRK_ERR_FORMAT},  // no orders
+        {S3M, 44, "SCRN", ZIRK_ERR_FORMAT},   {S3M, 64, std::string(32, -1), ZIRK_ERR_FORMAT}, // no channels
+        {XM, 37, "A", ZIRK_ERR_FORMAT},       {XM, 68, "A", ZIRK_ERR_FORMAT},                  // 65 channels
     };
     ModuleFile file;
     file.samples = constantAndRisingSamples();

@@ -34,7 +34,7 @@ int CodecMOD::channelsFromSignature(const uint8_t *signature)
     const auto digit = [](uint8_t c) { return c >= '0' && c <= '9' ? c - '0' : -1000; };
     if (hasId(signature + 2, "CH"))
         return 10 * digit(signature[0]) + digit(signature[1]);
-    return hasId(signature + 1, "CHN") ? digit(signature[0]) : 0;
+    return hasId(signature + 1, "CHN") ? signature[0] - '0' : 0; // after the digits, 'A' stands for 17 channels
 }
 
 ZIRK_RESULT CodecMOD::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo)
