@@ -21,7 +21,7 @@ enum Controller : uint8_t
 };
 
 constexpr uint16_t kPitchBendRangeParameter = 0;
-constexpr uint16_t kNoParameter = 0x7F7F;
+constexpr uint16_t kNoParameter = 0xFFFF;
 
 void CodecMIDIChannel::init(CodecMIDI *song, int number)
 {
@@ -69,15 +69,7 @@ void CodecMIDIChannel::processEvent(uint8_t message, uint8_t data1, uint8_t data
     }
 }
 
-static void setHighByte(uint16_t *value, uint8_t high)
-{
-    *value = uint16_t(high << 8 | (*value & 0xFF));
-}
-static void setLowByte(uint16_t *value, uint8_t low)
-{
-    *value = uint16_t((*value & 0xFF00) | low);
-}
-
+// The controllers for a high byte set the whole number. Those for a low byte add their bits to it.
 void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
 {
     switch (controller)
@@ -86,7 +78,7 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         selectBank(uint16_t(value << 8));
         break;
     case BANK_LOW:
-        selectBank(uint16_t((mBank & 0xFF00) | value));
+        selectBank(mBank | value);
         break;
     case MODULATION:
         mControls.modulation = value;
@@ -104,10 +96,10 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         mIsPedalDown = value != 0;
         break;
     case PARAMETER_HIGH:
-        setHighByte(&mRegisteredParameter, value);
+        mRegisteredParameter = uint16_t(value << 8);
         break;
     case PARAMETER_LOW:
-        setLowByte(&mRegisteredParameter, value);
+        mRegisteredParameter |= value;
         break;
     case OTHER_PARAMETER_HIGH:
     case OTHER_PARAMETER_LOW:
@@ -119,7 +111,7 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         break;
     case DATA_LOW:
         if (mRegisteredParameter == kPitchBendRangeParameter)
-            setLowByte(&mPitchBendRange, value);
+            mPitchBendRange |= value;
         break;
     default:
         break;
