@@ -12,6 +12,7 @@ constexpr int kRowsPerPattern = 64;
 constexpr int kOrdersInFile = 128;
 constexpr int kMaxChannels = 32;
 constexpr int kNotes = 108; // number of notes that a cell can contain
+constexpr int kUnknownSignature = INT32_MIN;
 // The file contains periods that are a quarter of those in kMusicPeriods. A quarter of a note's period is the period of
 // the note two octaves higher. So the period of note n in the file is kMusicPeriods[n + kFilePeriodsStart].
 constexpr int kFilePeriodsStart = 24;
@@ -34,7 +35,8 @@ int CodecMOD::channelsFromSignature(const uint8_t *signature)
     const auto digit = [](uint8_t c) { return c >= '0' && c <= '9' ? c - '0' : -1000; };
     if (hasId(signature + 2, "CH"))
         return 10 * digit(signature[0]) + digit(signature[1]);
-    return hasId(signature + 1, "CHN") ? signature[0] - '0' : 0; // after the digits, 'A' stands for 17 channels
+    return hasId(signature + 1, "CHN") ? signature[0] - '0'
+                                       : kUnknownSignature; // after the digits, 'A' stands for 17 channels
 }
 
 ZIRK_RESULT CodecMOD::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo)
@@ -44,7 +46,7 @@ ZIRK_RESULT CodecMOD::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinf
     uint8_t signature[4];
     ZIRK_REQUIRE_OK(readId(kSignatureOffset, signature));
     const int channels = channelsFromSignature(signature);
-    if (!channels)
+    if (channels == kUnknownSignature)
         logWrongId("CodecMOD", "M.K.", " etc", signature);
     ZIRK_REQUIRE(channels > 0 && channels <= kMaxChannels, ZIRK_ERR_FORMAT);
     ModuleReader file;

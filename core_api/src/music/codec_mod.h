@@ -17,7 +17,8 @@ public:
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
 
 private:
-    // Returns the number of channels; 0 or less if the signature is not that of a MOD module.
+    // Returns the number of channels; it may be out of range. Returns kUnknownSignature if the signature is not that of
+    // a MOD module.
     static int channelsFromSignature(const uint8_t *signature);
     ZIRK_RESULT load(ModuleReader &file, int channels);
     ZIRK_RESULT readSampleHeader(ModuleReader &file, MusicSample &sample);
