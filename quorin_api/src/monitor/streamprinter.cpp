@@ -1,7 +1,8 @@
 #include "monitor/streamprinter.h"
 
 constexpr uint32_t kCommandsVersion = 1;       // version of the packet's content
-constexpr uint32_t kFullPacketBytes = 0x40000; // a packet of this size is sent immediately, before the frame ends
+constexpr uint32_t kBytesBeforeText = 12;      // the version and the time
+constexpr uint32_t kFullPacketBytes = 0x40000; // a packet with more text is sent immediately, before the frame ends
 
 // Adds text to the next packet.
 ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
@@ -9,7 +10,7 @@ ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
     if (!mPacket.size())
         mPacket.put(kCommandsVersion, mManager.mPlayback->mRate.toTicks(mManager.mPlayback->mMasterClock));
     mPacket.putBytes(text, uint32_t(length));
-    return mPacket.size() < kFullPacketBytes ? ZIRK_OK : finishFrameInternal();
+    return mPacket.size() <= kBytesBeforeText + kFullPacketBytes ? ZIRK_OK : finishFrameInternal();
 }
 
 // Sends the text that was written since the last packet. Called at the end of a frame, or when the packet is full.
