@@ -326,19 +326,6 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mRingVoice)
         return mRingVoice->getPosition(position, unit);
-    // For a song, the host gets the row and pattern that are heard now, not those that were decoded last. So the codec
-    // must know how many frames it has decoded since the frame that is heard now.
-    if (mRingVoice && stream()->mCodec->mDescription.getmusicnumchannels)
-    {
-        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        const Stream &stream = *this->stream();
-        uint64_t ringPlace = 0;
-        ZIRK_TRY(measureRingPlace(stream, &ringPlace));
-        uint64_t heardFrame = ringPlace, decodedFrame = stream.mRing->mFilledTo;
-        if (stream.hasFlag(SOUND_ENDED)) // don't count the silence after the song's end, which is also in the ring
-            heardFrame = positionAt(stream, ringPlace).frame, decodedFrame = stream.mPosition;
-        stream.mCodec->mDecodedFramesAhead = uint32_t(decodedFrame - std::min(heardFrame, decodedFrame));
-    }
     return stream()->getPosition(position, unit);
 }
 

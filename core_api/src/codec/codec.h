@@ -149,7 +149,6 @@ public:
     uint32_t mFlags = 0;
     uint32_t mDataOffset = 0; // position of the first audio byte in the file
     int mSubSoundIndex = 0;   // the current subsound; -1 while a container's decoder is not bound to any subsound
-    Relaxed<uint32_t> mDecodedFramesAhead; // frames that a stream has decoded but not played yet
     File *mFile = nullptr;
     Codec *mDecoder = nullptr; // decodes the subsounds of a container; null in other codecs
     Owned<Metadata> mTags;

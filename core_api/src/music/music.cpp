@@ -381,34 +381,8 @@ uint32_t MusicSong::positionAt(uint64_t time) const
 
 void MusicSong::beginTick()
 {
-    const bool isNewRow = mTick == 0;
     update(true);
     mTickFramesLeft = mIsPlaying ? mTickFrames : 0;
-    if (isNewRow)
-        addRowToHistory();
-}
-
-void MusicSong::addRowToHistory()
-{
-    const uint32_t count = mHistoryRowCount;
-    mRowHistory[count % kRowHistorySize] =
-        PlayedRow{.frame = mFramesRead, .order = uint8_t(mOrder), .row = uint8_t(mRow)};
-    mHistoryRowCount = count + 1;
-}
-
-MusicSong::PlayedRow MusicSong::findAudibleRow() const
-{
-    const uint32_t count = mHistoryRowCount;
-    const uint64_t framesRead = mFramesRead,
-                   audibleFrame = framesRead - std::min<uint64_t>(framesRead, mDecodedFramesAhead);
-    PlayedRow result = {.order = uint8_t(mOrder), .row = uint8_t(mRow)};
-    for (uint32_t i = 1; i <= std::min(count, kRowHistorySize); ++i)
-    {
-        result = mRowHistory[(count - i) % kRowHistorySize];
-        if (result.frame <= audibleFrame)
-            break;
-    }
-    return result;
 }
 
 void MusicSong::skipTick()
@@ -467,7 +441,6 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
             render(nullptr, frames);
         mTickFramesLeft -= frames;
         samples -= frames;
-        mFramesRead = mFramesRead + frames;
     }
     return ZIRK_OK;
 }
@@ -559,7 +532,6 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
     }
     if (playsFromStart)
         silenceAfterSeek();
-    addRowToHistory();
     return ZIRK_OK;
 }
 
@@ -578,10 +550,9 @@ ZIRK_RESULT MusicSong::getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT uni
 
 ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit)
 {
-    const PlayedRow audible = findAudibleRow();
-    *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(audible.order)
-                : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(audible.row)
-                : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[audible.order]
+    *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(mOrder)
+                : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(mRow)
+                : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[mOrder]
                                                 : (applyHostSpeed(), mPosition - mTickFramesLeft);
     return ZIRK_OK;
 }

@@ -334,21 +334,6 @@ private:
     // Called when the song loops. Renders the fade-out of the notes that still sound into mTail.
     void renderTail();
 
-    // A history of the rows that were decoded most recently. The host wants to know the row that is audible now, but a
-    // stream decodes later rows in advance.
-    struct PlayedRow
-    {
-        uint64_t frame : 48 = 0; // value of mFramesRead at the start of the row
-        uint64_t order : 8 = 0;
-        uint64_t row : 8 = 0;
-    };
-    void addRowToHistory(); // adds the current row to the history
-    PlayedRow findAudibleRow() const;
-    static constexpr uint32_t kRowHistorySize = 256;
-    Relaxed<PlayedRow> mRowHistory[kRowHistorySize];
-    Relaxed<uint32_t> mHistoryRowCount; // also counts rows that are no longer in the history
-    Relaxed<uint64_t> mFramesRead;      // frames that readInternal() has returned since the file was opened
-
     // kMaxMusicRows flags for each order: whether the row was played; null if rows are not tracked.
     OwnedArray<uint8_t> mVisited;
     // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or its length was not
