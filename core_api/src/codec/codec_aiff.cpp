@@ -49,8 +49,8 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     {
         std::replace_if(
             form, std::end(form), [](uint8_t byte) { return byte < 1 || byte > 127; }, '?');
-        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "'FORM' or 'AIFF' ID check failed [%c%c%c%c] : [%c%c%c%c]\n", form[0], form[1],
-                  form[2], form[3], form[8], form[9], form[10], form[11]);
+        CODEC_LOG(mFile->failureLogLevel(), "'FORM' or 'AIFF' ID check failed [%c%c%c%c] : [%c%c%c%c]\n", form[0],
+                  form[1], form[2], form[3], form[8], form[9], form[10], form[11]);
         return ZIRK_ERR_FORMAT;
     }
 

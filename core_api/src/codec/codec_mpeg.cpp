@@ -108,7 +108,7 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
         const bool isNoFrame = result == ZIRK_OK || result == ZIRK_ERR_FORMAT || result == ZIRK_ERR_SEEK_FAILED;
         ZIRK_REQUIRE(isNoFrame, result);
     }
-    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "failed to open as mpeg\n");
+    CODEC_LOG(mFile->failureLogLevel(), "failed to open as mpeg\n");
     return ZIRK_ERR_FORMAT;
 }
 

@@ -81,7 +81,7 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_REQUIRE_OK(mFile->read(magic, 1, sizeof(magic), nullptr));
     if (!hasId(magic, "OggS"))
     {
-        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "failed to open as ogg\n");
+        CODEC_LOG(mFile->failureLogLevel(), "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
     ZIRK_TRY(mFile->seek(mOggStart, SEEK_FROM_START));
