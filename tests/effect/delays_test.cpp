@@ -15,8 +15,8 @@ TEST(Delay, DelaysEachChannelByItsOwnTime)
     rig->getParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, &delay, nullptr, 0);
     EXPECT_EQ(delay, 100);
 
-    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 1000); // the delay line is long enough now
-    EXPECT_EQ(rig.process(stereo(impulse(30000), impulse(30000))).right()[24000], 1);
+    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 1000); // the delay stays limited
+    EXPECT_EQ(rig.process(stereo(impulse(30000), impulse(30000))).right()[4800], 1);
 }
 
 TEST(Delay, ANewMaximumEmptiesTheDelayLineWithoutAClick)

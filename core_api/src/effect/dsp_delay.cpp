@@ -24,12 +24,6 @@ class DSPDelay final : public Effect<DSPDelay, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Delay", ZIRK_DSP_TYPE_DELAY};
 
-    // Returns the delay in use. If the host sets a delay above the maximum, the unit uses the maximum, but keeps the
-    // value that was set, because the host may raise the maximum later.
-    float reportedValue(int index) const
-    {
-        return std::min(value<float>(index), value<float>(ZIRK_DSP_DELAY_MAX_DELAY));
-    }
     ZIRK_RESULT allocateFor(int index, float value)
     {
         return index == ZIRK_DSP_DELAY_MAX_DELAY ? mRing.reserve(delayFrames(value) + 1, usualChannels()) : ZIRK_OK;
@@ -53,7 +47,7 @@ public:
         }
         uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // in frames; channels without a parameter are not delayed
         for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
-            delay[channel] = delayFrames(std::min(value<float>(channel), maxDelay));
+            delay[channel] = delayFrames(limitDelay(channel, maxDelay));
         if (wasCleared && std::any_of(delay, delay + channels, [](uint32_t frames) { return frames > 0; }))
             smoothJump();
 
@@ -71,6 +65,18 @@ public:
     }
 
 private:
+    // Returns the delay of a channel in ms. If the host has set a delay above the maximum, the maximum replaces this
+    // parameter, unless the host sets another delay or maximum at the same time: the next block then applies these.
+    float limitDelay(int channel, float maxDelay)
+    {
+        const float delay = value<float>(channel);
+        if (delay <= maxDelay)
+            return delay;
+        std::atomic_thread_fence(std::memory_order_acquire); // a maximum that was set before the delay is read here
+        if (value<float>(ZIRK_DSP_DELAY_MAX_DELAY) == maxDelay)
+            replaceValue(channel, delay, maxDelay);
+        return maxDelay;
+    }
     uint32_t delayFrames(float ms) const { return toUInt32(ms * mSystem->mDSPSampleRate * 0.001f + 0.5f); }
 
     DelayRing<float> mRing;

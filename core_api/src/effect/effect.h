@@ -121,6 +121,12 @@ public:
     {
         mValueBits[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
     }
+    // Stores `newValue`, unless the host has set the parameter since the unit read `oldValue`.
+    void replaceValue(int index, float oldValue, float newValue)
+    {
+        uint32_t expectedBits = std::bit_cast<uint32_t>(oldValue);
+        mValueBits[index].compare_exchange_strong(expectedBits, std::bit_cast<uint32_t>(newValue));
+    }
 
     // --- Idle detection, called by the mixer.
     // The default processQuery(): the unit becomes idle one block after its inputs.
