@@ -3,6 +3,7 @@
 #include "zirk_units.h"
 
 #include <complex>
+#include <ranges>
 
 TEST(Limiter, KeepsPeaksBelowTheCeilingAndRaisesQuietSounds)
 {
@@ -204,7 +205,8 @@ TEST(MultibandDynamics, RaisesOnlyQuietSounds)
 }
 
 // The bands come from second-order crossovers, whose lowpass and highpass meet at -6 dB. If a crossover is at an end of
-// its range, or the lower one is above the upper one, a band is empty.
+// its range, or the lower one is not below the upper one, a band is empty. If the lower one is set above the upper one,
+// it gets the frequency of the upper one, but a new upper frequency doesn't move it.
 TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
 {
     const struct
@@ -213,17 +215,24 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
         bool hasBand[3]; // A, B, C
     } cases[] = {{400, 4000, {true, true, true}},  {20, 4000, {false, true, true}},   {400, 22000, {true, true, false}},
                  {3000, 800, {true, false, true}}, {20, 22000, {false, true, false}}, {20, 20, {false, false, true}}};
-    for (const auto &test : cases)
+    for (const int i : std::views::iota(0, int(2 * std::size(cases))))
     {
+        const auto &test = cases[i / 2];
+        const bool isLowerSetLast = i % 2;
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
-        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, test.lower);
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, isLowerSetLast ? 500 : test.lower);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, 10000);
-        rig.process(constant(0.1f, 1024));
+        Samples in = silence(2048 + 16384);
+        in[2048] = 1;
+        rig.play(stereo(in, in));
+        rig.render(1024);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, test.upper);
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, test.lower);
         for (int band = 0; band < 3; ++band)
             // A ratio of 1 doesn't change the gain.
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1);
-        const Samples response = rig.process(impulse(16384));
+        rig.render(1024);
+        const Samples response = rig.render(16384).left();
         for (double frequency : {100.0, 400.0, 1000.0, 4000.0, 12000.0})
         {
             // The frequency that the filters of a crossover see: the imaginary unit times the frequency, divided by
@@ -237,7 +246,7 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
             { return std::pow(1.0 / (normalizedFrequency(crossover) + 1.0), 2); };
             const auto highpass = [&](float crossover)
             { return std::pow(normalizedFrequency(crossover) / (normalizedFrequency(crossover) + 1.0), 2); };
-            const float lower = std::min(test.lower, test.upper);
+            const float lower = isLowerSetLast ? std::min(test.lower, test.upper) : test.lower;
             const auto [a, b, c] = test.hasBand;
             std::complex<double> expected = 0;
             if (a)
@@ -246,7 +255,8 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
                 expected -= (a ? highpass(lower) : 1.0) * (c ? lowpass(test.upper) : 1.0);
             if (c)
                 expected += a || b ? highpass(test.upper) : 1.0;
-            EXPECT_NEAR(gainAt(response, frequency), std::abs(expected), 3e-3) << test.lower << " " << frequency;
+            EXPECT_NEAR(gainAt(response, frequency), std::abs(expected), 3e-3)
+                << test.lower << " " << frequency << " " << isLowerSetLast;
         }
     }
 }

@@ -171,7 +171,8 @@ TEST(MovingFilters, AJumpOfTheCutoffCausesNoBurstInADeepTone)
             cases.push_back({ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, slope}}, crossover});
     for (int crossover : {ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY})
         cases.push_back({ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
-                         {{ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 1},
+                         {{ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, 20}, // never above the upper frequency
+                          {ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 1},
                           {ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + 8, 1},
                           {ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + 16, 1}}, // a ratio of 1 doesn't change the gain
                          crossover});

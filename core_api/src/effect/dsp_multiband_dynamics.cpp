@@ -194,6 +194,7 @@ public:
     void onReset()
     {
         std::fill_n(mEnvelope, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
+        mCrossoverSettings = {}; // the next sound calculates both crossovers again
         publishUnityGain();
     }
 
@@ -374,6 +375,9 @@ private:
                 std::fill_n(mEnvelope, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
                 startEnvelopesAtThresholds();
             }
+            // A new upper frequency doesn't move the lower crossover, even if it limited the lower one before.
+            if (crossovers.lower != mCrossoverSettings.lower)
+                mLowerHz = std::min(crossovers.lower, crossovers.upper);
             mCrossoverSettings = crossovers;
             updateCrossovers();
             hasChanged = true;
@@ -422,12 +426,11 @@ private:
     }
 
     // Calculates the crossover filters for mCrossoverSettings. Band A is empty if the lower crossover is at the lowest
-    // frequency, band C if the upper crossover is at the highest frequency, and band B if both crossovers have the same
-    // frequency. If the lower crossover is set above the upper one, the lower one gets the frequency of the upper one.
-    // While all bands are disabled, band A contains the whole input.
+    // frequency, band C if the upper crossover is at the highest frequency, and band B if the upper crossover is not
+    // above the lower one. While all bands are disabled, band A contains the whole input.
     void updateCrossovers()
     {
-        const float upperHz = mCrossoverSettings.upper, lowerHz = std::min(mCrossoverSettings.lower, upperHz);
+        const float upperHz = mCrossoverSettings.upper, lowerHz = mLowerHz;
         const bool hasLow = lowerHz >= 21 || !mCrossoverSettings.isNeeded,
                    hasMiddle = upperHz - lowerHz >= 1 && mCrossoverSettings.isNeeded,
                    hasHigh = upperHz <= 21999 && mCrossoverSettings.isNeeded;
@@ -465,6 +468,7 @@ private:
     // The parameter values that applyParameters() has applied.
     Settings mAppliedSettings[kBands] = {};
     Crossovers mCrossoverSettings = {};
+    float mLowerHz = 0; // frequency of the lower crossover: the upper frequency, if it was lower when this one was set
 
     SidechainSwitch mSidechain;
     // The gains that hosts read: the RMS value of each band's gain in the last block.
