@@ -39,12 +39,6 @@ public:
     // The name of the waveform that is heard, which may still be the previous one.
     const char *intText(int, int) const { return kWaveformNames[mWaveform]; }
 
-    void onReset()
-    {
-        mPhase = 0;
-        mDirection = 1;
-    }
-
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out, bool,
                         ZIRK_DSP_PROCESS_OPERATION operation)
     {
