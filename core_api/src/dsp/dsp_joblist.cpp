@@ -161,11 +161,8 @@ void DSPI::runClockEvent()
 // Logs the failure of a callback, and reports it to the host's error callback.
 void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 {
-    if (std::exchange(mLoggedFailure, result) != result) // log it once, not in each block
-    {
-        checkFailed("result == ZIRK_OK", __FILE__, __LINE__, function);
-        trace(result, __FILE__, __LINE__);
-    }
+    checkFailed("result == ZIRK_OK", __FILE__, __LINE__, function);
+    trace(result, __FILE__, __LINE__);
     if (isErrorReportWanted())
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }

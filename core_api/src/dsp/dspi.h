@@ -771,7 +771,6 @@ private:
     DSPMeteringContext *mMetering = nullptr; // guarded by CRIT_METERING
     // The gains that mixIntoOutputs() has to apply: see deferLevels(); null: none.
     DSPConnectionI *mDeferredLevels = nullptr;
-    ZIRK_RESULT mLoggedFailure = ZIRK_OK; // last failure of a callback, so that it is logged only once; mixer only
     float mLevelBeforeMove = 0;           // how loud the unit was in the mix when its connection to a group was cut
     uint32_t mTickBeforeMove = 0;         // the last block in which the unit was heard through that connection
 
