@@ -61,9 +61,15 @@ TEST(Metering, CoversAllBlocksSinceTheLastUpdate)
     EXPECT_EQ(info.peaklevel[1], 0.25f);
     EXPECT_NEAR(info.rmslevel[1], 0.25f, 1e-6f);
 
+    // The source has ended after four blocks: silence counts, too.
+    rig.render(head, 10);
+    update();
+    EXPECT_EQ(unit->getMeteringInfo(nullptr, &info), ZIRK_OK);
+    EXPECT_EQ(info.numsamples, 10 * kBlock);
+
     update(); // no block since the last update: the levels stay
     EXPECT_EQ(unit->getMeteringInfo(nullptr, &info), ZIRK_OK);
-    EXPECT_EQ(info.numsamples, 3 * kBlock);
+    EXPECT_EQ(info.numsamples, 10 * kBlock);
     head->disconnectFrom(unit);
     rig.render(head, 4);
     update();

@@ -135,23 +135,14 @@ void DSPI::measure(uint32_t frames, BlockLevels *levels) const
 // `meters`: METERS_* bits.
 void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
 {
-    if (!mOutputBuffer.isEmpty())
-        mSilentBlocks = 0;
     if (meters & METERS_INPUT)
         measure(frames, input);
 }
 
 // Measures the unit's output, and adds the levels of input and output to the meters. `isUnchanged`: the output equals
-// the input, apart from the gains that mixIntoOutputs() applies later (mDeferredLevels). After a few silent blocks in a
-// row, this function does nothing for the unit. This saves much time, because most units are silent.
+// the input, apart from the gains that mixIntoOutputs() applies later (mDeferredLevels).
 void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged)
 {
-    if (!mOutputBuffer.isEmpty())
-        mSilentBlocks = 0;
-    else if (mSilentBlocks == kMaxSilentBlocks)
-        return;
-    else
-        ++mSilentBlocks;
     BlockLevels output;
     const bool equalsMeteredInput = isUnchanged && meters & METERS_INPUT;
     if (meters & METERS_OUTPUT && !equalsMeteredInput)

@@ -763,10 +763,8 @@ private:
         METERS_INPUT = 1,
         METERS_OUTPUT = 2
     };
-    static constexpr uint8_t kMaxSilentBlocks = 4;
     // For a bus: the result of findGroup3DFormat() when the job list was last built.
     Format mGroup3DFormat;
-    uint8_t mSilentBlocks = 0;               // number of silent blocks in a row, while the unit is metered; mixer only
     std::atomic<uint8_t> mMeters = 0;        // METERS_* bits of the meters that are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // guarded by CRIT_METERING
     // The gains that mixIntoOutputs() has to apply: see deferLevels(); null: none.
