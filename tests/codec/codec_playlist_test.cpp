@@ -32,10 +32,8 @@ TEST(CodecPlaylist, ListsTheEntriesOfEveryPlaylistFormat)
          "LENGTH=123\nTITLE=A song, live\nFILE=folder/a song.mp3\n"},
         {"\n#extm3u\n#EXTINF:-1,\nhttp://127.0.0.1/\nnot described.mp3\n# a remark: yes\n#EXTINF:7, "
          "B\n#EXTGRP:x\n\nb.ogg",
-         "LENGTH=-1\nTITLE=No title\nFILE=http://127.0.0.1/\nFILE=not described.mp3\nLENGTH=7\nTITLE=B\nFILE=b.ogg\n"},
+         "LENGTH=-1\nTITLE=No title\nFILE=http://127.0.0.1/\nLENGTH=7\nTITLE=B\nFILE=b.ogg\n"},
         {"\xEF\xBB\xBF#EXTM3U\n#EXTINF:5,A\na.mp3", "LENGTH=5\nTITLE=A\nFILE=a.mp3\n"},
-        {"#EXTM3U\nhttp://127.0.0.1/one\nhttp://127.0.0.1/two",
-         "FILE=http://127.0.0.1/one\nFILE=http://127.0.0.1/two\n"},
         {"\xEF\xBB\xBF[playlist]\nFile1=a.mp3\n", "FILE=a.mp3\n"},
         {"#EXTM3U\r#EXTINF:1," + longName + "\r" + longName,
          "LENGTH=1\nTITLE=" + longName.substr(0, 511) + "\nFILE=" + longName.substr(0, 511) + "\n"},

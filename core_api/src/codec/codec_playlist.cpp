@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <utility>
 
 constexpr int kTextSize = 512;           // bytes of a name or value, with the terminating 0; longer texts are cut
 constexpr int kLineSize = 2 * kTextSize; // room for a key and its value
@@ -240,10 +241,11 @@ ZIRK_RESULT CodecPlaylist::addLength(const char *secondsText)
 
 // --- Formats with one name or value in each line
 
-// "#EXTINF:seconds,title" describes the file whose name is in the next line. Many radio stations only write the name.
+// "#EXTINF:seconds,title" describes the file whose name is in the next line. Files without a description are left out.
 ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
 {
     char line[kLineSize];
+    bool isNextFileDescribed = false;
     while (text.readLine(line))
     {
         if (startsWith(line, "#EXTINF:"))
@@ -252,8 +254,9 @@ ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
             const char *const title = comma ? ZIRK_skipWhitespace(comma + 1) : "";
             ZIRK_TRY(addLength(line + std::strlen("#EXTINF:")));
             ZIRK_TRY(addText("TITLE", *title ? title : "No title"));
+            isNextFileDescribed = true;
         }
-        else if (line[0] != '#')
+        else if (line[0] != '#' && std::exchange(isNextFileDescribed, false))
             ZIRK_TRY(addText("FILE", line));
     }
     return ZIRK_OK;
