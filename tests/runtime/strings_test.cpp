@@ -40,6 +40,7 @@ TEST(BoundedCopy, CopiesInvalidUtf8AndLogsTheFault)
     LogCapture log;
     char buffer[8];
     EXPECT_STREQ(ZIRK_strcpy_safe(buffer, "a\xC3", sizeof buffer), "a\xC3");
+    EXPECT_STREQ(ZIRK_strcpy_safe(buffer, "a\xC3", 3), "a") << "the whole character would not fit";
     EXPECT_TRUE(log.contains("assertion: 'ZIRK_validate_utf8(src)' failed\n"));
 }
 

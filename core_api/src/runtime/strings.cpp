@@ -45,9 +45,9 @@ char *ZIRK_strcpy_safe(char *destination, const char *src, int size)
     char *out = destination;
     for (int bytesLeft = size - 1; *src;)
     {
-        const int length = int(strnlen(src, characterLength(*src)));
-        if (length > bytesLeft)
+        if (characterLength(*src) > bytesLeft)
             break;
+        const int length = int(strnlen(src, characterLength(*src))); // shorter if the text ends within the character
         memcpy(out, src, length);
         out += length;
         src += length;
