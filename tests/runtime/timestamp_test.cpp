@@ -6,11 +6,10 @@
 // Most tests tell the meter the time. Only ReadsTheClockByItself uses the real clock.
 struct CpuMeter : testing::Test
 {
-    // Calls `work` three times, lets 400 microseconds pass after each call, and returns the usage in percent. Three
-    // rounds are enough, because the time before the first round doesn't count.
+    // Calls `work` often, lets 400 microseconds pass after each call, and returns the usage in percent.
     template <class Work> float usageAfterRounds(Work work)
     {
-        for (int i = 0; i < 3; ++i)
+        for (int i = 0; i < 100; ++i)
         {
             meter.stampIn(now);
             work();

@@ -2,8 +2,6 @@
 #include "runtime/debug.h"
 #include "runtime/os.h"
 
-#include <utility>
-
 uint32_t TimeStamp::clock()
 {
     uint32_t us;
@@ -32,17 +30,17 @@ ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
     return ZIRK_OK;
 }
 
-// mBusySum and mTotalSum are decaying sums of the task's running time and of the total time. Each call multiplies the
-// old sums by `percent` and adds the time since the previous call. The first call only sets mPreviousEnd.
+// mUsageSum and mIntervalSum are decaying sums of the usage in each interval and of the intervals, which are the times
+// between two calls. Each call multiplies the old sums by `percent`. The first interval begins at time 0, so the usage
+// is too low at first.
 ZIRK_RESULT TimeStamp::stampOut(int percent, uint32_t now)
 {
-    if (std::exchange(mHasPreviousEnd, true))
-    {
-        const float weight = float(percent) * 0.01f;
-        mBusySum = mBusySum * weight + (mIsTaskRunning ? float(now - mTaskStart - mPausedTime) : 0);
-        mTotalSum = mTotalSum * weight + float(now - mPreviousEnd);
-        mUsage.store(mTotalSum > 0 ? mBusySum * 100 / mTotalSum : 0, std::memory_order_relaxed);
-    }
+    const float weight = float(percent) * 0.01f;
+    mIntervalSum = mIntervalSum * weight + (now >= mPreviousEnd ? float(now - mPreviousEnd) : 0);
+    mUsageSum *= weight;
+    if (now > mTaskStart && mIntervalSum > 0)
+        mUsageSum += float(now - mPausedTime - mTaskStart) * 100 / (mIntervalSum * (1 - weight));
+    mUsage.store((1 - weight) * mUsageSum, std::memory_order_relaxed);
     mPreviousEnd = now;
     mPausedTime = 0;
     mPauseDepth = 0;

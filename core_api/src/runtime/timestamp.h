@@ -28,9 +28,8 @@ private:
     uint32_t mPauseStart = 0;
     uint32_t mPausedTime = 0;      // sum of all pauses since mTaskStart
     uint32_t mPauseDepth = 0;      // number of nested pauses
-    float mBusySum = 0;            // time in which the task ran; earlier times count less
-    float mTotalSum = 0;           // all time, weighted in the same way
+    float mUsageSum = 0;           // usage of all intervals in percent; earlier intervals count less
+    float mIntervalSum = 0;        // length of all intervals, weighted in the same way
     std::atomic<float> mUsage = 0; // percent; read by other threads
     bool mIsTaskRunning = false;
-    bool mHasPreviousEnd = false; // whether mPreviousEnd is valid
 };
