@@ -2292,6 +2292,29 @@ TEST(Timeline, ALoopSwitchedOffInItsOwnCallbackEnds)
     }
 }
 
+// A sound starts because the host changes a parameter. In the callback that reports this sound, the host stops the
+// event. The sound must not begin: otherwise it would be cut off with a click when the event ends.
+TEST(Timeline, ASoundIsNotHeardIfTheHostStopsTheEventInItsCallback)
+{
+    EventBank bank;
+    EventItem event{.number = 100, .sustainPoints = {480000}};
+    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+    const uint32_t layer = bank.instrument(bank.waveform(constant(0.25f, 4800)), event,
+                                           {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+    event.parameters = {bank.use(danger, {}, {layer})};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(5);
+    const auto stop = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *itself, void *)
+    { return itself->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
+    EXPECT_EQ(instance->setCallback(stop, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+    EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
 // During a pause, the host changes the parameter and then seeks. After the pause, the sound must play at a position in
 // its clip, and be silent outside of the clip.
 TEST(Timeline, AConditionThatChangesInAPauseAppliesAfterASeek)

@@ -298,11 +298,16 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     if (trackOffset != eventOffset) // the track has a pitch
         adjusted.offset = rate.toTicks(trackOffset);
     adjusted.loopCount = model.mLoopCount;
+    const bool wasScheduling = mEvent.isScheduling();
     // An instrument that can't start is destroyed immediately, and the event continues.
     ZIRK_TRY(created->start(toInstrumentClock(*created, mClock), adjusted,
                             mEvent.timeline().getContextAtTime(created->mStartOnEventClock)));
     ZIRK_TRY(mInstances.pushBack(created.get()));
     *instance = created.release();
+    // The host may have stopped the event in the callback that reports the sound. The fade-out of the event has then
+    // missed this instrument, which would be cut off with a click when the event ends.
+    if (wasScheduling && !mEvent.isScheduling())
+        (*instance)->cancel();
     return ZIRK_OK;
 }
 
