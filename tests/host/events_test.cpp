@@ -419,6 +419,9 @@ TEST_P(Events, ACallbackMayStartAnEventWhoseCreationIsPending)
     EXPECT_EQ(ZIRK_Quorin_EventInstance_SetUserData(first, next), ZIRK_OK);
     flushCommands();
     flushCommands(); // the callback has put the start behind the creation
+    // The first event may have released the samples before the next one needed them.
+    EXPECT_EQ(ZIRK_Quorin_System_FlushSampleLoading(system), ZIRK_OK);
+    flushCommands();
     EXPECT_EQ(getValue(ZIRK_Quorin_EventInstance_GetPlaybackState, next), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
