@@ -320,7 +320,7 @@ typedef struct ZIRK_DSP_LOUDNESS_METER_INFO_TYPE
 /* The levels that DSP::getMeteringInfo returns. */
 typedef struct ZIRK_DSP_METERING_INFO
 {
-    int numsamples; /* frames measured between the last two calls of System::update */
+    int numsamples;                          /* frames measured between the last two calls of System::update */
     float peaklevel[ZIRK_MAX_CHANNEL_WIDTH]; /* the peak of each channel, linear; 1.0 is full scale */
     float rmslevel[ZIRK_MAX_CHANNEL_WIDTH];  /* the RMS of each channel, linear */
     short numchannels;

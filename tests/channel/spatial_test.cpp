@@ -161,8 +161,8 @@ TEST(SurroundSpatial3D, TheHeightOfASoundDoesNotChangeItsSpeakers)
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
     {
         OfflineEngine engine({.speakermode = mode});
-        ZIRK::Channel *channel = engine.play(
-            engine.sound(mono(constant(1.0f, 1000)), 48000, ZIRK_MODE(ZIRK_3D | ZIRK_LOOP_NORMAL)));
+        ZIRK::Channel *channel =
+            engine.play(engine.sound(mono(constant(1.0f, 1000)), 48000, ZIRK_MODE(ZIRK_3D | ZIRK_LOOP_NORMAL)));
         channel->set3DMinMaxDistance(100, 1000);
         for (const float x : {-3.0f, -0.5f, 0.5f, 3.0f})
         {

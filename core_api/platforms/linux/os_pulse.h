@@ -175,9 +175,10 @@ public:
     PulseStream(const PulseStream &) = delete;
     PulseStream &operator=(const PulseStream &) = delete;
 
-    // False if the server can't be used, and no stream of this process has used it before. Only then, the device must be
-    // opened through ALSA. A server that was used before is restarting. ALSA's plugin for PipeWire could still open the
-    // device at this moment, but would not report that PipeWire ends a little later, so the sound would stop forever.
+    // False if the server can't be used, and no stream of this process has used it before. Only then, the device must
+    // be opened through ALSA. A server that was used before is restarting. ALSA's plugin for PipeWire could still open
+    // the device at this moment, but would not report that PipeWire ends a little later, so the sound would stop
+    // forever.
     bool mustUseServer() const { return mStream || sWasConnected; }
     // The number of frames that can be written or read now; -ENODEV when the server or the device is lost.
     virtual int available() const = 0;

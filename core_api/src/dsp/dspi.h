@@ -769,8 +769,8 @@ private:
     DSPMeteringContext *mMetering = nullptr; // guarded by CRIT_METERING
     // The gains that mixIntoOutputs() has to apply: see deferLevels(); null: none.
     DSPConnectionI *mDeferredLevels = nullptr;
-    float mLevelBeforeMove = 0;           // how loud the unit was in the mix when its connection to a group was cut
-    uint32_t mTickBeforeMove = 0;         // the last block in which the unit was heard through that connection
+    float mLevelBeforeMove = 0;   // how loud the unit was in the mix when its connection to a group was cut
+    uint32_t mTickBeforeMove = 0; // the last block in which the unit was heard through that connection
 
 public:
     // These two large members come last, because most blocks read little of them. So the members above lie in fewer

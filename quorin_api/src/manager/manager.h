@@ -128,7 +128,7 @@ private:
     ShadowBank *findBankWithoutReaders() const;   // returns a bank whose unload can be finished now, or null
     // Removes the bank's models, except for those that other banks also contain.
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
-    ZIRK_RESULT fadeOutEngine(); // fades out everything that the engine plays
+    ZIRK_RESULT fadeOutEngine();                          // fades out everything that the engine plays
     bool isBeingRead(const RuntimeBankModel &bank) const; // whether other threads may still read data of the bank
     // Whether other threads may still read data that the host has provided for the bank. Sounds that were released
     // later than the bank's own sounds don't count.

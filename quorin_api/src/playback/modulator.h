@@ -64,7 +64,7 @@ public:
     IntrusiveList<ModulatorInstance> mModulators;
 
 private:
-    void setStopClock(ClockTime clock); // sets mStop and mGlobalStop
+    void setStopClock(ClockTime clock);             // sets mStop and mGlobalStop
     ClockTime toGlobalClock(ClockTime clock) const; // converts a time of the owner's clock to the global clock
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
