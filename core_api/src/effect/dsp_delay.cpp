@@ -72,7 +72,6 @@ private:
         const float delay = value<float>(channel);
         if (delay <= maxDelay)
             return delay;
-        std::atomic_thread_fence(std::memory_order_acquire); // a maximum that was set before the delay is read here
         if (value<float>(ZIRK_DSP_DELAY_MAX_DELAY) == maxDelay)
             replaceValue(channel, delay, maxDelay);
         return maxDelay;

@@ -111,15 +111,16 @@ template <class Unit, const auto &kTable> class Effect : public DSPI
 public:
     static constexpr auto &kParameterTable = kTable;
 
+    // If the unit reads a new value, it also sees what the host has set before this one.
     template <class T> T value(int index) const
     {
         return std::bit_cast<std::conditional_t<std::is_same_v<T, bool>, int32_t, T>>(
-            mValueBits[index].load(std::memory_order_relaxed));
+            mValueBits[index].load(std::memory_order_acquire));
     }
     // Only stores the value. The host sets parameters through EffectCallbacks::set().
     template <class T> void setValue(int index, T value)
     {
-        mValueBits[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
+        mValueBits[index].store(std::bit_cast<uint32_t>(value), std::memory_order_release);
     }
     // Stores `newValue`, unless the host has set the parameter since the unit read `oldValue`.
     void replaceValue(int index, float oldValue, float newValue)
