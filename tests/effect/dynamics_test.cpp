@@ -3,7 +3,6 @@
 #include "zirk_units.h"
 
 #include <complex>
-#include <ranges>
 
 TEST(Limiter, KeepsPeaksBelowTheCeilingAndRaisesQuietSounds)
 {
@@ -215,7 +214,7 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
         bool hasBand[3]; // A, B, C
     } cases[] = {{400, 4000, {true, true, true}},  {20, 4000, {false, true, true}},   {400, 22000, {true, true, false}},
                  {3000, 800, {true, false, true}}, {20, 22000, {false, true, false}}, {20, 20, {false, false, true}}};
-    for (const int i : std::views::iota(0, int(2 * std::size(cases))))
+    for (int i = 0; i < int(2 * std::size(cases)); ++i)
     {
         const auto &test = cases[i / 2];
         const bool isLowerSetLast = i % 2;
