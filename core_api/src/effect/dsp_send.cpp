@@ -33,9 +33,9 @@ void DSPSend::connect(DSPReturn *newReturn)
     if (newReturn == mReturn)
         return;
     onReset();
+    mReturnGain = newReturn ? newReturn->gain() : 1;
     IntrusiveList<DSPSend>::unlink(this);
     mReturn = newReturn;
-    mReturnGain = newReturn ? newReturn->gain() : 1;
     if (newReturn)
         newReturn->mSends.pushBack(this);
 }
