@@ -437,6 +437,17 @@ TEST(SoundServer, TheDefaultDevicesAreUsedIfTheDevicesThatTheUserChoseDoNotExist
     EXPECT_EQ(Engine().outputType(), ZIRK_OUTPUTTYPE_NOSOUND) << "there are no speakers";
 }
 
+// Restarts the server while the engine plays a constant signal of 0.5, and checks that the signal is heard again.
+static void expectSoundAfterRestart(Engine &engine, SoundServer &server)
+{
+    server.stop();
+    EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_NOSOUND));
+    server.start();
+    EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_WASAPI));
+    const Signal recorded = engine.listen(server, 0.5);
+    EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+}
+
 TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
 {
     SoundServer server;
@@ -457,12 +468,7 @@ TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
 
     EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     EXPECT_EQ(engine.outputType(), ZIRK_OUTPUTTYPE_WASAPI);
-    server.stop();
-    EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_NOSOUND));
-    server.start();
-    EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_WASAPI));
-    const Signal recorded = engine.listen(server, 0.5);
-    EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+    expectSoundAfterRestart(engine, server);
 }
 
 // While the server restarts, ALSA's plugin for it may accept sound that nobody ever hears. In this test, the plugin is
@@ -479,12 +485,7 @@ TEST(SoundServer, TheEngineReturnsToARestartedServerEvenIfAlsaPluginsStillWork)
         Engine engine;
         engine.play(mono(constant(0.5f, 4800)));
         engine.listen(server, 0.5);
-        server.stop();
-        EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_NOSOUND));
-        server.start();
-        EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_WASAPI));
-        const Signal recorded = engine.listen(server, 0.5);
-        EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+        expectSoundAfterRestart(engine, server);
     }
     unsetenv("ALSA_CONFIG_PATH");
 }
