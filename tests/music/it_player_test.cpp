@@ -10,9 +10,11 @@
 #include "music/codec_it.h"
 #include "support/it_file.h"
 
+#include <algorithm>
 #include <cmath>
 #include <ctime>
 #include <gtest/gtest.h>
+#include <limits>
 #include <numeric>
 
 namespace
@@ -544,14 +546,18 @@ TEST(ITPlayer, NotesThatWereCutCostNoTime)
         notes += " | C-5 1", cuts += " | ^^^";
     const auto measureSilence = [&](int cutoff)
     {
-        Song song(songWithInstruments({{.cutoff = cutoff}}, {notes, cuts}));
-        song.playTicks(10);
-        const std::clock_t start = std::clock();
-        song.playTicks(200);
-        return std::clock() - start;
+        std::clock_t shortest = std::numeric_limits<std::clock_t>::max(); // a busy machine only makes it longer
+        for (int i = 0; i < 20; ++i)
+        {
+            Song song(songWithInstruments({{.cutoff = cutoff}}, {notes, cuts}));
+            song.playTicks(10);
+            const std::clock_t start = std::clock();
+            song.playTicks(200);
+            shortest = std::min(shortest, std::clock() - start);
+        }
+        return shortest;
     };
-    const std::clock_t withoutFilters = measureSilence(0);
-    EXPECT_LT(measureSilence(0xC0), 3 * withoutFilters);
+    EXPECT_LT(measureSilence(0xC0), 3 * measureSilence(0));
 }
 
 // After a seek forwards, the output must be the same as without the seek. A seek backwards does not restore the notes
