@@ -2,6 +2,7 @@
 #include "runtime/formatarg.h"
 
 #include <clocale>
+#include <cmath>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -25,8 +26,6 @@ TEST(ArgumentText, ShowsEachKindOfValue)
     EXPECT_EQ(asText(1.0f), "1");
     EXPECT_EQ(asText(-0.0f), "-0");
     EXPECT_EQ(asText(0.25f), "0.25");
-    EXPECT_EQ(asText(1234.5678f), "1234.57"); // floats have six digits
-    EXPECT_EQ(asText(1e6f), "1e+06");
     EXPECT_EQ(asText(true), "true");
     EXPECT_EQ(asText("some text"), "some text");
     EXPECT_EQ(asText(static_cast<const char *>(nullptr)), "0");
@@ -34,6 +33,18 @@ TEST(ArgumentText, ShowsEachKindOfValue)
     EXPECT_EQ(asText(ZIRK_VECTOR{0.5f, -1, 0}), "{0.5,-1,0}");
     const ZIRK_GUID guid = {0x01234567, 0x89ab, 0xcdef, {1, 2, 3, 4, 5, 6, 7, 0xff}};
     EXPECT_EQ(asText(guid), "{01234567-89ab-cdef-0102-0304050607ff}");
+}
+
+TEST(ArgumentText, ShowsFloatsWithSixDigits)
+{
+    for (const float value :
+         {1234.5678f, 1e6f, 999999.5f, 99999.95f, 0.1f, 100.0f, 1.00001f, 0.5000004f, 0.001f, 1e-4f})
+        for (const float x : {value, -value, std::nextafter(value, 0.0f)})
+        {
+            char expected[32];
+            snprintf(expected, sizeof expected, "%g", x);
+            EXPECT_EQ(asText(x), expected);
+        }
 }
 
 TEST(ArgumentText, ShowsTheAddressAndValueOfOutParameters)

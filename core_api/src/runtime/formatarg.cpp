@@ -3,16 +3,18 @@
 #include "runtime/strings.h"
 
 #include <charconv>
+#include <cmath>
 #include <cstring>
+
+static constexpr int kMaxNumberLength = 24; // "-9223372036854775808"
 
 // Writes a number in the same way in every locale.
 template <class T, class... Format> static int writeNumber(char *buffer, int capacity, T value, Format... format)
 {
-    constexpr int kMaxLength = 24; // "-9223372036854775808"
-    char text[kMaxLength];
-    const bool fitsInBuffer = capacity >= kMaxLength;
+    char text[kMaxNumberLength];
+    const bool fitsInBuffer = capacity >= kMaxNumberLength;
     char *start = fitsInBuffer ? buffer : text;
-    char *end = std::to_chars(start, start + kMaxLength - 1, value, format...).ptr;
+    char *end = std::to_chars(start, start + kMaxNumberLength - 1, value, format...).ptr;
     *end = 0;
     return fitsInBuffer ? int(end - start) : ZIRK_FormatArg(buffer, capacity, static_cast<const char *>(text));
 }
@@ -32,10 +34,35 @@ int ZIRK_FormatArg(char *buffer, int capacity, uint64_t value)
     return writeNumber(buffer, capacity, value);
 }
 
+// Writes a number from 0.001 to 999999 with six significant digits, and returns the end of the text. A capture writes
+// thousands of positions in each second, and std::to_chars takes three times as long. The products are exact: they have
+// less than the 53 bits of a double.
+static char *writeSixDigits(char *start, char *capacityEnd, float value)
+{
+    int32_t scale = 1, decimals = 0;
+    for (; value * double(scale) < 100000; ++decimals)
+        scale *= 10;
+    auto digits = int32_t(std::lrint(value * double(scale)));
+    for (; digits % 10 == 0 && decimals > 0; --decimals)
+        digits /= 10, scale /= 10;
+    char *const point = std::to_chars(start, capacityEnd, digits / scale).ptr;
+    if (decimals == 0)
+        return point;
+    std::to_chars(point, capacityEnd, scale + digits % scale); // the sum begins with a 1, and keeps the zeros after it
+    *point = '.';
+    return point + 1 + decimals;
+}
+
 // Like "%g": with six significant digits.
 int ZIRK_FormatArg(char *buffer, int capacity, float value)
 {
-    return writeNumber(buffer, capacity, value, std::chars_format::general, 6);
+    if (capacity < kMaxNumberLength || !(std::abs(value) >= 0.001f && std::abs(value) < 999999))
+        return writeNumber(buffer, capacity, value, std::chars_format::general, 6);
+    char *const start = buffer + (value < 0);
+    *buffer = '-';
+    char *const end = writeSixDigits(start, buffer + capacity, std::abs(value));
+    *end = 0;
+    return int(end - buffer);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, bool value)
