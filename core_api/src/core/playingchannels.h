@@ -46,7 +46,7 @@ public:
     // `channel` in the list, because in this order few calls are usually enough.
     template <class Visit> void visitMoreImportant(int channel, Visit visit) const
     {
-        const Channel &startChannel = mChannels[channel];
+        const Channel startChannel = mChannels[channel];
         const auto visitAt = [&](int orderIndex)
         {
             if (orderIndex < 0 || orderIndex >= mCount || mOrder[orderIndex] == kRemoved)
