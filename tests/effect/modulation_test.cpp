@@ -92,18 +92,23 @@ TEST(Flange, StartsAgainWithAnotherChannelCount)
 
 TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
 {
-    EffectRig rig(ZIRK_DSP_TYPE_TREMOLO); // a triangle of 5 Hz: 9600 samples for each cycle
-    const Signal out = rig.process(stereo(constant(1, 9600 * 2), constant(1, 9600 * 2)));
-    for (int i = 256; i < 9600 * 2; i += 300)
+    constexpr int kCycle = 9600; // 5 Hz
+    const auto triangle = [](int frame) { return 1 - std::abs(frame % kCycle / (kCycle / 2.0f) - 1); };
+    EffectRig rig(ZIRK_DSP_TYPE_TREMOLO);
+    rig.play(stereo(constant(1, kCycle * 4), constant(1, kCycle * 4)));
+    const Signal out = rig.render(kCycle * 2); // also a part of the next cycle, because whole blocks are rendered
+    for (int i = 256; i < kCycle * 2; i += 300)
     {
-        const float phase = (i % 9600) / 4800.0f;
-        EXPECT_NEAR(out.left()[i], phase < 1 ? phase : 2 - phase, 2e-3f) << i;
+        EXPECT_NEAR(out.left()[i], triangle(i), 2e-3f) << i;
         EXPECT_EQ(out.left()[i], out.right()[i]);
     }
-    rig->setParameterFloat(ZIRK_DSP_TREMOLO_SPREAD, 1); // half a cycle between left and right
-    const Signal spread = rig.process(stereo(constant(1, 9600), constant(1, 9600)));
-    for (int i = 256; i < 9600; i += 300)
-        EXPECT_NEAR(spread.left()[i] + spread.right()[i], 1, 4e-3f);
+    rig->setParameterFloat(ZIRK_DSP_TREMOLO_SPREAD, 1); // half a cycle between left and right; restarts the cycle
+    const Signal spread = rig.render(kCycle);
+    for (int i = 256; i < kCycle; i += 300)
+    {
+        EXPECT_NEAR(spread.left()[i], triangle(i + kCycle / 4), 2e-3f) << i;
+        EXPECT_NEAR(spread.right()[i], triangle(i + kCycle * 3 / 4), 2e-3f) << i;
+    }
 }
 
 TEST(Tremolo, RisesFromSilenceAfterAReset)

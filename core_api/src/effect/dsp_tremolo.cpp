@@ -25,8 +25,7 @@ class DSPTremolo final : public Effect<DSPTremolo, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Tremolo", ZIRK_DSP_TYPE_TREMOLO};
 
-    // If the host sets a phase above 0, the cycle jumps to this phase, and continues from there. If it sets 0, nothing
-    // changes.
+    // If the host sets a phase above 0, the cycle restarts at this phase. If it sets 0, nothing changes.
     ZIRK_RESULT onParameterSet(int index)
     {
         if (index == ZIRK_DSP_TREMOLO_PHASE)
@@ -45,8 +44,6 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (mIsPhasePending.exchange(false))
-            mCycle = value<float>(ZIRK_DSP_TREMOLO_PHASE);
         if (mHaveParametersChanged.exchange(false) || channels != mChannels)
             updateCurve(channels);
         if (std::exchange(mSkipsNextGlide, false))
@@ -105,12 +102,19 @@ private:
         mFallStart = fallCentre - fallHalfWidth;
         mFallEnd = fallCentre + fallHalfWidth;
 
+        // A new phase, spread or channel count restarts the cycle.
+        const float spread = value<float>(ZIRK_DSP_TREMOLO_SPREAD);
+        const bool isPhaseNew = mIsPhasePending.exchange(false);
+        if (isPhaseNew)
+            mPhase = value<float>(ZIRK_DSP_TREMOLO_PHASE);
+        if (isPhaseNew || spread != mSpread || channels != mChannels)
+            mCycle = mPhase;
         const float(*channelLags)[9] = std::find_if(std::begin(kChannelLag), std::end(kChannelLag),
                                                     [&](const float(&each)[9]) { return each[0] == channels; });
         for (int channel = 0; channel < channels; ++channel)
             mPhaseOffset[channel] =
-                -value<float>(ZIRK_DSP_TREMOLO_SPREAD) *
-                (channelLags == std::end(kChannelLag) ? 5.0f / channels : (*channelLags)[1 + channel]);
+                -spread * (channelLags == std::end(kChannelLag) ? 5.0f / channels : (*channelLags)[1 + channel]);
+        mSpread = spread;
         mDepth = value<float>(ZIRK_DSP_TREMOLO_DEPTH);
         mChannels = channels;
         mGlideFramesLeft = kGlideFrames;
@@ -140,6 +144,8 @@ private:
     std::atomic<bool> mHaveParametersChanged = true;
     std::atomic<bool> mIsPhasePending = true;        // the next block starts at the phase that the host has set
     double mCycle = 0;                               // position in the cycle, from 0 to 1
+    float mPhase = 0;                                // where the cycle restarts
+    float mSpread = 0;                               // the spread for which mPhaseOffset was calculated
     int mChannels = 0;                               // the channel count for which mPhaseOffset was calculated
     float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {}; // cycles by which each channel is ahead of mCycle
     float mChannelGain[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the gain of each channel in the last frame
