@@ -66,7 +66,7 @@ ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
     if (isFull())
         ZIRK_TRY(makeRoom(
-            /*newEvents*/ 1, [&] { return limitFor(event); }, event.samplesUntilStart()));
+            /*newEvents*/ 1, [&] { return limitFor(event); }, event.parentEvent() ? event.samplesUntilStart() : 0));
     const MemoryTracking::ThreadOwnerScope owner(nullptr); // memory tracking counts the lists below for no event
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));

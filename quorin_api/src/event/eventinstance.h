@@ -155,10 +155,10 @@ public:
     ZIRK_RESULT scheduleUpTo(ClockTime clock);
 
     // --- Limits on the number of events.
-    // Stops this event because a limit prefers another event, which will be heard in `samplesUntilHeard` mixer samples.
-    // A root event stops now. A nested event is scheduled ahead, like the other event, and stops when that one is
-    // heard. If the host has also called start for this event in this frame, the event still restarts, and the limit
-    // then decides again.
+    // Stops this event because a limit prefers another event. If both are nested, they are scheduled ahead, and this
+    // event is heard until the other one begins, in `samplesUntilHeard` mixer samples. In all other cases, it stops
+    // now. If the host has also called start for this event in this frame, the event still restarts, and the limit then
+    // decides again.
     ZIRK_RESULT stopForOtherEvent(double samplesUntilHeard);
     // Start and end of the event, in mixer samples from now. Nested events are scheduled ahead, so their start may lie
     // in the future. An unknown end counts as infinitely far away.

@@ -79,8 +79,7 @@ ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &fullBus)
     {
         const auto countRivals = [&] { return mSystem.limitOf(*bus, this); };
         if (isLimited(*bus))
-            ZIRK_TRY(makeRoom(/*newEvents*/ 1, bus == fullBus.bus ? fullBus.limit : countRivals(), countRivals,
-                              samplesUntilStart()));
+            ZIRK_TRY(makeRoom(/*newEvents*/ 1, bus == fullBus.bus ? fullBus.limit : countRivals(), countRivals));
     }
     return ZIRK_OK;
 }
