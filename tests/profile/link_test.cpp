@@ -3,6 +3,7 @@
 #include "support/log_capture.h"
 #include "support/tool.h"
 #include "support/wait_until.h"
+#include "system/systemi.h"
 
 #include <gtest/gtest.h>
 
@@ -22,6 +23,8 @@ struct MessageModule final : ProfileModule
     bool hasQueue() const override { return true; }
     ZIRK_RESULT writePackets(ProfilePacketWriter &writer) override
     {
+        if (failure != ZIRK_OK)
+            return failure;
         const ZIRK_RESULT result =
             writer.writePacket(reinterpret_cast<const ProfilePacketHeader *>(outgoing.front().data()));
         if (result == ZIRK_OK)
@@ -34,7 +37,11 @@ struct MessageModule final : ProfileModule
         return ZIRK_OK;
     }
     ZIRK_RESULT clientConnected(ProfileClient *) override { return ++clientCount, ZIRK_OK; }
-    ZIRK_RESULT clientDisconnected(ProfileClient *) override { return --clientCount, ZIRK_OK; }
+    ZIRK_RESULT clientDisconnected(ProfileClient *) override
+    {
+        clientCount -= failure == ZIRK_OK;
+        return failure;
+    }
 
     void queuePacket(uint8_t subtype, const std::string &payload)
     {
@@ -46,6 +53,7 @@ struct MessageModule final : ProfileModule
     std::deque<std::string> outgoing;
     std::deque<std::string> incoming;
     int clientCount = 0;
+    ZIRK_RESULT failure = ZIRK_OK; // what writePackets and clientDisconnected return instead of doing their work
 };
 
 // The game's end of the connection. MessageModule is its only module.
@@ -179,6 +187,28 @@ TEST(ProfileLink, SendsPacketsNoMoreOftenThanEachToolWants)
     EXPECT_EQ(link.messages.outgoing.size(), 1u);
     hourlyTool.disconnect();
     EXPECT_EQ(unlimitedTool.next(MessageModule::kType, 1).bytes.substr(12), "second");
+}
+
+TEST(ProfileLink, AFailureOfAModuleEndsTheUpdateOfTheEngine)
+{
+    MessageModule messages;
+    OfflineEngine engine(setupWithProfiler());
+    SystemI *implementation = nullptr;
+    ASSERT_EQ(SystemI::validate(engine.system(), &implementation, nullptr), ZIRK_OK);
+    ASSERT_EQ(implementation->mProfile->registerModule(&messages), ZIRK_OK);
+    Tool tool(engine.system());
+    tool.subscribe(MessageModule::kType);
+    messages.queuePacket(1, "sent after the failure");
+    const auto hasFailed = [&] { return engine->update() == ZIRK_ERR_PLUGIN_OTHER; };
+    messages.failure = ZIRK_ERR_PLUGIN_OTHER;
+    EXPECT_TRUE(waitUntil(hasFailed));
+    messages.failure = ZIRK_OK;
+    EXPECT_EQ(tool.next(MessageModule::kType).bytes.substr(12), "sent after the failure");
+    tool.disconnect();
+    messages.failure = ZIRK_ERR_PLUGIN_OTHER;
+    EXPECT_TRUE(waitUntil(hasFailed));
+    messages.failure = ZIRK_OK;
+    EXPECT_TRUE(waitUntil([&] { return engine->update(), messages.clientCount == 0; }));
 }
 
 TEST(ProfileLink, ListensWhenThePortIsFreeAgain)

@@ -1,15 +1,9 @@
 #include "profile/profile.h"
 #include "file/net.h"
 #include "profile/profile_client.h"
+#include "runtime/firstfailure.h"
 
 constexpr uint32_t kListenPauseMs = 5000; // pause after a failure, before the next try to listen
-
-// Failures in the profiler link are only logged, because they must not stop the game.
-static void logFailure(ZIRK_RESULT result, int line = __builtin_LINE())
-{
-    if (result != ZIRK_OK)
-        trace(result, __FILE__, line);
-}
 
 // --- Creation and release
 
@@ -27,14 +21,16 @@ ZIRK_RESULT Profile::create(Profile **profile, bool listen, uint16_t port, bool 
 
 ZIRK_RESULT Profile::release()
 {
-    close();
+    FirstFailure result;
+    result.note(close());
     while (ProfileModule *module = mModules.first())
     {
         mModules.unlink(module);
-        logFailure(module->release());
+        result.note(module->release());
     }
     Owned<Profile>{this}; // deletes the object
-    return ZIRK_Net_Shutdown();
+    result.note(ZIRK_Net_Shutdown());
+    return result;
 }
 
 // The threads of a connection may still run: update() or close() removes the connection later.
@@ -44,12 +40,18 @@ void Profile::stop()
     disconnectAll();
 }
 
-void Profile::close()
+ZIRK_RESULT Profile::close()
 {
     stop();
+    FirstFailure result;
     while (ProfileClient *client = nextClient(nullptr))
-        removeClient(client);
+    {
+        for (ProfileModule *module : mModules)
+            result.note(module->clientDisconnected(client));
+        deleteClient(client);
+    }
     ZIRK_OS_Net_Close(std::exchange(mListenSocket, ZIRK_OS_NO_SOCKET));
+    return result;
 }
 
 // --- Modules
@@ -91,28 +93,43 @@ ZIRK_RESULT Profile::clientStopRequestingDataAsync(ProfileClient *client, Profil
 
 // --- The update
 
-void Profile::update()
+ZIRK_RESULT Profile::update()
 {
     if (mIsUpdating) // a module has called a callback of the host, and this callback has called System::update
-        return;
+        return ZIRK_OK;
     mIsUpdating = true;
-    if (isListening() && (mListenSocket != ZIRK_OS_NO_SOCKET || startListening()))
-        acceptClient();
-    if (ProfileClient *client = nextClient(nullptr))
-    {
-        for (ProfileModule *module : mModules)
-            writePackets(*module);
-        while (client)
-        {
-            ProfileClient *const next = nextClient(client);
-            if (client->hasEnded())
-                removeClient(client);
-            else
-                readPackets(*client);
-            client = next;
-        }
-    }
+    const ZIRK_RESULT result = exchangePackets();
     mIsUpdating = false;
+    return result;
+}
+
+ZIRK_RESULT Profile::exchangePackets()
+{
+    if (isListening())
+    {
+        if (mListenSocket == ZIRK_OS_NO_SOCKET && !startListening())
+            return ZIRK_OK;
+        ZIRK_TRY(acceptClient());
+    }
+    ProfileClient *client = nextClient(nullptr);
+    if (!client)
+        return ZIRK_OK;
+    for (ProfileModule *module : mModules)
+        ZIRK_TRY(writePackets(*module));
+    while (client)
+    {
+        ProfileClient *const next = nextClient(client);
+        if (client->hasEnded())
+        {
+            for (ProfileModule *module : mModules)
+                ZIRK_TRY(module->clientDisconnected(client));
+            deleteClient(client);
+        }
+        else
+            readPackets(*client);
+        client = next;
+    }
+    return ZIRK_OK;
 }
 
 // Returns the next connection in the list, or the first one for null. The result stays valid after the lock is
@@ -138,14 +155,15 @@ bool Profile::startListening()
 }
 
 // Accepts a new connection if a tool has asked for one. If the socket has failed, the next update opens a new one.
-void Profile::acceptClient()
+ZIRK_RESULT Profile::acceptClient()
 {
     ZIRK_OS_SOCKET socket;
     const ZIRK_RESULT result = ZIRK_OS_Net_Accept(mListenSocket, /*nonBlocking*/ false, &socket);
     if (result == ZIRK_OK)
-        logFailure(addClient(socket));
-    else if (result != ZIRK_ERR_NET_PENDING)
+        return addClient(socket);
+    if (result != ZIRK_ERR_NET_PENDING)
         ZIRK_OS_Net_Close(std::exchange(mListenSocket, ZIRK_OS_NO_SOCKET));
+    return ZIRK_OK;
 }
 
 // Creates the connection for a connected socket, and tells all modules.
@@ -163,14 +181,12 @@ ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
         client->markDead();
     lock.leave();
     for (ProfileModule *module : mModules)
-        logFailure(module->clientConnected(client));
+        ZIRK_TRY(module->clientConnected(client));
     return ZIRK_OK;
 }
 
-void Profile::removeClient(ProfileClient *client)
+void Profile::deleteClient(ProfileClient *client)
 {
-    for (ProfileModule *module : mModules)
-        logFailure(module->clientDisconnected(client));
     {
         CritScope lock(mLock);
         mClients.unlink(client);
@@ -181,7 +197,7 @@ void Profile::removeClient(ProfileClient *client)
 // Sends the packets of a module that are due, until a peer can't take more. A module without a queue always has another
 // packet. So for such a module, each update only sends what fits into an empty send queue. Otherwise a peer that reads
 // quickly could keep one update busy forever.
-void Profile::writePackets(ProfileModule &module)
+ZIRK_RESULT Profile::writePackets(ProfileModule &module)
 {
     uint32_t sentBytes = 0;
     while ((module.hasQueue() || sentBytes < ProfileClient::kQueueBytes) && isDue(module.getPendingDataType()))
@@ -189,12 +205,13 @@ void Profile::writePackets(ProfileModule &module)
         ProfilePacketWriter writer(this);
         const ZIRK_RESULT result = module.writePackets(writer);
         if (result == ZIRK_ERR_NET_PENDING)
-            return;
-        logFailure(result);
-        if (result != ZIRK_OK || writer.mWriteCount == 0)
-            return;
+            return ZIRK_OK;
+        ZIRK_TRY(result);
+        if (writer.mWriteCount == 0)
+            return ZIRK_OK;
         sentBytes += writer.mSentBytes;
     }
+    return ZIRK_OK;
 }
 
 // All peers that want the same data get each packet at the same time. So the packet must wait until the last of these

@@ -82,7 +82,8 @@ private:
 
 // Sends and receives one kind of data. Profile::update calls these methods, without holding a lock of the link. Methods
 // whose names end in Async are called on any thread, and must not wait unless their comment allows that. If a method
-// fails, the failure is only logged. The code that creates a module also has to free it, in release() or later.
+// other than readPacket() fails, Profile::update ends with this failure. The code that creates a module also has to
+// free it, in release() or later.
 class ProfileModule : public ListNode<ProfileModule>
 {
 public:
@@ -130,15 +131,15 @@ public:
     // Closes the link, releases its modules and frees the object.
     ZIRK_RESULT release();
 
-    // Accepts a new connection, sends the modules' packets, and gives received packets to the modules. The caller holds
-    // the API lock.
-    void update();
+    // Accepts a new connection, sends the modules' packets, and gives received packets to the modules. Ends when a step
+    // fails: the next update continues. The caller holds the API lock.
+    ZIRK_RESULT update();
     // Disconnects all peers and accepts no new ones. Any thread may call this. Calls that wait for a remote file then
     // fail.
     void stop();
     // Like stop(), but also removes all connections and calls clientDisconnected() of the modules. After that, the
     // modules may be freed. The caller holds the API lock.
-    void close();
+    ZIRK_RESULT close();
 
     // Must be called before any peer connects.
     ZIRK_RESULT registerModule(ProfileModule *module);
@@ -169,13 +170,14 @@ public:
 private:
     friend class ProfilePacketWriter;
 
+    ZIRK_RESULT exchangePackets();
     bool startListening();
-    void acceptClient();
+    ZIRK_RESULT acceptClient();
     ZIRK_RESULT addClient(ZIRK_OS_SOCKET socket);
-    void writePackets(ProfileModule &module);
+    ZIRK_RESULT writePackets(ProfileModule &module);
     ZIRK_RESULT sendToPeers(const ProfilePacketHeader *packet, ProfileClient *onlyPeer);
     void readPackets(ProfileClient &client);
-    void removeClient(ProfileClient *client);
+    void deleteClient(ProfileClient *client);
     ProfileClient *nextClient(const ProfileClient *client);
 
     OwnedCrit mLock; // taken before the locks of connections and modules

@@ -76,7 +76,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     result.note(flushDSPReleaseList());
     passPendingParametersToMixer();
     if (mProfile)
-        mProfile->update();
+        result.note(mProfile->update());
 
     mUpdateMeter.stampOut(kMeterSmoothing);
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTUPDATE);
