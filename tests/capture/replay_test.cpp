@@ -1,7 +1,9 @@
 // Replays of captures: their timing, seeks and callbacks, and which objects still exist when they have ended.
 #include "capture_host.h"
 
+#include "support/host_bank.h"
 #include "support/log_capture.h"
+#include "support/wait_until.h"
 
 namespace Quorin = ZIRK::Quorin;
 
@@ -93,6 +95,34 @@ TEST_F(Replay, ExecutesEachFrameAtItsTime)
     EXPECT_EQ(countListeners(), 3);
     update();
     EXPECT_EQ(countListeners(), 4);
+}
+
+// While the replay waits for a load, its time goes on. So afterwards, it executes all frames whose time has come.
+TEST_F(Replay, CatchesUpAfterASlowLoad)
+{
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE); // loads banks on a thread of its own
+    static std::atomic<bool> canLoad;
+    canLoad = false;
+    const auto openSlowly = [](const char *, unsigned int *, void **, void *)
+    {
+        canLoad.wait(false);
+        return ZIRK_ERR_FILE_MISSING;
+    };
+    const ZIRK_QUORIN_BANK_INFO slowFile = {sizeof slowFile, nullptr,       0, openSlowly, HostFile::close,
+                                            HostFile::read,  HostFile::seek};
+    Quorin::Bank *bank = nullptr;
+    EXPECT_EQ(runtime->loadBankCustom(&slowFile, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank), ZIRK_OK);
+    const std::string path = testing::TempDir() + "slow.txt";
+    std::ofstream(path) << "Playback::frame, 0\nSystem::flushCommands\nPlayback::frame, 512\nPlayback::frame, 512\n"
+                           "System::setNumListeners, 3\nPlayback::frame, 51200\n";
+    EXPECT_EQ(runtime->loadCommandReplay(path.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    runtime.renderBlocks(10);
+    EXPECT_EQ(currentCommandIndex(), 1);
+    canLoad = true;
+    canLoad.notify_all();
+    EXPECT_TRUE(waitUntil([&] { return runtime.renderBlocks(1), currentCommandIndex() != 1; }));
+    EXPECT_EQ(currentCommandIndex(), 5);
 }
 
 TEST_F(Replay, FastModeExecutesTenFramesPerUpdate)

@@ -144,9 +144,7 @@ private:
     bool mHasStartClock = false; // mStartClock is set
     ClockTime mStartClock = 0;   // mixer clock at which the capture's time is 0
     ClockTime mClock = 0;        // mixer clock at the last update
-    ClockTime mClocksPerUpdate = 0; // advance of the mixer clock between the last two updates
-    bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
-    bool mIsAtPhaseEnd = false;     // onUpdatePhaseEnd() is running
+    bool mIsAtPhaseEnd = false;  // onUpdatePhaseEnd() is running
     // An EventsUpdatedMarker precedes the commands that the recorded host gave in event callbacks of one phase of the
     // update pass. The replay waits at this marker until onUpdatePhaseEnd() sets this flag.
     bool mMayPassPhaseMarker = false;

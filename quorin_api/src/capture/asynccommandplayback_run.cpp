@@ -81,10 +81,9 @@ ZIRK_RESULT AsyncCommandPlayback::update()
         return ZIRK_OK;
     // mClock is the mixer's clock at this update. mStartClock is the mixer's clock at which the capture's time was 0.
     const ClockTime lastClock = std::exchange(mClock, mManager.mPlayback->mMasterClock);
-    mClocksPerUpdate = mClock - lastClock;
     if (mIsPaused)
     {
-        mStartClock += mClocksPerUpdate; // stops the replay's time
+        mStartClock += mClock - lastClock; // stops the replay's time
         return ZIRK_OK;
     }
     return executeDueCommands();
@@ -220,11 +219,6 @@ ZIRK_RESULT AsyncCommandPlayback::startFrameIfDue(const CommandEntry &entry, int
     // No frame may be due too early, so the largest possible rounding error is added.
     const ClockTime dueClock =
         rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
-    // If a load has taken longer than in the recorded game, the rest of the replay is delayed by the same time, rounded
-    // down to whole updates.
-    const int64_t clocksLate = int64_t(mClock - mStartClock) - int64_t(dueClock) - 1;
-    if (std::exchange(mHasWaitedForLoad, false) && clocksLate > 0 && mClocksPerUpdate > 0)
-        mStartClock += ClockTime(clocksLate) / mClocksPerUpdate * mClocksPerUpdate;
     *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(dueClock);
     if (mFrameCallback)
     {
@@ -243,9 +237,7 @@ bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
     if (entry.parseEntry->role == ParseRole::EventsUpdated)
         return !std::exchange(mMayPassPhaseMarker, false) && mSeekTargetIndex == kNone &&
                !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
-    const bool isLoading = isStillLoading(entry);
-    mHasWaitedForLoad |= isLoading;
-    return isLoading;
+    return isStillLoading(entry);
 }
 
 // Returns whether the replay is still loading what the recorded game had loaded before this command.
