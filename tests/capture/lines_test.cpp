@@ -45,7 +45,6 @@ TEST(CaptureLines, ReadBackAsTheyWereWritten)
     const std::vector<std::string> lines = {
         "Playback::version, 2, 131858",
         "Playback::frame, 18446744073709551615",
-        "Playback::eventsUpdated",
         "Playback::loadBankFinished, " + id + ", 7, 0",
         "System::loadBankFile, C:\\banks\\Master Bank.bank, 4, 7",
         "System::loadBankMemory, 0x7f0012345678, 1000, 1, 0, 7",

@@ -29,9 +29,6 @@ public:
         return startedBy.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, hostPointerOf<void>(handle));
     }
 
-    // An update pass updates the events in several phases. After each phase, replays of captures may call the API.
-    ZIRK_RESULT onUpdatePhaseEnd() override { return mManager.mAsyncManager->notifyUpdatePhaseEnd(); }
-
 private:
     Manager &mManager;
 };

@@ -16,7 +16,6 @@ constexpr struct
 } kRoles[] = {
     {"Playback::version", ParseRole::Version},
     {"Playback::frame", ParseRole::Frame},
-    {"Playback::eventsUpdated", ParseRole::EventsUpdated},
     {"Playback::loadBankFinished", ParseRole::BankLoaded},
     {"System::loadBankFile", ParseRole::LoadBankFile},
     {"System::loadBankMemory", ParseRole::LoadBank},

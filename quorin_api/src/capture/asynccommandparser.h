@@ -4,13 +4,12 @@
 #include "command/command.h"
 #include "container/map.h"
 
-// How a replay treats a command. Version, Frame, EventsUpdated and BankLoaded are the markers of command/markers.h.
+// How a replay treats a command. Version, Frame and BankLoaded are the markers of command/markers.h.
 enum class ParseRole : uint8_t
 {
     Ordinary, // no special treatment
     Version,
     Frame,
-    EventsUpdated,
     BankLoaded,
     LoadBankFile,
     LoadBank, // from the host's memory or callbacks; the capture contains neither of them

@@ -50,7 +50,6 @@ public:
 
     // --- Called in the update pass.
     ZIRK_RESULT update() override;
-    ZIRK_RESULT onUpdatePhaseEnd() override;
     // True when the host has released the replay, and the replay's objects are released, too.
     bool isReleased() const override { return mIsReleased && !mMustUndoChanges; }
 
@@ -98,11 +97,9 @@ private:
     // Releases what the replay has created. All buses and VCAs that it has used get their default settings.
     void undoChanges();
     void restart(); // the next update calls undoChanges(), and replays the capture from its beginning
-    ZIRK_RESULT executeDueCommands();
     // Two arguments of the next functions: `framesLeft` is the number of frames that this update may still execute.
     // `isWaiting` becomes true when the rest of the capture must wait for a later update.
     ZIRK_RESULT startFrameIfDue(const CommandEntry &entry, int &framesLeft, bool *isWaiting);
-    bool mustWait(const CommandEntry &entry); // for the end of a load, or of a phase of the update pass
     bool isStillLoading(const CommandEntry &entry);
     ZIRK_RESULT executeNextCommand(int &framesLeft, bool *isWaiting);
     void executeCommand(CommandEntry &entry);
@@ -144,10 +141,6 @@ private:
     bool mHasStartClock = false; // mStartClock is set
     ClockTime mStartClock = 0;   // mixer clock at which the capture's time is 0
     ClockTime mClock = 0;        // mixer clock at the last update
-    bool mIsAtPhaseEnd = false;  // onUpdatePhaseEnd() is running
-    // An EventsUpdatedMarker precedes the commands that the recorded host gave in event callbacks of one phase of the
-    // update pass. The replay waits at this marker until onUpdatePhaseEnd() sets this flag.
-    bool mMayPassPhaseMarker = false;
     Map<uint32_t, ReplayObject> mHandleMap; // key: mapKeyOf() of the handle in the capture
 };
 

@@ -1,8 +1,6 @@
 // Executes the commands of a capture: decides when each command is due, and replaces the recorded handles by the
-// handles of the replay's own objects. The replay waits for the time of each frame, and also at two markers. At a
-// BankLoadedMarker, it waits until its own load of the bank has ended. An EventsUpdatedMarker precedes commands that
-// the recorded host gave in event callbacks. The update pass updates the events in several phases
-// (PlaybackCore::Phase), and the replay waits at this marker until the next phase has ended.
+// handles of the replay's own objects. The replay waits for the time of each frame, and for the loads that had ended in
+// the recorded game.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -86,27 +84,7 @@ ZIRK_RESULT AsyncCommandPlayback::update()
         mStartClock += mClock - lastClock; // stops the replay's time
         return ZIRK_OK;
     }
-    return executeDueCommands();
-}
-
-// Called when a phase of the update pass has ended. Executes the commands that the recorded host gave in event
-// callbacks in that phase.
-ZIRK_RESULT AsyncCommandPlayback::onUpdatePhaseEnd()
-{
-    // An EventsUpdatedMarker precedes the commands of each phase.
-    const bool isAtPhaseMarker = mCurrentCommand < mCommandEntries.count() &&
-                                 mCommandEntries[mCurrentCommand].parseEntry->role == ParseRole::EventsUpdated;
-    if (!isAtPhaseMarker || !mIsRunning || mMustUndoChanges || mIsPaused)
-        return ZIRK_OK;
-    mIsAtPhaseEnd = mMayPassPhaseMarker = true;
-    const ZIRK_RESULT result = executeDueCommands();
-    mIsAtPhaseEnd = mMayPassPhaseMarker = false;
-    return result;
-}
-
-// Executes the next commands of the capture until one of them must wait for a later update.
-ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
-{
+    // Executes the next commands of the capture until one of them must wait for a later update.
     int framesLeft = 10; // number of frames that this update may still execute
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
@@ -184,12 +162,10 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
-    if (entry.parseEntry->role == ParseRole::Frame && mIsAtPhaseEnd)
-        *isWaiting = true;
-    else if (entry.parseEntry->role == ParseRole::Frame)
+    if (entry.parseEntry->role == ParseRole::Frame)
         ZIRK_TRY(startFrameIfDue(entry, framesLeft, isWaiting));
     else
-        *isWaiting = mustWait(entry);
+        *isWaiting = isStillLoading(entry);
     if (*isWaiting)
         return ZIRK_OK;
     executeCommand(entry);
@@ -232,14 +208,6 @@ ZIRK_RESULT AsyncCommandPlayback::startFrameIfDue(const CommandEntry &entry, int
     return ZIRK_OK;
 }
 
-bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
-{
-    if (entry.parseEntry->role == ParseRole::EventsUpdated)
-        return !std::exchange(mMayPassPhaseMarker, false) && mSeekTargetIndex == kNone &&
-               !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
-    return isStillLoading(entry);
-}
-
 // Returns whether the replay is still loading what the recorded game had loaded before this command.
 bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
 {
@@ -266,8 +234,7 @@ bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
 void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 {
     const ParseRole role = entry.parseEntry->role;
-    if (role == ParseRole::Frame || role == ParseRole::Version || role == ParseRole::EventsUpdated ||
-        role == ParseRole::BankLoaded)
+    if (role == ParseRole::Frame || role == ParseRole::Version || role == ParseRole::BankLoaded)
         return;
     entry.isSkipped = !shouldExecute(entry);
     if (entry.isSkipped)

@@ -1,5 +1,3 @@
-// The update pass updates the events in several phases (PlaybackCore::Phase). A command that the host gives in an event
-// callback must be replayed in the same phase. So the capture has an EventsUpdatedMarker where a phase begins.
 #include "capture/asynccommandprinter.h"
 
 #include "command/markers.h"
@@ -21,30 +19,9 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
 {
     constexpr uint64_t kMaxTicksBetweenFrames = 48000; // frames without commands are written only once in a second
     mInFrame = true;
-    mFrameTime = mPassTime = readTicks();
-    // If commands from a callback before this update pass already have a frame with the same time, that frame
-    // continues.
-    mIsFrameMarkerWritten = mIsLastFrameFromCallbacks && mFrameTime == mLastFrameTime && mLastFramePhase == 0;
-    if (!mIsFrameMarkerWritten &&
-        (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kMaxTicksBetweenFrames))
+    mFrameTime = readTicks();
+    if (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kMaxTicksBetweenFrames)
         printFrameMarker();
-}
-
-// Begins a frame for a command that the host gives in a callback, when the update pass has already executed the queued
-// commands. All such commands with the same time share one frame, because a replay executes only a limited number of
-// frames in an update.
-void AsyncCommandPrinter::beginCallbackFrame()
-{
-    const int phase = mManager.mPlayback->mPhase;
-    mInFrame = true;
-    // Commands that are given while the pass updates the events get the time at which the pass began.
-    mFrameTime = std::max(phase > 0 ? mPassTime : readTicks(), mLastFrameTime);
-    if (!mHasWrittenFrame || mFrameTime != mLastFrameTime)
-        printFrameMarker();
-    mIsLastFrameFromCallbacks = true;
-    // Writes a marker for each phase of the update that has begun since the last command.
-    for (; mLastFramePhase < phase; ++mLastFramePhase)
-        printLine(Queued<EventsUpdatedMarker>(0));
 }
 
 void AsyncCommandPrinter::printFrameMarker()
@@ -52,9 +29,7 @@ void AsyncCommandPrinter::printFrameMarker()
     Queued<FrameMarker> marker(0);
     marker.fields.ticks = mHasWrittenFrame ? mFrameTime - mLastFrameTime : 0;
     mLastFrameTime = mFrameTime;
-    mHasWrittenFrame = mIsFrameMarkerWritten = true;
-    mLastFramePhase = 0;
-    mIsLastFrameFromCallbacks = false;
+    mHasWrittenFrame = true;
     printLine(marker);
 }
 
@@ -68,14 +43,14 @@ void AsyncCommandPrinter::finishFrame()
 
 void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
-    // True between two passes, and after the pass has executed the queued commands.
+    // True if the host gives the command in a callback, or if it is a marker, for example for a loaded bank. Markers
+    // are of Kind::None, and always get a frame of their own.
     const bool isOutsideFrame = !mInFrame;
-    // Only markers are of Kind::None, and markers don't come from the host.
-    if (isOutsideFrame && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
-        beginCallbackFrame();
-    else if (isOutsideFrame)
-        startFrame(/*hasCommands*/ true);
-    else if (!mIsFrameMarkerWritten) // the command comes from a replay or a callback, not from the queue
+    if (isOutsideFrame)
+        startFrame(/*hasCommands*/ command.type->kind == Kind::None);
+    // All commands with the same time share a frame. A replay only executes ten frames in each update, so it would be
+    // too slow if each call in a callback had its own frame.
+    if (mFrameTime != mLastFrameTime)
         printFrameMarker();
     printLine(command);
     if (isOutsideFrame)

@@ -37,24 +37,16 @@ protected:
 private:
     // Stores `result` in mResult, unless mResult already contains a failure.
     void storeFailure(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
-    void beginCallbackFrame(); // begins a frame for a command that the host gives in a callback
     void printFrameMarker();
     void printLine(const QueuedCommand &command);
     uint64_t readTicks(); // returns the mixer's time in samples at 48 kHz; all times in this class have this unit
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
-    uint64_t mFrameTime = 0;                // time of the current frame
-    uint64_t mPassTime = 0;                 // time at which the current update pass began
-    uint64_t mLastFrameTime = 0;            // time of the last frame that was written
-    bool mHasWrittenFrame = false;          // the capture has at least one frame
-    bool mInFrame = false;                  // startFrame was called, and finishFrame not yet
-    bool mIsFrameMarkerWritten = false;     // the line with which the current frame begins is written
-    bool mIsLastFrameFromCallbacks = false; // the last frame that was written contains commands from host callbacks
-    // The phase of the update pass (PlaybackCore::Phase) to which the last command of the last frame belongs; 0 if it
-    // was given before the first phase. In the capture, each phase begins with an EventsUpdatedMarker: the line
-    // "Playback::eventsUpdated".
-    int mLastFramePhase = 0;
+    uint64_t mFrameTime = 0;       // time of the current frame
+    uint64_t mLastFrameTime = 0;   // time of the last frame that was written
+    bool mHasWrittenFrame = false; // the capture has at least one frame
+    bool mInFrame = false;         // startFrame was called, and finishFrame not yet
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter

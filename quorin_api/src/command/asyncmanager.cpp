@@ -341,18 +341,6 @@ ZIRK_RESULT AsyncManager::updateCommandSources()
     return result;
 }
 
-ZIRK_RESULT AsyncManager::notifyUpdatePhaseEnd()
-{
-    if (mCommandSources.isEmpty())
-        return ZIRK_OK;
-    const EngineAndApiLockScope lock(*this);
-    ZIRK_TRY(lock.result());
-    FirstFailure result;
-    for (int i = 0; i < mCommandSources.count(); ++i)
-        result.note(mCommandSources[i]->onUpdatePhaseEnd());
-    return result;
-}
-
 bool AsyncManager::executesImmediately(uint32_t object) const
 {
     const CallbackTarget *event = findObject<CallbackTarget>(object); // null if the object isn't an event instance

@@ -62,8 +62,7 @@ class CommandSource
 public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
-    virtual ZIRK_RESULT onUpdatePhaseEnd() = 0; // a pass updates the events in several phases; called after each phase
-    virtual bool isReleased() const = 0;        // if true, the source is deleted after update()
+    virtual bool isReleased() const = 0; // if true, the source is deleted after update()
 };
 
 class AsyncManager
@@ -106,8 +105,7 @@ public:
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
     CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null; tools may add others
     ZIRK_RESULT addCommandSource(Owned<CommandSource> source);
-    ZIRK_RESULT notifyUpdatePhaseEnd(); // a phase of the pass has ended: calls onUpdatePhaseEnd of all sources
-    void removeCommandSources();        // removes all of them
+    void removeCommandSources(); // removes all of them
 
     // --- The pass.
     // Stores an event callback, which the host's next System::update will execute.

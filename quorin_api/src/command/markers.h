@@ -22,17 +22,6 @@ struct FrameMarker : Command<"Playback::frame">
     uint64_t ticks; // time since the previous FrameMarker, in samples at 48 kHz
 };
 
-// The start of a phase in which the update pass updates events. The commands after this marker come from event
-// callbacks of that phase. The first such marker after a FrameMarker is for phase 1, the next for phase 2, and so on.
-// The phases update:
-//
-//   1. events that started in this update
-//   2. events that were already playing
-//   3. events whose start had to wait until all others were updated
-struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
-{
-};
-
 // The load of a bank has ended.
 struct BankLoadedMarker : Command<"Playback::loadBankFinished">
 {

@@ -32,12 +32,10 @@ protected:
     ~EventShadow() = default;
 };
 
-// The event runtime calls its observer in two cases. When a command instrument has started an event, the observer gives
-// the host a handle for this event. The observer is also told when a phase of the update pass ends.
+// When a command instrument has started an event, the observer gives the host a handle for this event.
 class PlaybackObserver
 {
 public:
     virtual ~PlaybackObserver() = default;
     virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &startedBy) = 0;
-    virtual ZIRK_RESULT onUpdatePhaseEnd() = 0; // called when a PlaybackCore::Phase is over
 };

@@ -102,16 +102,8 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
     result.note(applyPauses()); // pauses that the host has set or ended
     result.note(startDeferredEvents());
     result.note(applyPauses()); // events are paused at their start, and now all begin in the same mixer block
-    result.note(reportUpdatePhaseEnd());
     mPhase = HostCalls;
     return result;
-}
-
-// The observer needs to know the phases, because the replay of a capture repeats each call in the phase in which the
-// host made it.
-ZIRK_RESULT PlaybackSystem::reportUpdatePhaseEnd()
-{
-    return mObserver ? mObserver->onUpdatePhaseEnd() : ZIRK_OK;
 }
 
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
@@ -149,14 +141,12 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
-    result.note(reportUpdatePhaseEnd());
     mPhase = StartingDeferred;
     if (!mDeferredStarts.isEmpty()) // the host has started events in callbacks, while others were updated
     {
         result.note(startDeferredEvents());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
-    result.note(reportUpdatePhaseEnd());
     result.note(applyPauses()); // events that have started in this update all begin in the same mixer block
     mListeners.clearChanges();
     result.note(updateModulatedProperties());

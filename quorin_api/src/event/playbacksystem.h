@@ -116,7 +116,6 @@ private:
     void onInputBusDestroy(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startDeferredEvents();
-    ZIRK_RESULT reportUpdatePhaseEnd(); // tells the observer that a phase is over
     void adaptLookahead(Ticks ticksSinceLastPass);
     void reportLostLoops();             // warns if endless loops have lost their channels to other sounds
     ZIRK_RESULT finishStopsAfterFade(); // for events in mFadingEvents whose last block has faded out
