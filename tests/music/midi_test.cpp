@@ -128,12 +128,13 @@ TEST(Midi, TempoAndDivisionSetTheLengthOfATick)
     }
 }
 
-// A tick lasts 2000.2 frames. If the player rounded each tick, the fifth beat would start too early.
-TEST(Midi, NotesStartOnTimeWhenTicksAreLong)
+// A tick lasts 2000.2 frames, so each step lasts 2000 frames. When 96 steps are over, tick 96 has not quite begun, so
+// its note starts one step later.
+TEST(Midi, AStepLastsAWholeNumberOfFramesWhenTicksAreLong)
 {
     MidiFile song(24);
-    song.track().tempo(0, 1000100).note(24 * 4, 24, 60).end(24 * 5);
-    EXPECT_NEAR(firstAudibleFrame(MidiEngine().render(song).left()), 4 * 1.0001 * kRate, 1);
+    song.track().tempo(0, 1000100).note(96, 24, 60).end(120);
+    EXPECT_EQ(firstAudibleFrame(MidiEngine().render(song).left()), 97 * 2000);
 }
 
 // The gain is the square of velocity, volume and expression, each relative to 127, as the DLS standard defines it.

@@ -190,23 +190,16 @@ ZIRK_RESULT CodecMIDI::closeInternal()
 
 // --- Time
 
-// Changes the tempo at `tick`. This may be earlier than tick(), the current position of the song. The time from `tick`
-// to the current position was counted in ticks of the old tempo, so this function counts it again in ticks of the new
-// one.
-void CodecMIDI::setTempo(uint32_t tempo, double tick)
+void CodecMIDI::setTempo(uint32_t tempo)
 {
     if (!tempo)
         return;
-    const double ticksAfterChange = std::max(this->tick() - tick, 0.0), previousMsPerTick = mMsPerTick;
     mTempo = tempo;
     calculateTiming();
-    mTickAtTimingChange += ticksAfterChange * previousMsPerTick / mMsPerTick - ticksAfterChange;
 }
 
 void CodecMIDI::calculateTiming()
 {
-    mTickAtTimingChange = tick();
-    mSamplesSinceTimingChange = 0;
     const float previousSpeed = std::exchange(mAppliedSpeed, mSpeed);
     const double endOfStep = double(mPosition + mStepSamplesLeft) * double(previousSpeed) / double(mAppliedSpeed);
     mPosition = saturate<uint32_t>(endOfStep - mStepSamplesLeft + 0.5);
@@ -233,11 +226,10 @@ void CodecMIDI::reset()
     }
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->silence();
-    mTickAtTimingChange = 0;
-    mSamplesSinceTimingChange = 0;
+    mTick = 0;
     mStepSamplesLeft = 0;
     mPosition = 0;
-    setTempo(kDefaultTempo, 0);
+    setTempo(kDefaultTempo);
 }
 
 // --- Playing
@@ -285,16 +277,11 @@ void CodecMIDI::update(MIDIPass pass)
 {
     if (mAppliedSpeed != mSpeed)
         calculateTiming();
-    // The position half a sample after tick(). Events up to there are processed now, because steps begin on whole
-    // samples. The position is calculated again after each event, because the event may have changed the tempo.
-    const auto tickWithTolerance = [this] { return tick() + 0.5 / mSamplesPerTick; };
-    while (nextTick() <= tickWithTolerance())
+    // Half a sample of tolerance, because mTick is a sum of rounded numbers.
+    while (nextTick() <= mTick + 0.5 / mSamplesPerTick)
         processNextTrack(pass);
 
-    const double currentTick = tick(), nextWholeTick = std::floor(tickWithTolerance()) + 1;
-    const auto samplesTo = [&](double tick)
-    { return std::max(saturate<uint32_t>((tick - currentTick) * mSamplesPerTick + 0.5), 1u); };
-    mSamplesOfStep = mSamplesPerTick > mMinStepSamples ? samplesTo(nextWholeTick) : mMinStepSamples;
+    mSamplesOfStep = std::max(saturate<uint32_t>(mSamplesPerTick + 0.5), mMinStepSamples);
     const double stepMs = mSamplesOfStep * 1000.0 / mSystem->mDSPSampleRate;
     forEachNote(
         [&](CodecMIDIVoice *voice)
@@ -302,10 +289,10 @@ void CodecMIDI::update(MIDIPass pass)
             if (!voice->update(stepMs))
                 freeVoice(voice);
         });
-    mSamplesSinceTimingChange += mSamplesOfStep;
+    mTick += mSamplesOfStep / mSamplesPerTick;
     mStepSamplesLeft = mSamplesOfStep;
-    if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step must end where the song ends
-        mStepSamplesLeft = std::min(samplesTo(mEndTick), mSamplesOfStep);
+    if (!has(LENGTH_EXACT) && mTick > mEndTick) // the last step must end where the song ends
+        mStepSamplesLeft -= std::min(saturate<uint32_t>((mTick - mEndTick) * mSamplesPerTick), mSamplesOfStep - 1);
 }
 
 template <class Visit> void CodecMIDI::forEachNote(Visit visit)
@@ -343,7 +330,7 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, ui
 {
     for (*framesDone = 0; samples;)
     {
-        ZIRK_REQUIRE(mStepSamplesLeft || has(LENGTH_EXACT) || tick() < mEndTick, ZIRK_ERR_FILE_EOF);
+        ZIRK_REQUIRE(mStepSamplesLeft || has(LENGTH_EXACT) || mTick < mEndTick, ZIRK_ERR_FILE_EOF);
         if (!mStepSamplesLeft)
             update(pass);
         uint32_t frames = std::min(samples, mStepSamplesLeft);

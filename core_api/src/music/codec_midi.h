@@ -31,8 +31,7 @@ public:
 
     // --- Functions that the tracks call.
     CodecMIDIChannel &channel(int index) { return mChannels[index]; }
-    // `tempo` is in microseconds per quarter note. It is valid from `tick` on.
-    void setTempo(uint32_t tempo, double tick);
+    void setTempo(uint32_t tempo); // in microseconds per quarter note
     // Adds a text event of the file to the tags of the sound. `withTime` adds another tag with the event's time.
     void addText(const char *name, std::span<const uint8_t> text, bool withTime);
 
@@ -61,9 +60,7 @@ private:
     // Must be called after each change of tempo or speed. Calculates mMsPerTick and mSamplesPerTick, and converts
     // mPosition to the new speed.
     void calculateTiming();
-    // The position of the song in ticks, at the end of the current step.
-    double tick() const { return mTickAtTimingChange + double(mSamplesSinceTimingChange) / mSamplesPerTick; }
-    // Begins a step: processes the events up to tick(), and updates all voices.
+    // Begins a step: processes the events up to mTick, and updates all voices.
     void update(MIDIPass pass);
     // The tick of the next event; infinite at the end of the song.
     double nextTick() const { return mTracksByNextTick.first()->nextTick(); }
@@ -102,12 +99,11 @@ private:
     double mMsPerTick = 0;
     double mSamplesPerTick = 1;
 
-    double mTickAtTimingChange = 0;         // position in ticks at the last change of tempo or speed
-    uint64_t mSamplesSinceTimingChange = 0; // samples since that change
-    uint32_t mSamplesOfStep = 0;            // length of the current step
-    uint32_t mStepSamplesLeft = 0;          // remaining samples of the current step
-    uint32_t mPosition = 0;                 // in samples, calculated as if the whole song had played at mAppliedSpeed
-    MusicTail mTail;                        // fades out the notes that still sound when the song loops
-    float mMix[2 * kBlockFrames];           // stereo buffer for the sum of all notes
-    float mScratch[2 * kBlockFrames];       // stereo buffer for one note
+    double mTick = 0;                 // position in ticks at the end of the current step
+    uint32_t mSamplesOfStep = 0;      // length of the current step
+    uint32_t mStepSamplesLeft = 0;    // remaining samples of the current step
+    uint32_t mPosition = 0;           // in samples, calculated as if the whole song had played at mAppliedSpeed
+    MusicTail mTail;                  // fades out the notes that still sound when the song loops
+    float mMix[2 * kBlockFrames];     // stereo buffer for the sum of all notes
+    float mScratch[2 * kBlockFrames]; // stereo buffer for one note
 };

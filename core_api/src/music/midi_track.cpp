@@ -112,7 +112,7 @@ ZIRK_RESULT CodecMIDITrack::processMeta(MIDIPass pass)
     if (type == META_END)
         return ZIRK_ERR_FILE_EOF;
     if (type == META_TEMPO && data.size() >= 3)
-        mSong->setTempo(uint32_t(bigEndian<3>(data.data())), mNextTick);
+        mSong->setTempo(uint32_t(bigEndian<3>(data.data())));
     else if (pass == MIDIPass::SCAN)
         readText(type, data);
     return ZIRK_OK;
