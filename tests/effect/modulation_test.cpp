@@ -111,13 +111,19 @@ TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
     }
 }
 
+// In its first 128 frames, the gain rises in a straight line to the curve.
 TEST(Tremolo, RisesFromSilenceAfterAReset)
 {
-    EffectRig rig(ZIRK_DSP_TYPE_TREMOLO);
-    rig->setParameterFloat(ZIRK_DSP_TREMOLO_DEPTH, 0);
-    const Samples out = rig.process(constant(1, 512));
-    for (int i = 0; i < 512; ++i)
-        EXPECT_NEAR(out[i], std::min(i / 128.0f, 1.0f), 0.01f) << i;
+    constexpr int kGlide = 128, kRise = 1200; // frames; half a cycle of 20 Hz
+    for (const auto &[depth, gainAfterGlide] : {std::pair(0.0f, 1.0f), std::pair(1.0f, float(kGlide) / kRise)})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_TREMOLO);
+        rig->setParameterFloat(ZIRK_DSP_TREMOLO_FREQUENCY, 20);
+        rig->setParameterFloat(ZIRK_DSP_TREMOLO_DEPTH, depth);
+        const Samples out = rig.process(constant(1, 512));
+        for (int i = 0; i <= kGlide; ++i)
+            EXPECT_NEAR(out[i], gainAfterGlide * i / kGlide, 1e-4f) << depth << ", " << i;
+    }
 }
 
 TEST(Oscillator, NamesTheWaveformThatIsHeard)

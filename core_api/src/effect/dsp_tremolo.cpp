@@ -30,8 +30,6 @@ public:
     {
         if (index == ZIRK_DSP_TREMOLO_PHASE)
             mIsPhasePending = value<float>(ZIRK_DSP_TREMOLO_PHASE) > 0;
-        if (index != ZIRK_DSP_TREMOLO_PHASE || mIsPhasePending)
-            mHaveParametersChanged = true;
         return ZIRK_OK;
     }
     // A new sound starts at its curve. Only the first one after a reset glides to it, from a gain of 0.
@@ -39,27 +37,32 @@ public:
     void onReset()
     {
         std::fill_n(mChannelGain, ZIRK_MAX_CHANNEL_WIDTH, 0.0f);
-        mIsPhasePending = mHaveParametersChanged = mStartsFromZero = true;
+        mIsPhasePending = mStartsFromZero = true;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (mHaveParametersChanged.exchange(false) || channels != mChannels)
-            updateCurve(channels);
+        const bool isPhaseNew = mIsPhasePending.exchange(false);
+        if (const Settings newSettings = settings(channels); isPhaseNew || newSettings != mSettings)
+            updateCurve(newSettings, isPhaseNew);
         if (std::exchange(mSkipsNextGlide, false))
             mGlideFramesLeft = 0;
 
-        const double cyclesPerFrame = value<float>(ZIRK_DSP_TREMOLO_FREQUENCY) / double(mSystem->mDSPSampleRate);
+        const double cyclesPerFrame = mSettings.frequency / double(mSystem->mDSPSampleRate);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
+            // After a change of the curve, the gain moves in a straight line to the point of the new curve at which the
+            // glide ends.
+            const auto glideEnd = float(mCycle + mGlideFramesLeft * cyclesPerFrame);
             for (int channel = 0; channel < channels; ++channel)
             {
-                const float target = gainAt(float(mCycle) + mPhaseOffset[channel]);
-                // After a change of the curve, the gain glides from the old curve to the new one in a straight line.
-                mChannelGain[channel] =
-                    mGlideFramesLeft ? mChannelGain[channel] + (target - mChannelGain[channel]) / mGlideFramesLeft
-                                     : target;
-                out[channel] = in[channel] * mChannelGain[channel];
+                float &gain = mChannelGain[channel];
+                const float target = gainAt(glideEnd + mPhaseOffset[channel]);
+                if (mGlideFramesLeft == 0)
+                    gain = target;
+                out[channel] = in[channel] * gain;
+                if (mGlideFramesLeft > 0)
+                    gain += (target - gain) / mGlideFramesLeft;
             }
             mGlideFramesLeft -= mGlideFramesLeft > 0;
             mCycle += cyclesPerFrame;
@@ -80,13 +83,29 @@ private:
                                                {6, -0.2f, 0.2f, 0, 0, -0.4f, 0.4f},
                                                {8, -0.143f, 0.143f, 0, 0, -0.286f, 0.286f, -0.429f, 0.429f}};
 
-    // Calculates the gain curve and the phase of each channel from the parameters.
-    void updateCurve(int channels)
+    // All that the gains depend on, apart from the phase.
+    struct Settings
     {
-        const float shape = value<float>(ZIRK_DSP_TREMOLO_SHAPE),
-                    skew = (value<float>(ZIRK_DSP_TREMOLO_SKEW) + 1) * 0.5f, duty = value<float>(ZIRK_DSP_TREMOLO_DUTY);
+        float frequency, depth, shape, skew, duty, square, spread;
+        int channels;
+        bool operator==(const Settings &) const = default;
+    };
+    Settings settings(int channels) const
+    {
+        return {value<float>(ZIRK_DSP_TREMOLO_FREQUENCY), value<float>(ZIRK_DSP_TREMOLO_DEPTH),
+                value<float>(ZIRK_DSP_TREMOLO_SHAPE),     value<float>(ZIRK_DSP_TREMOLO_SKEW),
+                value<float>(ZIRK_DSP_TREMOLO_DUTY),      value<float>(ZIRK_DSP_TREMOLO_SQUARE),
+                value<float>(ZIRK_DSP_TREMOLO_SPREAD),    channels};
+    }
+
+    // Calculates the gain curve and the phase of each channel, and starts a glide to the new curve.
+    void updateCurve(const Settings &newSettings, bool isPhaseNew)
+    {
+        const Settings oldSettings = std::exchange(mSettings, newSettings);
+        const auto [frequency, depth, shape, skewParameter, duty, square, spread, channels] = newSettings;
+        const float skew = (skewParameter + 1) * 0.5f;
         // The width of the edges, as a part of the largest width at which they do not overlap.
-        const float relativeEdgeWidth = 1 - value<float>(ZIRK_DSP_TREMOLO_SQUARE);
+        const float relativeEdgeWidth = 1 - square;
         for (int i = 0; i <= kEdgeSegments; ++i)
         {
             const float position = float(i) / kEdgeSegments;
@@ -103,34 +122,30 @@ private:
         mFallEnd = fallCentre + fallHalfWidth;
 
         // A new phase, spread or channel count restarts the cycle.
-        const float spread = value<float>(ZIRK_DSP_TREMOLO_SPREAD);
-        const bool isPhaseNew = mIsPhasePending.exchange(false);
         if (isPhaseNew)
             mPhase = value<float>(ZIRK_DSP_TREMOLO_PHASE);
-        if (isPhaseNew || spread != mSpread || channels != mChannels)
+        if (isPhaseNew || spread != oldSettings.spread || channels != oldSettings.channels)
             mCycle = mPhase;
         const float(*channelLags)[9] = std::find_if(std::begin(kChannelLag), std::end(kChannelLag),
                                                     [&](const float(&each)[9]) { return each[0] == channels; });
         for (int channel = 0; channel < channels; ++channel)
             mPhaseOffset[channel] =
                 -spread * (channelLags == std::end(kChannelLag) ? 5.0f / channels : (*channelLags)[1 + channel]);
-        mSpread = spread;
-        mDepth = value<float>(ZIRK_DSP_TREMOLO_DEPTH);
-        mChannels = channels;
         mGlideFramesLeft = kGlideFrames;
     }
 
     // The gain at a position in the cycle. `cycle` may lie outside the range from 0 to 1.
     float gainAt(float cycle) const
     {
+        const float depth = mSettings.depth;
         cycle -= std::floor(cycle);
         if (cycle < mRiseStart || cycle >= mFallEnd)
-            return 1 - mDepth;
+            return 1 - depth;
         if (cycle < mRiseEnd)
-            return 1 - mDepth + mDepth * edgeHeight((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
+            return 1 - depth + depth * edgeHeight((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
         if (cycle < mFallStart)
             return 1;
-        return 1 - mDepth + mDepth * edgeHeight((mFallEnd - cycle) / (mFallEnd - mFallStart));
+        return 1 - depth + depth * edgeHeight((mFallEnd - cycle) / (mFallEnd - mFallStart));
     }
     // The height of an edge, from 0 to 1. `progress` is the position in the edge, from 0 at its lower end to 1 at its
     // upper end.
@@ -141,19 +156,16 @@ private:
         return mEdge[segment] + (mEdge[segment + 1] - mEdge[segment]) * (position - segment);
     }
 
-    std::atomic<bool> mHaveParametersChanged = true;
     std::atomic<bool> mIsPhasePending = true;        // the next block starts at the phase that the host has set
     double mCycle = 0;                               // position in the cycle, from 0 to 1
     float mPhase = 0;                                // where the cycle restarts
-    float mSpread = 0;                               // the spread for which mPhaseOffset was calculated
-    int mChannels = 0;                               // the channel count for which mPhaseOffset was calculated
     float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {}; // cycles by which each channel is ahead of mCycle
     float mChannelGain[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the gain of each channel in the last frame
     int mGlideFramesLeft = 0;                        // remaining frames of the glide from the old curve to the new one
     bool mSkipsNextGlide = false; // the next block is the first of a sound: no glide from the old curve
     bool mStartsFromZero = true;  // no sound has started since the last reset
 
-    float mDepth = 0;
+    Settings mSettings = {}; // the settings for which the members below and mPhaseOffset were calculated
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // positions in the cycle, from 0 to 1
     float mEdge[kEdgeSegments + 1] = {}; // the shape of an edge: points on its way from 0 to 1
 };
