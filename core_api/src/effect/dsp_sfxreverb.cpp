@@ -465,9 +465,10 @@ private:
 
     void updateDelays()
     {
-        const float earlySeconds = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_DELAY] / 1000,
-                    lateSeconds = earlySeconds + mAppliedValues[ZIRK_DSP_SFXREVERB_LATE_DELAY] / 1000;
-        mEarlyTap.target = toFrames(earlySeconds);
+        const float earlyMs = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_DELAY],
+                    lateSeconds = (earlyMs + mAppliedValues[ZIRK_DSP_SFXREVERB_LATE_DELAY]) / 1000;
+        // Divides last: otherwise rounding errors would shorten some delays by a sample.
+        mEarlyTap.target = std::max(uint32_t(mRate * earlyMs / 1000), 1u);
         for (int i = 0; i < kLines; ++i)
             mLateTap[i].target = toFrames(lateSeconds + kLateSeconds[i]);
     }
