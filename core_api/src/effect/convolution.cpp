@@ -150,7 +150,7 @@ ZIRK_RESULT ConvolutionPart::finishInputBlock()
         mFinishedJobs.wait(finishedJobs, std::memory_order_acquire);
     const int waitingJobs = int(job - finishedJobs);
     if (waitingJobs)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ConvolutionPart", __func__,
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "FrequencyDelayLineCPU_Async", "Convolve",
                  "Buffer underrun.  Block Size = %5d, QueueCount = %d\n", mBlockLength, waitingJobs);
 
     mIsPlaying = mWasLastJobQueued && int(finishedJobs - mLastJob) > 0;
