@@ -110,14 +110,15 @@ TEST(Echo, KeepsItsContentWhenItsDelayLineGrows)
     for (size_t i = 0; i < clicks.size(); i += 7000)
         clicks[i] = 0.5f;
     rig.play(stereo(clicks, clicks));
-    constexpr int kGrowStart = 512 * 150, kFirstLineLength = 32768;
+    constexpr int kGrowStart = 512 * 150, kFirstLineLength = 65536;
     const struct
     {
         // oldestKeptFrame: the first frame of the input that the delay line still contains
         int delayMs, startFrame, blocks, oldestKeptFrame;
-    } cases[] = {{600, 0, 150, 0},
-                 {1000, kGrowStart, 20, kGrowStart - kFirstLineLength},
-                 {2000, kGrowStart + 512 * 20, 300, kGrowStart - kFirstLineLength}};
+    } cases[] = {{500, 0, 100, 0},
+                 {900, 512 * 100, 50, 0},
+                 {1600, kGrowStart, 20, kGrowStart - kFirstLineLength},
+                 {3000, kGrowStart + 512 * 20, 300, kGrowStart - kFirstLineLength}};
     for (const auto &test : cases)
     {
         rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, float(test.delayMs));

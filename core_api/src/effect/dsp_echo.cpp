@@ -34,9 +34,13 @@ public:
 
     ZIRK_RESULT allocateFor(int index, float value)
     {
+        if (index != ZIRK_DSP_ECHO_DELAY)
+            return ZIRK_OK;
         constexpr uint32_t kSpareFrames = 128; // a gliding delay also reads the frame after its position
-        return index == ZIRK_DSP_ECHO_DELAY ? mRing.reserve(delayFrames(value) + kSpareFrames, usualChannels())
-                                            : ZIRK_OK;
+        // Rounds up to half a second, so that the old echoes are still there when the host raises the delay a little.
+        const uint32_t halfSecond = uint32_t(mSystem->mDSPSampleRate) / 2;
+        const uint32_t neededFrames = delayFrames(value) + kSpareFrames;
+        return mRing.reserve((neededFrames + halfSecond - 1) / halfSecond * halfSecond, usualChannels());
     }
 
     void onSoundStart()
