@@ -126,8 +126,9 @@ private:
             mPhase = value<float>(ZIRK_DSP_TREMOLO_PHASE);
         if (isPhaseNew || spread != oldSettings.spread || channels != oldSettings.channels)
             mCycle = mPhase;
-        const float(*channelLags)[9] = std::find_if(std::begin(kChannelLag), std::end(kChannelLag),
-                                                    [&](const float(&each)[9]) { return each[0] == channels; });
+        const float(*channelLags)[9] =
+            std::find_if(std::begin(kChannelLag), std::end(kChannelLag),
+                         [&](const float(&each)[9]) { return each[0] == newSettings.channels; });
         for (int channel = 0; channel < channels; ++channel)
             mPhaseOffset[channel] =
                 -spread * (channelLags == std::end(kChannelLag) ? 5.0f / channels : (*channelLags)[1 + channel]);
