@@ -347,10 +347,12 @@ TEST(FileNet, StopsAfterTooManyRedirects)
     HttpServer selfRedirect(respond("HTTP/1.1 302 Found", "Location: /song\r\n"));
     EXPECT_EQ(RemoteFile(selfRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_OTHER);
     EXPECT_EQ(selfRedirect.numRequests(), 1);
-    // With a "sandbox" policy in the headers, the same redirect counts as a refusal.
-    HttpServer sandboxedRedirect(
-        respond("HTTP/1.1 302 Found", "Location: /song\r\nContent-Security-Policy: sandbox\r\n"));
-    EXPECT_EQ(RemoteFile(sandboxedRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
+    // With a "sandbox" policy in the headers, the same redirect counts as a refusal, and so does one to nowhere.
+    for (const std::string location : {"Location: /song\r\n", ""})
+    {
+        HttpServer sandboxedRedirect(respond("HTTP/1.1 302 Found", location + "Content-Security-Policy: sandbox\r\n"));
+        EXPECT_EQ(RemoteFile(sandboxedRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN) << location;
+    }
 }
 
 TEST(FileNet, RequestsFilesThroughAProxy)

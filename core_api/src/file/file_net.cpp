@@ -137,11 +137,12 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         case 308:
         {
             const URL previousTarget = mTarget;
-            ZIRK_REQUIRE(head.location[0] && redirectCount++ < kMaxRedirects, failWithStatus(head.status));
+            ZIRK_REQUIRE(redirectCount++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.followRedirect(head.location));
             ZIRK_REQUIRE(!mTarget.isMms, ZIRK_ERR_NOT_SUPPORTED);
-            // An address that redirects to itself never sends audio, so the request fails. If the server has also sent
-            // a sandbox policy, it refuses the access: the result is then ZIRK_ERR_HTTP_FORBIDDEN.
+            // An address that redirects to itself, or to no address, never sends audio, so the request fails. If the
+            // server has also sent a sandbox policy, it refuses the access: the result is then
+            // ZIRK_ERR_HTTP_FORBIDDEN.
             if (mTarget.isSameServer(previousTarget) && ZIRK_strcmp(mTarget.path, previousTarget.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);
             ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",

@@ -128,8 +128,7 @@ ZIRK_RESULT URL::followRedirect(const char *location)
     const bool lacksOnlyScheme = location[0] == '/' && location[1] == '/'; // "//server/path"
     const uint32_t locationLength = uint32_t(std::strcspn(location, "#")); // the fragment after "#" is never sent
     const uint32_t schemeLength = lacksOnlyScheme ? sizeof kScheme - 1 : 0;
-    ZIRK_REQUIRE(location[0] && schemeLength + locationLength < sizeof target &&
-                     !hasControlCharacters(location, locationLength),
+    ZIRK_REQUIRE(schemeLength + locationLength < sizeof target && !hasControlCharacters(location, locationLength),
                  ZIRK_ERR_BAD_ARGUMENT);
     std::memcpy(target, kScheme, schemeLength);
     std::memcpy(target + schemeLength, location, locationLength);
