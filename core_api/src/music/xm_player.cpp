@@ -482,10 +482,12 @@ void CodecXM::startExtended(const CellContext &context)
     }
 }
 
-// Applies one tick of a slide effect to `value`, and returns the result.
+// Applies one tick of a slide effect to `value`, and returns the result. Upwards, the slide ends at `max`; downwards,
+// it ends at 0.
 static int slideValue(int value, int parameter, int max)
 {
-    return std::clamp(value + slideStep(parameter), 0, max);
+    const int step = slideStep(parameter);
+    return step > 0 ? std::min(value + step, max) : std::max(value + step, 0);
 }
 
 void CodecXM::continueEffect(const CellContext &context)
