@@ -277,6 +277,20 @@ TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
         }
 }
 
+// The second channel reduces the global volume in each tick. A playing note takes the new global volume at the start of
+// the next row, also if its pan changes in each tick.
+TEST(Tracker, ASlideOfTheGlobalVolumeIsHeardFromTheNextRowOn)
+{
+    constexpr int kSlideGlobalVolume = 17, kSlidePan = 25; // the numbers of the effects H and P
+    ModuleFile file;
+    file.samples = constantAndRisingSamples();
+    file.patterns = {{{.note = kMiddleC, .instrument = 1, .effect = kSlidePan, .parameter = 0x10},
+                      {.channel = 1, .effect = kSlideGlobalVolume, .parameter = 0x04}}};
+    OpenSong song(XM, file.xm());
+    for (const double expected : {64, 64, 64, 64, 64, 64, 44, 44})
+        EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01);
+}
+
 // In the second row, the effect L moves the envelope back to tick 0. From there, the envelope goes on at its second
 // point.
 TEST(Tracker, AnEnvelopeAndAFadeoutReduceTheVolume)

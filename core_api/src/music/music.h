@@ -92,6 +92,9 @@ struct MusicVoice
     bool isUsed = false;           // belongs to a channel
     MusicVoice *next = nullptr;    // the next older voice of the same channel
     MusicSource *source = nullptr; // plays the sample; null before the first start
+    // The volume and pan that MOD, S3M and XM songs have last passed to the source.
+    float sourceVolume = 0;
+    float sourcePan = 0;
     MusicSample *sample = nullptr;
     uint8_t update = 0;       // MusicUpdate flags
     int period = 0;           // the pitch; the format sets the unit: see kMusicPeriods

@@ -111,8 +111,12 @@ void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, flo
         return;
     if (voice.update & MUSIC_FREQUENCY && hz > 0)
         voice.source->setFrequency(hz);
+    if (voice.update & MUSIC_VOLUME)
+        voice.sourceVolume = volume * hostVolumeOf(channel);
+    if (voice.update & MUSIC_PAN)
+        voice.sourcePan = float(voice.pan - 128) * mPanScale;
     if (voice.update & (MUSIC_VOLUME | MUSIC_PAN))
-        voice.source->setLevel(volume * hostVolumeOf(channel), float(voice.pan - 128) * mPanScale);
+        voice.source->setLevel(voice.sourceVolume, voice.sourcePan);
     if (voice.update & MUSIC_STOP)
     {
         voice.source->fadeOut();
