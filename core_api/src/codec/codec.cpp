@@ -105,7 +105,7 @@ ZIRK_RESULT Codec::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 void Codec::logWrongId(const char *codec, const char *id, const char *idSuffix, const uint8_t *found) const
 {
     const auto toPrintable = [&](int i) { return found[i] && found[i] < 0x80 ? found[i] : '?'; };
-    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, codec, "openInternal", "'%s'%s ID check failed [%c%c%c%c]\n", id, idSuffix,
+    ZIRK_LOG(mFile->failureLogLevel(), codec, "openInternal", "'%s'%s ID check failed [%c%c%c%c]\n", id, idSuffix,
              toPrintable(0), toPrintable(1), toPrintable(2), toPrintable(3));
 }
 
