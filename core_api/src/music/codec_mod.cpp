@@ -220,7 +220,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         break;
     case TREMOLO:
         channel.tremolo.set(cell);
-        voice.update &= ~(MUSIC_VOLUME | MUSIC_PAN); // the last volume is heard until the next tick
+        voice.update &= ~MUSIC_VOLUME; // the last volume is heard until the next tick
         break;
     case PAN:
         voice.pan = 2 * parameter;
