@@ -471,7 +471,7 @@ void CodecXM::startExtended(const CellContext &context)
         sample.mFinetune = value;
         break;
     case Extended::FINE_VOLUME_UP:
-        slideVolume(voice, TrackerChannel::storeParameter(&channel.fineVolume, value));
+        voice.volume = std::min(voice.volume + TrackerChannel::storeParameter(&channel.fineVolume, value), 64);
         break;
     case Extended::FINE_VOLUME_DOWN:
         slideVolume(voice, -TrackerChannel::storeParameter(&channel.fineVolume, value));
