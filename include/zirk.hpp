@@ -733,7 +733,8 @@ public:
     /* Blends between 3D and 2D: 1, the default, places the sound in the world, 0 plays it on the speakers like a 2D
        sound. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
        Note: occlusion counts in full at any level. If a 3D sound behind a wall is to become 2D music, also call
-       set3DOcclusion(0, 0) and add ZIRK_3D_IGNOREGEOMETRY to its mode. */
+       set3DOcclusion(0, 0) and add ZIRK_3D_IGNOREGEOMETRY to its mode.
+       Note: with a spread angle (set3DSpread), a mono sound is softer in 2D: by 3 dB, or by 6 dB after setPan. */
     ZIRK_RESULT set3DLevel(float level);
     ZIRK_RESULT get3DLevel(float *level);
     /* Sets the strength of the doppler effect, 0 to 5, 1 by default. Fails with ZIRK_ERR_NOT_3D if the mode does not

@@ -417,6 +417,18 @@ TEST_F(Spatial3D, A3DLevelOf0PlaysTheSoundAsIn2D)
     expectLevels(1, 0, "no longer 3D");
 }
 
+// With a spread angle of 180 degrees, the two channels of a stereo sound are heard from the left and from the right. A
+// mono sound gets the mean of the gains of these two channels, also for the part that plays in 2D.
+TEST_F(Spatial3D, AMonoSoundWithASpreadAngleIsPannedAsAStereoSound)
+{
+    ZIRK::Channel *channel = playAt(0, 1);
+    expectLevels(kHalfPower, kHalfPower, "no spread angle");
+    EXPECT_EQ(channel->set3DSpread(180), ZIRK_OK);
+    expectLevels(0.5f, 0.5f, "3D");
+    EXPECT_EQ(channel->set3DLevel(0), ZIRK_OK);
+    expectLevels(0.5f, 0.5f, "2D");
+}
+
 TEST_F(Spatial3D, A3DGroupPansAllSoundsInIt)
 {
     ZIRK::ChannelGroup *group = nullptr;

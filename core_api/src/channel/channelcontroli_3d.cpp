@@ -554,6 +554,9 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         return ZIRK_OK;
     }
 
+    // With a spread angle, a mono source is panned like a stereo source. The matrix then gets the mean of both columns.
+    const bool isMonoSpread = inputs == 1 && outputs > 1 && mSpread != 0;
+    const int columns = isMonoSpread ? 2 : inputs;
     float matrix[kKernelSize]; // one row of kKernelStride gains for each output
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
     if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // nothing to pan
@@ -564,26 +567,21 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     {
         Direction sourceDirection;
         ZIRK_TRY(directionOf(*mSystem, mPosition, mode & ZIRK_3D_HEADRELATIVE, &sourceDirection));
-        const SpeakerPositions &speakers = mSystem->mSpeakers;
-        if (mSpread == 0)
-            for (int i = 0; i < inputs; ++i)
-                panToSpeakers(speakers, sourceDirection, m3DLevel, matrix + i);
-        else if (inputs == 1) // a mono source is heard from two directions, with half the level each
-            for (const float side : {-0.5f, 0.5f})
-                panToSpeakers(speakers, sourceDirection.turnedLeft(mSpread * side), m3DLevel / 2, matrix);
-        else
-            for (int i = 0; i < inputs; ++i)
-                panToSpeakers(speakers, sourceDirection.turnedLeft(mSpread * positionInSpread(i, inputs) / -2),
-                              m3DLevel, matrix + i);
+        for (int i = 0; i < columns; ++i)
+            panToSpeakers(mSystem->mSpeakers, sourceDirection.turnedLeft(mSpread * positionInSpread(i, columns) / -2),
+                          m3DLevel, matrix + i);
     }
     if (m3DLevel < 1) // the rest of the level plays in 2D, with the host's gains
-        addThroughDefaultMix(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : inputs, inputs,
+        addThroughDefaultMix(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : columns, columns,
                              1 - m3DLevel, [this](int out, int in) { return hostGain(out, in); });
     // The low-frequency speaker is not panned: the host's gains apply there. A matrix with fewer than six outputs has
     // none for this speaker.
     if (mMixMatrix.mData && mMixMatrix.numout() >= 6 && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
-        for (int i = 0; i < inputs; ++i)
+        for (int i = 0; i < columns; ++i)
             matrix[ZIRK_SPEAKER_LOW_FREQUENCY * kKernelStride + i] = hostGain(ZIRK_SPEAKER_LOW_FREQUENCY, i);
+    if (isMonoSpread)
+        for (int out = 0; out < outputs; ++out)
+            matrix[out * kKernelStride] = (matrix[out * kKernelStride] + matrix[out * kKernelStride + 1]) / 2;
     ZIRK_TRY(setMixMatrix(matrix, outputs, inputs, kKernelStride, false));
     mPannedInputs = inputs;
     return ZIRK_OK;
