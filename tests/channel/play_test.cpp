@@ -666,6 +666,21 @@ TEST(Play, PositionsConvertBetweenUnits)
     EXPECT_EQ(ms, 500u);
 }
 
+// The queue has no room for so many seeks. So now and then, a seek makes room by executing the earlier ones.
+TEST(Play, APositionIsReturnedAsSoonAsItIsSet)
+{
+    constexpr unsigned int kSeeks = 10000;
+    OfflineEngine engine;
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(silence(kSeeks))));
+    for (unsigned int frame = 0; frame < kSeeks; ++frame)
+    {
+        EXPECT_EQ(channel->setPosition(frame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        unsigned int position = 0;
+        EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        ASSERT_EQ(position, frame);
+    }
+}
+
 TEST(Play, ALoopCountOfTwoPlaysTheLoopThreeTimesAndThenTheRest)
 {
     OfflineEngine engine;

@@ -351,12 +351,11 @@ ZIRK_RESULT DSPI::setPosition(uint64_t position)
         setPositionInternal(position);
         return ZIRK_OK;
     }
+    // Under this lock, no command is executed, so only the new command can clear the flag.
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
+    ZIRK_TRY(mSystem->post(SetPositionCmd{this, position}));
     mPendingPosition = position;
-    mJob.set(DSP_POSITION_QUEUED); // set before the command is posted, since the mixer clears it afterwards
-    const ZIRK_RESULT result = mSystem->post(SetPositionCmd{this, position});
-    if (result != ZIRK_OK)
-        mJob.set(DSP_POSITION_QUEUED, false);
-    ZIRK_TRY(result);
+    mJob.set(DSP_POSITION_QUEUED);
     return ZIRK_OK;
 }
 
