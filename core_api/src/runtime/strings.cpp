@@ -27,16 +27,6 @@ bool ZIRK_validate_utf8(const char *string)
     return true;
 }
 
-int ZIRK_wholeCharacters(const char *text, int length)
-{
-    int lastCharacterStart = length - 1;
-    while (lastCharacterStart > 0 && (text[lastCharacterStart] & 0xC0) == 0x80)
-        --lastCharacterStart;
-    return lastCharacterStart >= 0 && lastCharacterStart + characterLength(text[lastCharacterStart]) > length
-               ? lastCharacterStart
-               : length;
-}
-
 char *ZIRK_strcpy_safe(char *destination, const char *src, int size)
 {
     if (size <= 0)

@@ -9,9 +9,6 @@
 char *ZIRK_strcpy_safe(char *destination, const char *source, int size);
 char *ZIRK_strcat_safe(char *destination, const char *source, int size);
 bool ZIRK_validate_utf8(const char *string);
-// Returns the length of `text` without an incomplete character at its end. The text was cut after `length` bytes,
-// perhaps inside a character.
-int ZIRK_wholeCharacters(const char *text, int length);
 // Copies a file name or URL for logs and reports, without passwords: "http://user:password@host/song" becomes
 // "http://***@host/song".
 char *ZIRK_hideCredentials(char *destination, const char *name, int size);

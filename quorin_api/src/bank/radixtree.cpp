@@ -133,8 +133,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
             if (keyEnd < copiedLength)
                 std::memcpy(buffer + keyEnd, key, size_t(std::min(keyLength, copiedLength - keyEnd)));
         });
-    // A path that was cut must not end in the middle of a character.
-    buffer[copiedLength < length ? ZIRK_wholeCharacters(buffer, copiedLength) : copiedLength] = 0;
+    buffer[copiedLength] = 0;
     return copiedLength < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 
