@@ -151,21 +151,22 @@ TEST(LiveUpdateLink, AcceptsChangesUntilTheToolSendsThoseOfAnotherGame)
     Tool tool(game.setup.profilePort, game.update);
     sendIntroduction(tool);
     tool.next(kLiveUpdate, kFromGame);
-    EventBank change;
-    const ZIRK_GUID vca = guid(change.vca("vca:/New"));
-    const auto hasVCA = [&]
+    EventBank change, lateChange;
+    lateChange.section("late");
+    const ZIRK_GUID vca = guid(change.vca("vca:/New")), lateVCA = guid(lateChange.vca("vca:/Late"));
+    const auto hasVCA = [&](const ZIRK_GUID &id)
     {
         ZIRK::Quorin::VCA *found = nullptr;
-        return game.update(), game.runtime->getVCAByID(&vca, &found) == ZIRK_OK;
+        return game.update(), game.runtime->getVCAByID(&id, &found) == ZIRK_OK;
     };
     // The tool and the game stay in step while the bank with the master bus is unloaded.
     EXPECT_EQ(game.runtime->unloadAll(), ZIRK_OK);
     game.update();
     sendBank(tool, change);
-    EXPECT_TRUE(waitUntil(hasVCA));
+    EXPECT_TRUE(waitUntil([&] { return hasVCA(vca); }));
     EXPECT_EQ(game.runtime->unloadAll(), ZIRK_OK);
     game.runtime.load(bankWithTone(0));
-    ASSERT_FALSE(hasVCA());
+    EXPECT_TRUE(hasVCA(vca)); // a change lasts until the game ends
 
     EventBank otherGame;
     std::string &masterBus = otherGame.lists["MBSS"][0];
@@ -173,9 +174,9 @@ TEST(LiveUpdateLink, AcceptsChangesUntilTheToolSendsThoseOfAnotherGame)
     LogCapture log;
     sendBank(tool, otherGame);
     EXPECT_TRUE(waitUntil([&] { return game.update(), log.contains("does not match"); }));
-    sendBank(tool, change);
+    sendBank(tool, lateChange);
     for (int i = 0; i < 50; ++i)
-        EXPECT_FALSE(hasVCA());
+        EXPECT_FALSE(hasVCA(lateVCA));
 }
 
 TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)

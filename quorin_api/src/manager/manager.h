@@ -177,7 +177,6 @@ private:
     // Contains the models that live updates have added or changed. So the changes aren't lost when the models' own
     // banks are unloaded and loaded again.
     Owned<RuntimeBankModel> mHotswapBank;
-    bool mMustReleaseHotswapBank = false; // the next update releases mHotswapBank
     // Models that the author has deleted in a live update. They are left out of banks that are loaded later.
     Map<ZIRK_GUID, ModelType> mDeletedModelIDs;
 

@@ -98,8 +98,6 @@ ZIRK_RESULT Manager::updateBanks()
         result.note(mPlayback->mSoundLoader->releasePendingSounds(/*force*/ true));
     while (ShadowBank *shadow = findBankWithoutReaders())
         result.note(finishUnload(*shadow));
-    if (std::exchange(mMustReleaseHotswapBank, false))
-        releaseHotswapBank();
     deleteBanksNoLongerRead();
     return result;
 }
@@ -504,6 +502,5 @@ ZIRK_RESULT Manager::unloadAll()
     for (uint32_t handle : handles)
         if (ShadowBank *shadow = findObject<ShadowBank>(handle))
             result.note(unloadBank(*shadow));
-    mMustReleaseHotswapBank = true; // updateBanks releases it
     return result;
 }
