@@ -145,8 +145,8 @@ static constexpr TypeSet kRememberedDeletions = {
     ModelType::VCA,       ModelType::Event,           ModelType::Snapshot,
     ModelType::InputBus,  ModelType::GroupBus,        ModelType::ReturnBus,
     ModelType::MasterBus, ModelType::EventInstrument, ModelType::ParameterLayout};
-// Models of these classes are only removed from the banks that are loaded now.
-static constexpr TypeSet kOneTimeDeletions = {ModelType::OutputPort, ModelType::SideChainEffect,
+// Models of these classes stay in their banks. The live update also contains the buses that no longer use them.
+static constexpr TypeSet kIgnoredDeletions = {ModelType::OutputPort, ModelType::SideChainEffect,
                                               ModelType::SpectralSideChainEffect};
 
 ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
@@ -155,7 +155,7 @@ ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
         if (kRememberedDeletions.has(record.type))
             ZIRK_TRY(mDeletedModelIDs.forceInsert(record.id, record.type));
         else
-            ZIRK_CHECK_TEXT(kOneTimeDeletions.has(record.type), "!\"Delete record has unsupported model type\"");
+            ZIRK_CHECK_TEXT(kIgnoredDeletions.has(record.type), "!\"Delete record has unsupported model type\"");
     // If the live update contains a model that was deleted earlier, the author has restored this model.
     for (const DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         for (const ModelBase *model : models)
@@ -170,8 +170,7 @@ ZIRK_RESULT Manager::removeDeletedModels(const RuntimeBankModel &bank)
     FirstFailure result;
     for (const RuntimeBankModel::ModelRecord &record : bank.mDeletedModels)
     {
-        const bool isRemovableType = kRememberedDeletions.has(record.type) || kOneTimeDeletions.has(record.type);
-        ModelBase *model = isRemovableType ? mModels.find({record.type}, record.id) : nullptr;
+        ModelBase *model = kRememberedDeletions.has(record.type) ? mModels.find({record.type}, record.id) : nullptr;
         if (model && !bank.mModels.find({record.type}, record.id))
             result.note(removeDeletedModel(*model));
     }
