@@ -557,6 +557,16 @@ TEST(LiveUpdate, AfterAChangeTheLimitChoosesTheVirtualInstancesAgain)
     runtime.renderBlocks(10);
     EXPECT_EQ(changes, (std::vector<uint32_t>{ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL, ZIRK_QUORIN_EVENT_CALLBACK_TOREAL,
                                               ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL}));
+    // A live update can also ask for this without a change of the event.
+    constexpr uint32_t kEventType = 20;
+    BankBytes refresh = makeBankWithLimit(2).complete();
+    refresh.flags = BankBytes::kHasLiveUpdate;
+    refresh.refreshed = array({::bytes(id(100), kEventType)});
+    changes.clear();
+    sendLiveUpdate(runtime, refresh);
+    runtime.renderBlocks(10);
+    EXPECT_EQ(changes,
+              (std::vector<uint32_t>{ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL}));
 }
 
 TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)

@@ -138,9 +138,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     readChunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     readChunk(93, "DEL ", hasLiveUpdateLists, mDeletedModels);
     readChunk(95, "MUTE", hasLiveUpdateLists, mMutedBuses, mUnmutedBuses);
-    // This chunk lists the playing objects that the live update should change. The list isn't read, because the runtime
-    // changes all playing objects whose models are in the bank.
-    readChunk(98, "REFI", false);
+    readChunk(98, "REFI", hasLiveUpdateLists, mRefreshedModels);
 
     if (s.mVersion < 120)
         return;

@@ -21,7 +21,7 @@ public:
     {
         KeepNames = 0x2,    // the names of the bank's sounds stay in memory
         HasHashes = 0x4,    // the file contains mHashes
-        HasLiveUpdate = 0x8 // the file contains mDeletedModels, mMutedBuses and mUnmutedBuses
+        HasLiveUpdate = 0x8 // the file contains mDeletedModels, mMutedBuses, mUnmutedBuses and mRefreshedModels
     };
     // The hash of a model's content. The hash changes whenever the author changes the model.
     struct ModelHash
@@ -65,6 +65,7 @@ public:
     DynamicArray<ModelHash> mHashes;                    // in the order of their IDs
     DynamicArray<ModelRecord> mDeletedModels;           // models that the author has deleted
     DynamicArray<ZIRK_GUID> mMutedBuses, mUnmutedBuses; // buses that the author has muted or unmuted in the tool
+    DynamicArray<ModelRecord> mRefreshedModels;         // unchanged models whose playing objects must be updated
     ZIRK_GUID mPlatformInfo = {}; // ID of the platform for which the bank was built; zero if unknown
 
     class ShadowBank *mShadow = nullptr;         // the host's copy of the bank's state

@@ -146,6 +146,8 @@ private:
     ZIRK_RESULT hotswapModels(RuntimeBankModel &bank); // replaces the loaded models, also in everything that plays
     // Updates mDeletedModelIDs: adds the models that the live update deletes, and removes those that it restores.
     ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank);
+    // Notes the bank's mRefreshedModels in `lookup`.
+    ZIRK_RESULT processModelRefreshInfo(const RuntimeBankModel &bank, HotSwapLookup &lookup) const;
     ZIRK_RESULT removeDeletedModels(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModel(ModelBase &model);
     // Removes models that an author has deleted. Call this before the bank's models are registered.

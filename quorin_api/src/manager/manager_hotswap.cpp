@@ -75,6 +75,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     HotSwapLookup lookup; // receives the old version of each changed model
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
     result.note(convertToNewestVersion(bank, &lookup));
+    result.note(processModelRefreshInfo(bank, lookup));
     mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
     // Updates the shadows before the playing instances. While an instance is updated, it may call the host, and the
     // host may then read the shadows.
@@ -123,6 +124,29 @@ void Manager::removeUnchangedWaveforms(RuntimeBankModel &bank) const
         PoolDelete()(waveforms[i]);
         waveforms.removeAt(i);
     }
+}
+
+ZIRK_RESULT Manager::processModelRefreshInfo(const RuntimeBankModel &bank, HotSwapLookup &lookup) const
+{
+    constexpr TypeSet kRefreshable = {ModelType::InputBus,
+                                      ModelType::GroupBus,
+                                      ModelType::ReturnBus,
+                                      ModelType::MasterBus,
+                                      ModelType::MultiInstrument,
+                                      ModelType::Event,
+                                      ModelType::VCA,
+                                      ModelType::Parameter,
+                                      ModelType::ScattererInstrument,
+                                      ModelType::ParameterLayout};
+    for (const RuntimeBankModel::ModelRecord &record : bank.mRefreshedModels)
+    {
+        const bool isRefreshable = kRefreshable.has(record.type);
+        ZIRK_CHECK_TEXT(isRefreshable, "!\"Model refresh list entry has unsupported model type\"");
+        const ModelBase *model = isRefreshable ? mModels.find({record.type}, record.id) : nullptr;
+        if (model && !lookup.contains(*model))
+            ZIRK_TRY(lookup.addNew(*model));
+    }
+    return ZIRK_OK;
 }
 
 void Manager::releaseHotswapBank()

@@ -17,10 +17,10 @@ public:
 
     // Swaps the data of `model` with those of `newVersion`, a new version of the same model, and keeps the old data.
     ZIRK_RESULT replace(ModelBase &model, Owned<ModelBase> newVersion);
-    // Notes that the live update has added the model.
+    // Notes that the live update has added the model, or that it updates the objects that play the model.
     ZIRK_RESULT addNew(const ModelBase &model) { return mOldVersions.insert(key(model), nullptr); }
 
-    // Returns whether the live update has added or changed the model.
+    // Returns whether the live update has added or changed the model, or updates the objects that play it.
     bool contains(const ModelBase &model) const { return mOldVersions.contains(key(model)); }
     // Returns the model's old data. Null if the model is new or hasn't changed.
     template <class Model> const Model *oldVersion(const Model &model) const
@@ -34,8 +34,8 @@ private:
     // still has its own key.
     static uint64_t key(const ModelBase &model) { return uint64_t(reinterpret_cast<uintptr_t>(&model)) / 16; }
 
-    // The old version of each changed model, by the address of the registered model. Null for models that the live
-    // update has added. Owned.
+    // The old version of each changed model, by the address of the registered model. Null for models that addNew() has
+    // noted. Owned.
     Map<uint64_t, ModelBase *> mOldVersions;
 };
 
