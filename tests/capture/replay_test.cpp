@@ -331,6 +331,20 @@ TEST_F(Replay, ASeekOnlyCreatesInstancesThatAreNotReleasedBeforeItsTarget)
     EXPECT_EQ(currentCommandIndex(), 6);
 }
 
+// The host seeks back to a command that the replay has just executed. Its sound has ended, and must play again,
+// although the recorded host has released it in the same frame.
+TEST_F(Replay, ASeekToACommandRepeatsTheSoundThatItReleases)
+{
+    loadReplay(hornCapture + "EventInstance::release, 9\n" + kFrameCommand + "480000\n");
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(60);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 0);
+    EXPECT_EQ(currentCommandIndex(), 9);
+    EXPECT_EQ(replay->seekToCommand(8), ZIRK_OK);
+    update(4);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
+}
+
 // After a seek, a sound that ends by itself continues where it would be if it had played since its start.
 TEST_F(Replay, ASeekMovesTheSoundsThatItStarts)
 {

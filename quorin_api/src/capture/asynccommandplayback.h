@@ -136,6 +136,7 @@ private:
     // During a seek: index of the FrameMarker at which the seek ends, or the number of commands if the seek goes to the
     // end of the capture. Otherwise kNone.
     int mSeekTargetIndex = kNone;
+    bool mIsSeekingBack = false; // the requested command was already executed, so the next update restarts the replay
     int mSeekCommand = 0;        // the command that the host has requested; the seek ends at the next FrameMarker
     uint64_t mSeekTicks = 0;     // the time that the host has requested; the frame at mSeekTargetIndex may begin later
     bool mHasStartClock = false; // mStartClock is set

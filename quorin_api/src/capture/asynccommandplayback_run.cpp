@@ -17,6 +17,7 @@ ZIRK_RESULT AsyncCommandPlayback::start()
 void AsyncCommandPlayback::restart()
 {
     mMustUndoChanges = true;
+    mIsSeekingBack = false;
     mHasStartClock = false;
     mCurrentTicks = 0;
     mCurrentCommand = 0;
@@ -63,6 +64,7 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 // at which the seek ends. The replay executes all commands before it without waiting for their times.
 void AsyncCommandPlayback::beginSeek(int command, int targetIndex, uint64_t ticks)
 {
+    mIsSeekingBack = command < mCurrentCommand;
     mSeekCommand = command;
     mSeekTargetIndex = targetIndex;
     mSeekTicks = ticks;
@@ -89,7 +91,7 @@ ZIRK_RESULT AsyncCommandPlayback::update()
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
         // To seek backwards, the next update replays the capture from the beginning.
-        if (mSeekTargetIndex != kNone && mSeekTargetIndex < mCurrentCommand)
+        if (mIsSeekingBack)
         {
             restart();
             return ZIRK_OK;
@@ -251,8 +253,8 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 }
 
 // Returns false if the replay must skip the command: because its object doesn't exist in the replay, because the host
-// has loaded the banks itself, or because the command creates an event instance that is released before the target of a
-// seek.
+// has loaded the banks itself, or because the command creates an event instance that is released before the command to
+// which the host seeks.
 bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 {
     const ParseRole role = entry.parseEntry->role;
@@ -264,7 +266,8 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
         if (role == ParseRole::GetItemOfBank) // finds the event, bus or VCA by its ID, without the bank
             return true;
     }
-    return !isObjectMissing && !(entry.releaseIndex > 0 && entry.releaseIndex < mSeekTargetIndex);
+    const bool isSeeking = mSeekTargetIndex != kNone;
+    return !isObjectMissing && !(isSeeking && entry.releaseIndex > 0 && entry.releaseIndex < mSeekCommand);
 }
 
 // Executes a copy of the command in `entry`. In the copy, fixupInput() has replaced the recorded handle.
