@@ -197,10 +197,10 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
         {std::string(100000, 'x') + "\nSystem::flushCommands", {"System::flushCommands"}},
         {"System::unregisterPlugin, " + name127 + "\nSystem::unregisterPlugin, " + name128,
          {"System::unregisterPlugin, " + name127}},
-        // Names may contain commas, quotes and braces.
+        // Names may contain commas, quotes and braces, and may end with spaces, but not begin with them.
         {"System::loadBankFile, /a, b/{1},1/\"c.bank, 4, 7", {"System::loadBankFile, /a, b/{1},1/\"c.bank, 4, 7"}},
-        {"System::loadBankFile, {tmp}/Level.bank, 0, 9\nSystem::setParameterByName,  {speed}, 1, false",
-         {"System::loadBankFile, {tmp}/Level.bank, 0, 9", "System::setParameterByName,  {speed}, 1, false"}},
+        {"System::loadBankFile, {tmp}/Level.bank, 0, 9\nSystem::setParameterByName,  {speed} , 1, false",
+         {"System::loadBankFile, {tmp}/Level.bank, 0, 9", "System::setParameterByName, {speed} , 1, false"}},
         {kVersionLine + "System::setParameterByName, Wind, 2, 3, true",
          {"Playback::version, 2, 131858", "System::setParameterByName, Wind, 2, 3, true"}},
         // Infinity and NaN as other operating systems write them.

@@ -319,8 +319,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
     const bool isFile = entry.parseEntry->role == ParseRole::LoadBankFile;
     if (isFile)
     {
-        arguments[0] = ' '; // the parser skips one space before a text, as in a capture's line
-        ArgumentWriter line(arguments + 1, sizeof(arguments) - 1);
+        ArgumentWriter line(arguments, sizeof(arguments));
         command.type->formatArguments(command, line);
         char *cursor = arguments, *name;
         uint32_t flags;
@@ -335,7 +334,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
             name = const_cast<char *>(fileNameOf(name));
         }
         ZIRK_strcat_safe(path, name, sizeof(path));
-        ZIRK_snprintf(arguments, sizeof(arguments), " %s, %u, 0", path, flags);
+        ZIRK_snprintf(arguments, sizeof(arguments), "%s, %u, 0", path, flags);
         ZIRK_TRY(command.type->parse(&command, arguments, ZIRK_VERSION));
         command.object = mManager.handle();
     }

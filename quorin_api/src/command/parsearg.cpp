@@ -55,7 +55,7 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
 
 ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsAfter, char *&field)
 {
-    field = *cursor == ' ' ? ++cursor : cursor; // all other spaces belong to the text
+    field = cursor += std::strspn(cursor, " \t");
     char *end = field + std::strcspn(field, "\r\n");
     *end = 0;
     cursor = end;

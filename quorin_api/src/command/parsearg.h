@@ -12,7 +12,7 @@ constexpr int kMaxLineLength = 511; // characters in a line of a capture: older 
 ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field);
 
 // Reads a text that may contain commas, quotes and braces. The text is the rest of the line, except for the last
-// `fieldsAfter` fields.
+// `fieldsAfter` fields. Spaces before the text are skipped, and those after it are kept.
 ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsAfter, char *&field);
 
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value);
