@@ -445,6 +445,28 @@ TEST_F(Replay, CallbacksOfTheHostCanLoadBanksAndCreateInstances)
     EXPECT_EQ(countBanks(), 0);
 }
 
+// In old captures, one call can set a global parameter together with those of the event.
+TEST_F(Replay, SetsAllParametersOfAnOldCall)
+{
+    StreetBank bank;
+    EventItem event{.number = 300};
+    event.parameters = {bank.use(bank.parameterOf(bank.weather), {}, {}),
+                        bank.use(bank.parameterOf(bank.speed), {}, {})};
+    bank.add(event);
+    runtime.load(bank);
+    loadReplay(kFrameCommand + "0\nSystem::getEvent, " + idText(event.number) +
+               ", 8\nEventDescription::createInstance, 8, 9\n"
+               "EventInstance::setParameterValuesByIndices, 48, 9, 2, {0,1}, {4,50}\n" +
+               kFrameCommand + "48000\n");
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(3);
+    Quorin::EventInstance *instance = nullptr;
+    float speed = 0;
+    EXPECT_EQ(runtime.event(event.number)->getInstanceList(&instance, 1, nullptr), ZIRK_OK);
+    EXPECT_EQ(instance->getParameterByName("Speed", &speed), ZIRK_OK);
+    EXPECT_EQ(speed, 50);
+}
+
 TEST_F(Replay, FindsBanksInAnotherFolder)
 {
     const std::string folder = testing::TempDir(); // ends with a slash, which hosts can omit

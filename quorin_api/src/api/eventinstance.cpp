@@ -324,8 +324,16 @@ struct SetParameterValue : Command<"ParameterInstance::setValue">
 
     ZIRK_RESULT onCall(ShadowParameter &parameter)
     {
-        return parameter.instance->storeParameter(int(&parameter - parameter.instance->mParameters.begin()), value,
-                                                  kName);
+        ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
+        const ParameterModel &model = *parameter.model;
+        if (model.isReadOnly(/*includeGlobal*/ true))
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, CommandLogName(kName).text, "executeShadow",
+                     "Parameter '%s' is Global or readonly\n", model.mName.text());
+            return ZIRK_ERR_BAD_ARGUMENT;
+        }
+        parameter.value = value = model.clampValue(value);
+        return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(ShadowParameter &parameter) { return setPlayingParameter(parameter, value); }
 };
@@ -349,17 +357,18 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
-        // The first round only checks all parameters, and the second one stores their values.
-        for (const bool isStoring : {false, true})
-            for (auto &[index, value] : parameters)
+        // These calls may also set global and read-only parameters. Otherwise one of them would cost all others their
+        // values.
+        for (const auto &[index, value] : parameters)
+            if (index != -1) // -1 means: skip this value
             {
-                if (index == -1) // means: skip this value
-                    continue;
+                ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
                 ZIRK_TRY(checkIndex(shadow, index));
                 ZIRK_REQUIRE(!shadow.mParameters[index].model->isBuiltInKind(), ZIRK_ERR_BAD_ARGUMENT);
-                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value, kName)
-                                   : shadow.checkParameterChange(index, value, kName));
             }
+        for (auto &[index, value] : parameters)
+            if (index != -1)
+                shadow.mParameters[index].value = value = shadow.mParameters[index].model->clampValue(value);
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow)
