@@ -147,11 +147,8 @@ ZIRK_RESULT SystemI::setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakerm
     ZIRK_REQUIRE(!mInitialized && !mReconfigureThread, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(samplerate == 0 || isWithin(samplerate, kMinMixerRate, kMaxMixerRate), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(speakermode >= ZIRK_SPEAKERMODE_DEFAULT && speakermode < ZIRK_SPEAKERMODE_MAX, ZIRK_ERR_BAD_ARGUMENT);
-    if (speakermode == ZIRK_SPEAKERMODE_RAW)
-    {
-        ZIRK_REQUIRE(numrawspeakers > 0, ZIRK_ERR_BAD_ARGUMENT);
-        ZIRK_REQUIRE(numrawspeakers <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_CHANNEL_LIMIT);
-    }
+    ZIRK_REQUIRE(speakermode != ZIRK_SPEAKERMODE_RAW || numrawspeakers > 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(numrawspeakers <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_CHANNEL_LIMIT);
     if (samplerate)
         mDSPSampleRate = samplerate;
     mSpeakerMode = speakermode;
