@@ -27,9 +27,11 @@ typedef struct ZIRK_CODEC_WAVEFORMAT
     unsigned int lengthpcm;   /* the length in samples; 0xFFFFFFFF if it can't be known */
     /* If `read` can only return blocks of one size: that size in samples. Otherwise 0. */
     unsigned int pcmblocksize;
-    unsigned int loopstart;   /* in samples; 0 without a loop */
-    unsigned int loopend;     /* in samples; 0 without a loop */
-    ZIRK_MODE mode;           /* ZIRK_3D, and a ZIRK_LOOP_* mode, which is used if the program sets none */
+    unsigned int loopstart; /* in samples; 0 without a loop */
+    unsigned int loopend;   /* in samples; 0 without a loop */
+    /* ZIRK_3D, and a ZIRK_LOOP_* mode, which is used if the program sets none. For a stream, ZIRK_LOOP_OFF also wins
+       over the program's ZIRK_LOOP_NORMAL, and the mode of the subsound with which it begins applies to all. */
+    ZIRK_MODE mode;
     unsigned int channelmask; /* no effect */
     ZIRK_CHANNELORDER channelorder;
     float peakvolume; /* the highest amplitude, 1.0 is full scale; 0 if it is unknown */

@@ -81,7 +81,9 @@ TEST(HostCodec, ACodecThatSeeksInMsStillReachesTheExactSample)
     }
 }
 
-TEST(HostCodec, ACodecSetsTheLoopModeOfEachSubsoundUnlessTheHostDoes)
+// A sample loops as the host says, otherwise as its codec says. All subsounds of a stream have one loop mode: they loop
+// if the host or the codec asks for it for the first subsound, and neither of them rules it out.
+TEST(HostCodec, ACodecCanSetTheLoopMode)
 {
     OfflineEngine engine;
     Clockwork::rate = 48000;
@@ -104,17 +106,23 @@ TEST(HostCodec, ACodecSetsTheLoopModeOfEachSubsoundUnlessTheHostDoes)
     info.length = unsigned(file.size());
     for (const ZIRK_MODE loadMode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
         for (const ZIRK_MODE hostMode : {ZIRK_DEFAULT, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL})
-        {
-            ZIRK::Sound *sound = nullptr, *subsound = nullptr;
-            ASSERT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY | loadMode | hostMode, &info, &sound), ZIRK_OK);
-            for (const int index : {0, 1, 0})
+            for (const int firstIndex : {0, 1})
             {
-                ZIRK_MODE mode = 0;
-                EXPECT_EQ(sound->getSubSound(index, &subsound), ZIRK_OK);
-                EXPECT_EQ(subsound->getMode(&mode), ZIRK_OK);
-                const ZIRK_MODE expected = hostMode ? hostMode : index ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
-                EXPECT_EQ(mode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL), expected) << loadMode << " " << index;
+                info.initialsubsound = firstIndex;
+                ZIRK::Sound *sound = nullptr, *subsound = nullptr;
+                ASSERT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY | loadMode | hostMode, &info, &sound),
+                          ZIRK_OK);
+                for (const int index : {0, 1, 0})
+                {
+                    ZIRK_MODE mode = 0;
+                    EXPECT_EQ(sound->getSubSound(index, &subsound), ZIRK_OK);
+                    EXPECT_EQ(subsound->getMode(&mode), ZIRK_OK);
+                    const bool loops = loadMode == ZIRK_CREATESTREAM ? hostMode != ZIRK_LOOP_OFF && firstIndex == 1
+                                       : hostMode                    ? hostMode == ZIRK_LOOP_NORMAL
+                                                                     : index == 1;
+                    EXPECT_EQ(mode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL), loops ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF)
+                        << loadMode << " " << hostMode << ", first " << firstIndex << ", index " << index;
+                }
+                EXPECT_EQ(sound->release(), ZIRK_OK);
             }
-            EXPECT_EQ(sound->release(), ZIRK_OK);
-        }
 }

@@ -93,7 +93,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     if (mHostChannelOrder)
         format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
     clearPlayedAndEnded();
-    setLoopMode(static_cast<const Stream *>(mSubSoundParent)->mHostLoopMode, format.mode);
+    mMode = (mMode & ~kLoopModes) | (mSubSoundParent->mMode & kLoopModes);
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
 
@@ -117,20 +117,11 @@ ZIRK_RESULT Stream::switchSubSound(int index)
 
 // --- Mode and loop
 
-void Stream::setLoopMode(uint32_t hostMode, uint32_t fileMode)
-{
-    mHostLoopMode = hostMode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL);
-    const uint32_t loopMode = mHostLoopMode ? uint32_t(mHostLoopMode) : fileMode;
-    mMode = (mMode & ~kLoopModes) | (loopMode & ZIRK_LOOP_NORMAL ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
-}
-
 ZIRK_RESULT Stream::setMode(uint32_t mode)
 {
     const uint32_t oldMode = mMode;
     ZIRK_TRY(SoundI::setMode(mode));
     mMode = mMode & ~uint32_t(ZIRK_LOOP_BIDIRECTIONAL);
-    if (mode & kLoopModes)
-        mHostLoopMode = mMode & kLoopModes;
     // If this call has switched the loop on before the stream has ended, the stream counts as not played yet.
     if ((oldMode ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
         clearPlayedAndEnded();

@@ -64,8 +64,6 @@ public:
     bool hasNewLoop() const { return !(mLoopAtFlush == loop()); }
     // Returns the position in the file at which the last fill() began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
-    // Switches the loop on or off, as the loop bits of `hostMode` say. If `hostMode` has none, `fileMode` decides.
-    void setLoopMode(uint32_t hostMode, uint32_t fileMode);
     // Called on the child object: makes it stand for subsound `index`, with the format, length and loop of this
     // subsound.
     ZIRK_RESULT updateSubSound(int index);
@@ -107,6 +105,5 @@ private:
     Loop mLoopAtFlush; // the loop that was set when flush() filled the ring
     // The last read was cut off, perhaps within an encoded frame: seek before the next read.
     bool mNeedsSeekBeforeRead = false;
-    uint32_t mBlockBytes = 0;        // bytes of the file that a block needs, as measured; 0 before the first block
-    Relaxed<uint32_t> mHostLoopMode; // ZIRK_LOOP_OFF or ZIRK_LOOP_NORMAL, as set by the host; 0: the file decides
+    uint32_t mBlockBytes = 0; // bytes of the file that a block needs, as measured; 0 before the first block
 };

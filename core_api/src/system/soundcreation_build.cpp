@@ -262,9 +262,11 @@ ZIRK_RESULT SoundCreation::buildStream()
     stream->mIsLengthGuessed = !mCodec->has(Codec::LENGTH_EXACT);
     ZIRK_TRY(buildRingBuffer(*stream, format));
 
+    // The host or the file can ask for a loop, and either of them can rule it out.
+    const uint32_t loopModes = (mMode | format.mode) & kLoopModes;
+    const bool isLooped = loopModes & ZIRK_LOOP_NORMAL && !(loopModes & ZIRK_LOOP_OFF);
     stream->mMode = (mMode & ~(kLoopModes | kDimensionModes)) | ZIRK_CREATESTREAM | ZIRK_ONE_AT_A_TIME |
-                    (stream->mRing->mMode & kDimensionModes);
-    stream->setLoopMode(mMode, format.mode);
+                    (stream->mRing->mMode & kDimensionModes) | (isLooped ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
     ZIRK_TRY(stream->setFormat(format));
 
     Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
