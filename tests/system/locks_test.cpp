@@ -35,7 +35,8 @@ TEST(SystemLocks, CallsThatLockAreRefusedInACallbackThatMustNotWait)
     EXPECT_EQ(engine->getChannelsPlaying(&channels, nullptr), ZIRK_OK);
     EXPECT_EQ(engine->getChannelsPlaying(&channels, &realChannels), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(engine->update(), ZIRK_ERR_WRONG_THREAD);
-    EXPECT_EQ(zone->setActive(false), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(zone->setActive(false), ZIRK_OK); // the settings of a reverb zone need no lock of the system
+    EXPECT_EQ(zone->release(), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(callOnAnotherThread([&] { return engine->update(); }), ZIRK_OK);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
 

@@ -99,6 +99,7 @@ ZIRK_RESULT ReverbI::release()
 
 ZIRK_RESULT ReverbI::set3DAttributes(const ZIRK_VECTOR *position, float minDistance, float maxDistance)
 {
+    const SystemCrit lock(mSystem, CRIT_SETTINGS);
     if (position)
         mPosition = *position;
     mMinDistance = std::min(minDistance, maxDistance);
@@ -108,6 +109,7 @@ ZIRK_RESULT ReverbI::set3DAttributes(const ZIRK_VECTOR *position, float minDista
 
 ZIRK_RESULT ReverbI::get3DAttributes(ZIRK_VECTOR *position, float *minDistance, float *maxDistance)
 {
+    const SystemCrit lock(mSystem, CRIT_SETTINGS);
     give(position, mPosition);
     give(minDistance, mMinDistance);
     give(maxDistance, mMaxDistance);
@@ -116,12 +118,21 @@ ZIRK_RESULT ReverbI::get3DAttributes(ZIRK_VECTOR *position, float *minDistance, 
 
 ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES &properties)
 {
+    const SystemCrit lock(mSystem, CRIT_SETTINGS);
     mProperties = clampReverb(properties);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::getProperties(ZIRK_REVERB_PROPERTIES &properties)
+{
+    const SystemCrit lock(mSystem, CRIT_SETTINGS);
+    properties = mProperties;
     return ZIRK_OK;
 }
 
 float ReverbI::weightAt(const ZIRK_VECTOR &listener) const
 {
+    const SystemCrit lock(mSystem, CRIT_SETTINGS);
     const float distance = length(listener - mPosition);
     if (distance <= mMinDistance)
         return 1;

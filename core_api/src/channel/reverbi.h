@@ -1,7 +1,8 @@
 // A 3D reverb zone: a sphere in the world with its own reverb. In each update, the system blends the zones that the
 // listener is in, and sets one of its reverb instances to the result.
 //
-// Guarded by the API lock.
+// The system's list of zones is guarded by the API lock, and the settings of a zone by CRIT_SETTINGS: a host can change
+// and read them without waiting for a call of another thread.
 #pragma once
 #include "core/systemcore.h"
 
@@ -39,17 +40,17 @@ public:
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, float minDistance, float maxDistance);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, float *minDistance, float *maxDistance);
     ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES &properties);
+    ZIRK_RESULT getProperties(ZIRK_REVERB_PROPERTIES &properties);
 
     // How much of the zone a listener hears, from 0 to 1, without occlusion.
     float weightAt(const ZIRK_VECTOR &listener) const;
-    const ZIRK_VECTOR &position() const { return mPosition; }
 
-    ZIRK_REVERB_PROPERTIES mProperties = kSilentReverb;
-    bool mActive = true;
-    void *mUserData = nullptr;
+    Relaxed<bool> mActive = true;
+    Relaxed<void *> mUserData;
 
 private:
     SystemCore *const mSystem;
+    ZIRK_REVERB_PROPERTIES mProperties = kSilentReverb;
     ZIRK_VECTOR mPosition = {};
     float mMinDistance = 0;
     float mMaxDistance = 0;

@@ -136,12 +136,18 @@ ZIRK_RESULT SystemI::update3DReverbs()
         float weight = zone->mActive ? zone->weightAt(listener) : 0;
         if (weight > 0 && mHasGeometry)
         {
+            ZIRK_VECTOR position;
             Occlusion occlusion;
-            ZIRK_TRY(mGeometryMgr->lineTestAll(listener, zone->position(), &occlusion.direct, &occlusion.reverb));
+            zone->get3DAttributes(&position, nullptr, nullptr);
+            ZIRK_TRY(mGeometryMgr->lineTestAll(listener, position, &occlusion.direct, &occlusion.reverb));
             weight *= occlusion.reverbGain();
         }
         if (weight >= kMinZoneWeight)
-            blend.add(zone->mProperties, weight);
+        {
+            ZIRK_REVERB_PROPERTIES zoneProperties;
+            zone->getProperties(zoneProperties);
+            blend.add(zoneProperties, weight);
+        }
     }
     if (blend.totalWeight() < 1)
         blend.add(mReverbIsOff[instance] ? kSilentReverb : mReverbProperties[instance], 1 - blend.totalWeight());
