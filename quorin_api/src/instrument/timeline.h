@@ -215,8 +215,8 @@ private:
     // `position` gets the position where the region fires.
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool hasFailedBefore,
                          Ticks *position);
-    // Whether a transition region without a length lies at `position`.
-    bool hasRegionWithoutLengthAt(Ticks position) const;
+    // Whether a transition region begins at `position` and may fire only there.
+    bool hasMomentaryRegionAt(Ticks position) const;
     // Whether the region has a destination, and its conditions are met at `position`.
     bool mayFire(const TransitionRegion &region, Ticks position) const;
     // Returns the position to which the region jumps from `jumpPosition`. Returns `jumpPosition` if the destination

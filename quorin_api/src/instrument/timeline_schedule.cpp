@@ -52,9 +52,9 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
 ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
 {
     TickWindow window = pass.window();
-    // A region without a length may fire exactly at the end of the window. The window gets one tick longer, so that
-    // other regions that begin there are considered together with that region.
-    if (hasRegionWithoutLengthAt(window.end))
+    // A region that only fires where it begins may begin exactly at the end of the window. The window gets one tick
+    // longer, so that other regions that begin there are considered together with that region.
+    if (hasMomentaryRegionAt(window.end))
         window.end = addTicks(window.end, 1);
     // After a halt or a lead-out, a region at the very start of the window may still fire.
     const JumpOrHalt next = findNextJumpOrHalt(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
@@ -174,10 +174,11 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
     return addTicks(position, ticksToPlay);
 }
 
-bool TimelineInstance::hasRegionWithoutLengthAt(Ticks position) const
+bool TimelineInstance::hasMomentaryRegionAt(Ticks position) const
 {
-    const auto isThere = [&](const TransitionRegion &region)
-    { return region.mStart == position && region.mEnd == position; };
+    const auto isThere = [&](const TransitionRegion &region) {
+        return region.mStart == position && (region.mEnd == position || region.mFlags & TransitionRegion::MarkerExtent);
+    };
     return std::any_of(mModel.mTransitionRegions.begin(), mModel.mTransitionRegions.end(), isThere);
 }
 
@@ -187,29 +188,27 @@ bool TimelineInstance::mayFire(const TransitionRegion &region, Ticks position) c
            region.mConditions.evaluateParameters(ParametersAhead(mEvent, {.position = position}));
 }
 
-// A region with the flag MarkerExtent fires everywhere except inside its destination marker, so there may be a part
-// before and a part after the marker.
+// A region with the flag MarkerExtent doesn't fire inside its destination marker, so there may be a part before and a
+// part after the marker.
 int TimelineInstance::findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                                         TickWindow (&firingWindows)[2]) const
 {
-    firingWindows[0] = window;
     if (region.mFlags & TransitionRegion::MarkerExtent)
     {
         const NamedMarker *marker = mModel.findMarker(region.mDestination);
-        if (!marker)
+        const Ticks start = std::max<Ticks>(region.mStart, window.start);
+        if (!marker || start >= window.end)
             return 0;
         const Ticks markerStart = marker->position, markerEnd = addTicks(markerStart, marker->length);
-        if (markerStart <= window.start && window.end < markerEnd)
-            return 0;
-        if (markerEnd < window.start || window.end < markerStart)
-            return 1;
         int windowCount = 0;
-        if (window.start < markerStart)
-            firingWindows[windowCount++] = {window.start, markerStart};
+        // A region that begins together with the marker fires when the timeline arrives there.
+        if (window.start < markerStart && start <= markerStart)
+            firingWindows[windowCount++] = {start, std::min(markerStart, window.end)};
         if (markerEnd < window.end)
-            firingWindows[windowCount++] = {std::max(window.start, markerEnd), window.end};
+            firingWindows[windowCount++] = {std::max(start, markerEnd), window.end};
         return windowCount;
     }
+    firingWindows[0] = window;
     if (region.mStart != region.mEnd)
         return region.mStart < window.end && window.start < region.mEnd;
     // A region without a length may fire if it lies in the window, or exactly at the window's end. If the region lies
@@ -268,7 +267,7 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
     if (!(probability > 0))
         return Roll::NotInThisWindow;
     const bool firesOutsideMarker = region.mFlags & TransitionRegion::MarkerExtent;
-    *position = firesOutsideMarker ? window.start : std::max<Ticks>(region.mStart, window.start);
+    *position = std::max<Ticks>(region.mStart, window.start);
     if (!region.mQuantization)
     {
         if (!mayFire(region, *position))

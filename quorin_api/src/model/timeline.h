@@ -114,7 +114,7 @@ public:
         InTransition = 0x2,   // may also begin while another transition plays
         RelativeOffset = 0x4, // the playhead arrives as far after the destination marker as it was after mStart
         ReverseOffset = 0x8,  // like RelativeOffset, but measured back from the end of the destination marker
-        MarkerExtent = 0x10   // the region is everything outside the destination marker's span, not mStart to mEnd
+        MarkerExtent = 0x10   // the region lasts from mStart to the end, except for the destination marker's span
     };
 
     bool relativeOffset() const { return mFlags & RelativeOffset; }
