@@ -56,7 +56,7 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     time = time > length ? length : time;
     int markerIndex;
     ZIRK_TRY(findCommandAtTime(time, markerIndex));
-    beginSeek(markerIndex, markerIndex, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond));
+    beginSeek(markerIndex, markerIndex, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond + 0.5));
     return ZIRK_OK;
 }
 
