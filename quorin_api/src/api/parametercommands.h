@@ -19,6 +19,7 @@
 #pragma once
 #include "command/command.h"
 
+#include <cmath>
 #include <cstring>
 
 // The name of a command as warnings show it, such as "AsyncCommand_system_setParameterByID".
@@ -92,6 +93,7 @@ template <CommandName Name, class Parameters> struct SetParameterByName : Comman
     }
     ZIRK_RESULT onCall(typename Parameters::Owner &owner)
     {
+        ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT); // whether or not the parameter exists
         ZIRK_TRY(Parameters::findID(owner, name, &id));
         return Parameters::storeValue(owner, id, value, Name.text);
     }
