@@ -1,7 +1,8 @@
 // Checks the host's arguments, and reports failed calls to the host.
 #include "api/call.h"
+#include "api/parametercommands.h"
 
-ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
+ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex, const char *commandName)
 {
     const char *name = hostCall.argumentNames;
     for (; argumentIndex > 0 && std::strchr(name, ','); --argumentIndex)
@@ -10,7 +11,11 @@ ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex)
         ++name;
     char text[64] = {};
     std::memcpy(text, name, std::min(std::strcspn(name, ","), sizeof(text) - 1));
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, hostCall.method, "assertion: '%s' failed\n", text);
+    if (commandName)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, hostCall.method, "assertion: '%sLen < %s::MAX_BUFFER_SIZE' failed\n",
+                 text, CommandLogName(commandName).text);
+    else
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, hostCall.method, "assertion: '%s' failed\n", text);
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 

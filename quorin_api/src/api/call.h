@@ -78,8 +78,9 @@ ZIRK_RESULT flushCommands(Manager &manager);
 
 // --- Failures
 
-// Logs the name of an argument that is missing or invalid, and returns ZIRK_ERR_BAD_ARGUMENT.
-ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex);
+// Logs the name of an argument that is missing, and returns ZIRK_ERR_BAD_ARGUMENT. `commandName` is only given for a
+// text that is too long for this command.
+ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex, const char *commandName = nullptr);
 // Passes a failure to the host's error callback.
 void report(ZIRK_RESULT result, Kind kind, const HostCall &hostCall, const char *argumentValues);
 
@@ -264,6 +265,15 @@ template <class T> bool setField(uint32_t &handle, T **const &returned)
 {
     return returned && (*returned = nullptr, handle = 0, true);
 }
+// Returns whether the host has passed a text. If setField has refused it, it is too long.
+inline bool isText(const char *const &text)
+{
+    return text;
+}
+template <class Argument> bool isText(const Argument &)
+{
+    return false;
+}
 // Gives the host the object that the command has returned. For all other arguments, the first overload does nothing.
 template <class Field, class Argument> void returnHandle(const Field &, const Argument &) {}
 template <class T> void returnHandle(uint32_t handle, T **returned)
@@ -285,7 +295,12 @@ template <class C, class... Args> ZIRK_RESULT call(const HostCall &hostCall, con
     const int missingIndex =
         std::apply([&](auto &...each) { return findMissingArgument(setField(each, args)...); }, fields);
     const auto work = [&] { return runCommand(command.trim()); }; // trim: without the unused bytes of a text or list
-    ZIRK_RESULT result = missingIndex < 0 ? ZIRK_OK : refuseArgument(hostCall, missingIndex);
+    ZIRK_RESULT result = ZIRK_OK;
+    if (missingIndex >= 0)
+    {
+        const bool areTexts[] = {isText(args)..., false};
+        result = refuseArgument(hostCall, missingIndex, areTexts[missingIndex] ? C::kName : nullptr);
+    }
     if constexpr (hasBeforeCall)
     {
         if (result == ZIRK_OK) // fails early if the runtime isn't ready

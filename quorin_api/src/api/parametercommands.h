@@ -153,6 +153,9 @@ template <CommandName Name, class Parameters> struct SetParametersByIDs : Comman
                            bool ignoreSeekSpeed)
     {
         ParameterList<ZIRK_QUORIN_PARAMETER_ID> list;
+        if (count > 32)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "setParametersByIDs",
+                     "assertion: 'count <= %s::maximumBatchSize' failed\n", CommandLogName(Name.text).text);
         ZIRK_REQUIRE(list.set(ids, values, count), ZIRK_ERR_BAD_ARGUMENT);
         return run<SetParametersByIDs>(Parameters::handleOf(owner), list, ignoreSeekSpeed);
     }

@@ -62,7 +62,7 @@ using GetBankByID = Lookup<"System::getBankByID", ShadowBank>;
 // first, because the command `Get` finds objects only by ID.
 template <class Get, class HostClass> ZIRK_RESULT findByPath(Manager &manager, const char *path, HostClass *&item)
 {
-    ZIRK_REQUIRE(std::strlen(path) < 512, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(std::strlen(path) < 512, "nameLen < CommandType::MAX_BUFFER_SIZE", ZIRK_ERR_BAD_ARGUMENT);
     Queued<Get> lookup(manager.handle());
     ZIRK_TRY(findID(manager, path, &lookup.fields.id));
     ZIRK_TRY(runCommand(lookup));
