@@ -56,6 +56,26 @@ TEST(Starts, StopAllEventsAlsoStopsAnEventStartedInTheSameGameFrame)
         }
 }
 
+TEST(Starts, AReleasedEventCanNotBeStartedAgainAfterItsEnd)
+{
+    for (const bool isPlaying : {true, false})
+    {
+        EventBank bank;
+        bank.add(makeEndlessEvent(bank, 1));
+        EventRuntime runtime;
+        runtime.load(bank);
+        Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(isPlaying ? instance->start() : ZIRK_OK, ZIRK_OK);
+        runtime.renderBlocks(4);
+        EXPECT_EQ(instance->release(), ZIRK_OK);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK); // the update refuses the call
+        runtime.renderBlocks(4);
+        EXPECT_FALSE(instance->isValid());
+        EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0);
+    }
+}
+
 // The host starts two events in the same game frame, and the mixer mixes a block between the two starts. The two sounds
 // must still begin in the same block. So the first sample that is not silent must already contain both sounds.
 TEST(Starts, EventsStartedInOneGameFrameBeginInTheSameBlock)

@@ -149,6 +149,8 @@ private:
 // during a later phase of the pass, the start only waits while an EventCallbacks::DeferScope exists.
 ZIRK_RESULT EventInstance::startForHost()
 {
+    // A released event ends as soon as it is stopped, even if the host has made both calls in this frame.
+    ZIRK_REQUIRE(!mIsReleased || mIsHostStartPending || mState != State::Stopped, ZIRK_ERR_BAD_HANDLE);
     if (mSystem.mPhase != PlaybackCore::HostCalls && !mCallbacks.mustHostCallsWait())
         return start();
     // Seeks and key-offs that still wait are carried out now: the host made them before this start, so they must not
