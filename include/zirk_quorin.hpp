@@ -362,7 +362,8 @@ public:
     /* Returns whether the event is a snapshot: it changes the mix while it plays and makes no sound of its own. */
     ZIRK_RESULT isSnapshot(bool *snapshot);
     /* Returns whether the event ends by itself, without EventInstance::stop or keyOff. The instruments on its timeline
-       don't count: the event is also one-shot if its timeline starts another event that never ends. */
+       and in scatterers don't count: the event is also one-shot if its timeline starts another event that never
+       ends. */
     ZIRK_RESULT isOneshot(bool *oneshot);
     /* Returns whether the event plays streams: sounds that are read from the bank while they play. */
     ZIRK_RESULT isStream(bool *isstream);

@@ -530,23 +530,25 @@ TEST_P(Events, CallsForAllInstancesAreRefusedWhenTheBankIsUnloaded)
     EXPECT_EQ(ZIRK_Quorin_Bus_StopAllEvents(bus, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_ERR_BAD_HANDLE);
 }
 
-// An event is one-shot if its timeline ends, and its parameters start nothing endless. What the timeline starts doesn't
-// count.
+// An event is one-shot if its timeline ends, and its parameters start nothing endless. What the timeline or a scatterer
+// starts doesn't count.
 TEST_P(Events, TellWhetherTheyAreOneShot)
 {
     TowerBank bank;
-    EventItem nestedDrone{.number = 400}, loopOfParameter{.number = 500};
+    EventItem nestedDrone{.number = 400}, loopOfParameter{.number = 500}, scatteredLoop{.number = 600};
     nestedDrone.triggered = {{bank.nested(TowerBank::kDrone, nestedDrone), 0, 9600}};
     bank.add(nestedDrone);
     const uint32_t loop = bank.instrument(bank.waveform(constant(0.25f, 4800)), loopOfParameter, {.loopCount = -1});
     loopOfParameter.parameters = {bank.parameter({.name = "Power"}, {}, {loop})};
     bank.add(loopOfParameter);
+    const uint32_t scatterer = bank.scatterer({loop}, 0.1f, 3, scatteredLoop); // starts the loop three times
+    scatteredLoop.parameters = {bank.parameter({.name = "Wind"}, {}, {scatterer})};
+    bank.add(scatteredLoop);
     load(bank);
-    const std::pair<uint32_t, bool> expected[] = {{TowerBank::kBell, true},
-                                                  {TowerBank::kDrone, false}, // has a sustain point
-                                                  {TowerBank::kTower, true},
-                                                  {nestedDrone.number, true},
-                                                  {loopOfParameter.number, false}};
+    const std::pair<uint32_t, bool> expected[] = {
+        {TowerBank::kBell, true},        {TowerBank::kDrone, false}, // has a sustain point
+        {TowerBank::kTower, true},       {nestedDrone.number, true},
+        {loopOfParameter.number, false}, {scatteredLoop.number, true}};
     for (const auto &[event, isOneshot] : expected)
         EXPECT_EQ(getValue(ZIRK_Quorin_EventDescription_IsOneshot, getEvent(event)), ZIRK_BOOL(isOneshot)) << event;
 }

@@ -7,41 +7,84 @@
 
 #include <cfloat>
 
+using APIData = EventModelAPIData;
+
 namespace
 {
-// Visits the event, its nested events, and the instruments that parameters and timelines trigger.
+// A question about events: the flags of its cached answer, and two names that warnings about missing events show. Log
+// texts are fixed, so the names aren't those of this file.
+struct Question
+{
+    uint32_t validFlag, answerFlag; // of EventModelAPIData::CachedFact
+    const char *visitorName, *getterName;
+};
+constexpr Question kIs3D = {APIData::Is3DValid, APIData::Is3D, "NestedEventVisitor", "is3D"};
+constexpr Question kIsStream = {APIData::IsStreamValid, APIData::IsStream, "IsStreamVisitor", "isStream"};
+constexpr Question kIsOneshot = {APIData::IsOneshotValid, APIData::IsOneshot, "IsOneShotVisitor", "isOneShot"};
+
+// Visits the event, its nested events, and the instruments that parameters and timelines trigger. For kIsOneshot, the
+// instruments on timelines and in scatterers don't count.
 class AnswerWalk final : public ContentWalk
 {
 public:
-    // `getterName` is shown in warnings about missing events: "is3D", "isOneShot" or "isStream". If `visitsTimelines`
-    // is false, the walk skips the instruments on timelines.
-    AnswerWalk(const ModelRegistry &models, const char *getterName, bool visitsTimelines)
-        : ContentWalk(models), mGetterName(getterName), mVisitsTimelines(visitsTimelines)
+    AnswerWalk(const ModelRegistry &models, const Question &question) : ContentWalk(models), mQuestion(question) {}
+
+    // Returns whether the answer for this event is cached.
+    bool isAnswered(const EventModel &event) const
     {
+        return event.mAPIData && event.mAPIData->mCachedFacts & mQuestion.validFlag;
     }
 
 private:
-    // Adds the instruments of an event to the models that the walk visits.
     void addContent(const EventModel &event) override
     {
+        if (isAnswered(event))
+            return;
         addInstrumentsOfParameters(event);
-        if (const TimelineModel *timeline = mVisitsTimelines ? mModels.get(event.mTimeline) : nullptr)
+        if (const TimelineModel *timeline = isAboutOneshots() ? nullptr : mModels.get(event.mTimeline))
             addInstrumentsOfClips(*timeline);
     }
-    // Adds the nested event that an instrument plays.
+    void addEntriesOf(const PlaylistInstrumentModel &playlist) override
+    {
+        if (!isAboutOneshots() || playlist.mType != ModelType::ScattererInstrument)
+            ContentWalk::addEntriesOf(playlist);
+    }
     void addEventOf(const EventInstrumentModel &instrument) override
     {
         if (EventModel *event = mModels.find(instrument.mEvent))
             return add(*event);
-        // Log texts are fixed, so these two names aren't those of this class and function.
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "NestedEventVisitor", "visitEventInstrumentModel",
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, mQuestion.visitorName, "visitEventInstrumentModel",
                  "Nested event model %s not found, %s determination may be incorrect.\n",
-                 IDText(instrument.mEvent).text, mGetterName);
+                 IDText(instrument.mEvent).text, mQuestion.getterName);
     }
+    bool isAboutOneshots() const { return &mQuestion == &kIsOneshot; }
 
-    const char *const mGetterName;
-    const bool mVisitsTimelines;
+    const Question &mQuestion;
 };
+
+// Returns the answer for an event, from the cache if possible. Otherwise, searches the content of the event for a model
+// that decides the question: the answer is `answerIfFound` if there is one. The answers that are already cached for
+// nested events count, too.
+template <class Decides>
+bool findAnswer(const ModelRegistry &models, EventModel &event, const Question &question, bool answerIfFound,
+                Decides decides)
+{
+    std::atomic<uint32_t> &facts = event.mAPIData->mCachedFacts;
+    if (!(facts & question.validFlag))
+    {
+        AnswerWalk walk(models, question);
+        const auto isDecided = [&](const ModelBase &model)
+        {
+            const auto *nested = modelAs<const EventModel>(&model);
+            return nested && walk.isAnswered(*nested)
+                       ? bool(nested->mAPIData->mCachedFacts & question.answerFlag) == answerIfFound
+                       : decides(model);
+        };
+        const bool answer = walk.visitUntil(event, isDecided) == answerIfFound;
+        facts |= question.validFlag | (answer ? question.answerFlag : 0);
+    }
+    return facts & question.answerFlag;
+}
 
 // A type of panner unit in the engine, and the indices of some of its parameters.
 struct Panner
@@ -135,19 +178,7 @@ bool isEndless(const InstrumentModel &instrument)
     const auto *scatterer = modelAs<const ScattererInstrumentModel>(&instrument);
     return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kUnlimitedSpawnCount;
 }
-
-// Returns a cached answer. `validFlag` is set if the cache contains the answer, and `answerFlag` is the answer. If the
-// answer isn't cached yet, calls `findAnswer`.
-template <class Find>
-bool getCachedAnswer(EventModelAPIData &data, uint32_t validFlag, uint32_t answerFlag, Find findAnswer)
-{
-    if (!(data.mCachedFacts & validFlag))
-        data.mCachedFacts |= validFlag | (findAnswer() ? answerFlag : 0);
-    return data.mCachedFacts & answerFlag;
-}
 } // namespace
-
-using APIData = EventModelAPIData;
 
 ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
 {
@@ -162,8 +193,7 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
         return model.mType != ModelType::SilenceInstrument &&
                static_cast<const InstrumentModel &>(model).mDistance > FLT_EPSILON;
     };
-    is3D = getCachedAnswer(*mEvent.mAPIData, APIData::Is3DValid, APIData::Is3D,
-                           [&] { return AnswerWalk(models, "is3D", true).visitUntil(mEvent, isSpatial); });
+    is3D = findAnswer(models, mEvent, kIs3D, true, isSpatial);
     return ZIRK_OK;
 }
 
@@ -177,8 +207,7 @@ ZIRK_RESULT ShadowEventDescription::isOneshot(bool &oneshot)
             return isEndless(models, *event);
         return isEndless(static_cast<const InstrumentModel &>(model));
     };
-    oneshot = getCachedAnswer(*mEvent.mAPIData, APIData::IsOneshotValid, APIData::IsOneshot,
-                              [&] { return !AnswerWalk(models, "isOneShot", false).visitUntil(mEvent, neverEnds); });
+    oneshot = findAnswer(models, mEvent, kIsOneshot, false, neverEnds);
     return ZIRK_OK;
 }
 
@@ -194,8 +223,7 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
         const WaveformResourceModel *waveform = models.get(instrument->mWaveform);
         return waveform && waveform->mLoadingMode == WaveformLoadingMode::Stream;
     };
-    isStream = getCachedAnswer(*mEvent.mAPIData, APIData::IsStreamValid, APIData::IsStream,
-                               [&] { return AnswerWalk(models, "isStream", true).visitUntil(mEvent, playsStream); });
+    isStream = findAnswer(models, mEvent, kIsStream, true, playsStream);
     return ZIRK_OK;
 }
 

@@ -26,8 +26,7 @@ public:
             if (const auto *visitedEvent = modelAs<EventModel>(&model))
                 addContent(*visitedEvent);
             else if (const auto *playlist = modelAs<PlaylistInstrumentModel>(&model))
-                for (const PlaylistEntry &entry : playlist->mEntries)
-                    add(entry.instrument);
+                addEntriesOf(*playlist);
             else if (const auto *eventInstrument = modelAs<EventInstrumentModel>(&model))
                 addEventOf(*eventInstrument);
         }
@@ -42,6 +41,12 @@ protected:
     ~ContentWalk() = default;
     // Calls `add` with the instruments of the event that the search covers.
     virtual void addContent(const EventModel &event) = 0;
+    // Calls `add` with the instruments of the playlist that the search covers.
+    virtual void addEntriesOf(const PlaylistInstrumentModel &playlist)
+    {
+        for (const PlaylistEntry &entry : playlist.mEntries)
+            add(entry.instrument);
+    }
     // Calls `add` with the nested event that the instrument plays, if the search covers it.
     virtual void addEventOf(const EventInstrumentModel &instrument) = 0;
 
