@@ -515,6 +515,14 @@ TEST_P(Events, GettersOfReleasedObjectsReturnAnErrorAndEmptyValues)
     EXPECT_EQ(ZIRK_Quorin_System_Release(releasedSystem), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_System_GetUserData(releasedSystem, &data), ZIRK_ERR_BAD_HANDLE);
     EXPECT_FALSE(data);
+    ZIRK_3D_ATTRIBUTES attributes = {{1, 1, 1}};
+    ZIRK_VECTOR attenuationPosition = {1, 1, 1};
+    EXPECT_EQ(ZIRK_Quorin_System_GetListenerAttributes(releasedSystem, 0, &attributes, &attenuationPosition),
+              ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(attributes.position.x + attenuationPosition.x, 0);
+    ZIRK_QUORIN_ADVANCEDSETTINGS settings = {sizeof(settings), 1024};
+    EXPECT_EQ(ZIRK_Quorin_System_GetAdvancedSettings(releasedSystem, &settings), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(settings.commandqueuesize, 0u);
 }
 
 // These calls return no value, and the update pass only finds out later that their object is gone.

@@ -85,7 +85,6 @@ ZIRK_RESULT setListenerAttributes(Manager &manager, int index, const ZIRK_3D_ATT
 ZIRK_RESULT getListenerAttributes(Manager &manager, int index, ZIRK_3D_ATTRIBUTES &attributes,
                                   ZIRK_VECTOR *attenuationPosition)
 {
-    give(attenuationPosition, {}); // in case the index is invalid
     ZIRK_TRY(checkListener(manager, index));
     attributes = manager.mListeners[index].attributes;
     give(attenuationPosition, manager.mListeners[index].attenuationPosition);
@@ -155,6 +154,7 @@ ZIRK_RESULT Quorin::System::setListenerAttributes(int index, const ZIRK_3D_ATTRI
 ZIRK_RESULT Quorin::System::getListenerAttributes(int index, ZIRK_3D_ATTRIBUTES *attributes,
                                                   ZIRK_VECTOR *attenuationposition)
 {
+    give(attenuationposition, {}); // in case the call fails
     return CALL(::getListenerAttributes, index, attributes, attenuationposition);
 }
 ZIRK_RESULT Quorin::System::setListenerWeight(int index, float weight)

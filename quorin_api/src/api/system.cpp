@@ -290,7 +290,11 @@ ZIRK_RESULT Quorin::System::setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *se
 }
 ZIRK_RESULT Quorin::System::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 {
-    return CALL_UNLOCKED(&Manager::getAdvancedSettings, settings);
+    const ZIRK_RESULT result = CALL_UNLOCKED(&Manager::getAdvancedSettings, settings);
+    // The host's record has `cbsize` bytes: it is shorter if the host was compiled with older headers.
+    if (result != ZIRK_OK && settings && uint32_t(settings->cbsize) <= sizeof(*settings))
+        std::memset(settings, 0, size_t(settings->cbsize));
+    return result;
 }
 ZIRK_RESULT Quorin::System::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback,
                                         ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE callbackmask)
