@@ -286,7 +286,7 @@ TEST(Tracker, ASlideOfTheGlobalVolumeIsHeardFromTheNextRowOn)
     file.samples = constantAndRisingSamples();
     file.patterns = {{{.note = kMiddleC, .instrument = 1, .effect = kSlidePan, .parameter = 0x10},
                       {.channel = 1, .effect = kSlideGlobalVolume, .parameter = 0x04}}};
-    OpenSong song(XM, file.xm());
+    OpenSong song(ModuleFile::XM, file.xm());
     for (const double expected : {64, 64, 64, 64, 64, 64, 44, 44})
         EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01);
 }
