@@ -42,20 +42,23 @@ public:
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
     // Calls `visit` for each audible channel that is at least as important as `channel`, until `visit` returns false.
-    // The argument of `visit` is the visited channel's source pool: see setSourcePool(). Starts with the neighbours of
-    // `channel` in the list, because in this order few calls are usually enough.
+    // The argument of `visit` is the visited channel's source pool: see setSourcePool(). Starts with the neighbours
+    // before `channel` in the list, because in this order few calls are usually enough.
     template <class Visit> void visitMoreImportant(int channel, Visit visit) const
     {
-        const Channel startChannel = mChannels[channel];
+        const Channel start = mChannels[channel];
         const auto visitAt = [&](int orderIndex)
         {
-            if (orderIndex < 0 || orderIndex >= mCount || mOrder[orderIndex] == kRemoved)
+            if (mOrder[orderIndex] == kRemoved)
                 return true;
             const Channel &other = mChannels[mOrder[orderIndex]];
-            return other.mKey > startChannel.mKey || other.mSilent || visit(int(other.mPool));
+            return other.mKey > start.mKey || other.mSilent || visit(int(other.mPool));
         };
-        for (int distance = 1; distance < mCount; ++distance)
-            if (!visitAt(startChannel.mOrderIndex - distance) || !visitAt(startChannel.mOrderIndex + distance))
+        for (int i = start.mOrderIndex - 1; i >= 0; --i)
+            if (!visitAt(i))
+                return;
+        for (int i = start.mOrderIndex + 1; i < mCount; ++i)
+            if (!visitAt(i))
                 return;
     }
     // Sets from which DSPCodecPool the channel gets its source unit.
