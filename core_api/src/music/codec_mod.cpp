@@ -263,7 +263,7 @@ void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
         voice.period += kSlideStep * value;
         break;
     case Extended::FINE_VOLUME_UP:
-        voice.volume = std::min(voice.volume + value, 64);
+        raiseVolume(voice, value);
         break;
     case Extended::FINE_VOLUME_DOWN:
         slideVolume(voice, -value);

@@ -33,11 +33,22 @@ constexpr int slideStep(int parameter)
     return parameter >> 4 ? parameter >> 4 : -(parameter & 15);
 }
 
-// Adds a step of a volume slide. Upwards, the slide ends at 64; downwards, it ends at 0. So a slide down also starts
-// from a volume above 64, which a cell may set.
+// Returns the value after one step of a slide. Upwards, the slide ends at `max`; downwards, it ends at 0.
+constexpr int slide(int value, int step, int max)
+{
+    return step > 0 ? std::min(value + step, max) : std::max(value + step, 0);
+}
+
+// Adds a step of a volume slide. A cell may set a volume above 64, and a slide down then starts from there.
 inline void slideVolume(MusicVoice &voice, int step)
 {
-    voice.volume = step > 0 ? std::min(voice.volume + step, 64) : std::max(voice.volume + step, 0);
+    voice.volume = slide(voice.volume, step, 64);
+    voice.update |= MUSIC_VOLUME;
+}
+// Like slideVolume for a step upwards. But a volume above 64 becomes 64 even if the step is 0.
+inline void raiseVolume(MusicVoice &voice, int step)
+{
+    voice.volume = std::min(voice.volume + step, 64);
     voice.update |= MUSIC_VOLUME;
 }
 

@@ -471,7 +471,7 @@ void CodecXM::startExtended(const CellContext &context)
         sample.mFinetune = value;
         break;
     case Extended::FINE_VOLUME_UP:
-        voice.volume = std::min(voice.volume + TrackerChannel::storeParameter(&channel.fineVolume, value), 64);
+        raiseVolume(voice, TrackerChannel::storeParameter(&channel.fineVolume, value));
         break;
     case Extended::FINE_VOLUME_DOWN:
         slideVolume(voice, -TrackerChannel::storeParameter(&channel.fineVolume, value));
@@ -480,14 +480,6 @@ void CodecXM::startExtended(const CellContext &context)
         TrackerSong::startExtended(cell.high(), value, channel, voice);
         break;
     }
-}
-
-// Applies one tick of a slide effect to `value`, and returns the result. Upwards, the slide ends at `max`; downwards,
-// it ends at 0.
-static int slideValue(int value, int parameter, int max)
-{
-    const int step = slideStep(parameter);
-    return step > 0 ? std::min(value + step, max) : std::max(value + step, 0);
 }
 
 void CodecXM::continueEffect(const CellContext &context)
@@ -539,10 +531,10 @@ void CodecXM::continueEffect(const CellContext &context)
         continueExtended(context);
         break;
     case SLIDE_GLOBAL_VOLUME:
-        mGlobalVolume = slideValue(mGlobalVolume, channel.globalVolumeSlide, 64);
+        mGlobalVolume = slide(mGlobalVolume, slideStep(channel.globalVolumeSlide), 64);
         break;
     case SLIDE_PAN:
-        voice.pan = slideValue(voice.pan, channel.panSlide, 255);
+        voice.pan = slide(voice.pan, slideStep(channel.panSlide), 255);
         voice.update |= MUSIC_PAN;
         break;
     case MULTI_RETRIGGER:
