@@ -38,6 +38,16 @@ ZIRK::Quorin::EventInstance *start(EventRuntime &runtime, uint32_t event = 100)
     return instance;
 }
 
+// Adds an instrument to the event that sounds while the parameter "Danger" is at least 0.5, and returns its number.
+uint32_t addDangerLayer(EventBank &bank, EventItem &event, uint32_t waveform, InstrumentItem item = {.loopCount = -1})
+{
+    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+    item.conditions = EventBank::within(danger, 0.5f, 1);
+    const uint32_t layer = bank.instrument(waveform, event, item);
+    event.parameters = {bank.use(danger, {}, {layer})};
+    return layer;
+}
+
 // A callback for a marker or a beat.
 struct ReportedCallback
 {
@@ -1959,12 +1969,9 @@ static EventBank makeLayerInALoopWithAHalt(uint32_t halt)
     constexpr uint32_t kLoop = 24000;
     EventBank bank;
     EventItem event{.number = 100, .transitions = {{51, 50, kLoop, kLoop}}, .markers = {{50, 0, "start"}}};
-    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
-                                           {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+    const uint32_t layer = addDangerLayer(bank, event, bank.waveform(constant(0.5f, 480)));
     event.timeLocked = {{layer, 0, kLoop}};
     event.sustainPoints = {halt};
-    event.parameters = {bank.use(danger, {}, {layer})};
     bank.add(event);
     return bank;
 }
@@ -2095,11 +2102,8 @@ TEST(Timeline, ALoopSwitchedOnJustBeforeATransitionEndsWithTheTransitionOrASeek)
         {
             EventBank bank;
             EventItem event{.number = 100, .markers = {{50, 240000, "silence"}}};
-            const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
             const uint32_t layer =
-                bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
-                                {.loopCount = -1, .flags = 1, .conditions = EventBank::within(danger, 0.5f, 1)});
-            event.parameters = {bank.use(danger, {}, {layer})};
+                addDangerLayer(bank, event, bank.waveform(constant(0.5f, 4800)), {.loopCount = -1, .flags = 1});
             (isTimeLocked ? event.timeLocked : event.triggered) = {{layer, 0, 96000}};
             event.sustainPoints = {480000}; // keeps the event playing
             event.transitions = {{51, 50, kTransition, kTransition}};
@@ -2183,13 +2187,10 @@ TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
     constexpr int kChangeFrame = 43 * kBlock, kFadeFrames = 64;
     EventBank bank;
     EventItem event{.number = 100};
-    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-    const uint32_t layer =
-        bank.instrument(bank.waveform(constant(0.5f, 1200)), event, {.conditions = EventBank::within(danger, 0.5f, 1)});
+    const uint32_t layer = addDangerLayer(bank, event, bank.waveform(constant(0.5f, 1200)), {});
     event.timeLocked = {{layer, 0, 1200}};
     event.markers = {{300, 0, "start"}};
     event.transitions = {{301, 300, 1200, 1200}};
-    event.parameters = {bank.use(danger, {}, {layer})};
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
@@ -2209,12 +2210,9 @@ TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
     constexpr uint32_t kStreamed = 2; // mode of a waveform
     EventBank bank;
     EventItem event{.number = 100};
-    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 1200), kStreamed), event,
-                                           {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+    const uint32_t layer = addDangerLayer(bank, event, bank.waveform(constant(0.5f, 1200), kStreamed));
     // The silent clip keeps the event playing after the seek.
     event.triggered = {{layer, 0, 24000}, {bank.silence(1, event), 96000, 480}};
-    event.parameters = {bank.use(danger, {}, {layer})};
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
@@ -2236,10 +2234,7 @@ TEST(Timeline, ASoundSwitchedOffInAPauseIsNotHeardAfterThePause)
     {
         EventBank bank;
         EventItem event{.number = 100, .sustainPoints = {480000}};
-        const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-        const uint32_t layer = bank.instrument(bank.waveform(constant(0.25f, 48000)), event,
-                                               {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
-        event.parameters = {bank.use(danger, {}, {layer})};
+        addDangerLayer(bank, event, bank.waveform(constant(0.25f, 48000)));
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
@@ -2272,10 +2267,7 @@ TEST(Timeline, ALoopSwitchedOffInItsOwnCallbackEnds)
     {
         EventBank bank;
         EventItem event{.number = 100, .sustainPoints = {480000}};
-        const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-        const uint32_t layer = bank.instrument(bank.waveform(constant(0.25f, 4800)), event,
-                                               {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
-        event.parameters = {bank.use(danger, {}, {layer})};
+        const uint32_t layer = addDangerLayer(bank, event, bank.waveform(constant(0.25f, 4800)));
         if (placement != NoClip)
             (placement == Triggered ? event.triggered : event.timeLocked) = {{layer, 0, 480000}};
         bank.add(event);
@@ -2298,10 +2290,7 @@ TEST(Timeline, ASoundIsNotHeardIfTheHostStopsTheEventInItsCallback)
 {
     EventBank bank;
     EventItem event{.number = 100, .sustainPoints = {480000}};
-    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-    const uint32_t layer = bank.instrument(bank.waveform(constant(0.25f, 4800)), event,
-                                           {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
-    event.parameters = {bank.use(danger, {}, {layer})};
+    addDangerLayer(bank, event, bank.waveform(constant(0.25f, 4800)));
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
@@ -2334,11 +2323,8 @@ TEST(Timeline, AConditionThatChangesInAPauseAppliesAfterASeek)
             event.transitions = {{53, 52, 240000, 240000}};
             if (isHeard) // the next repetition of the loop is already scheduled
                 event.transitions.push_back({51, 50, kLoop, kLoop});
-            const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-            const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 480)), event,
-                                                   {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+            const uint32_t layer = addDangerLayer(bank, event, bank.waveform(constant(0.5f, 480)));
             (isTimeLocked ? event.timeLocked : event.triggered) = {{layer, 0, kClipEnd}};
-            event.parameters = {bank.use(danger, {}, {layer})};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
