@@ -62,6 +62,13 @@ template <class Value, class Object> Value getValue(ZIRK_RESULT (*getter)(Object
     EXPECT_EQ(getter(object, &value, &finalValue), ZIRK_OK);
     return value;
 }
+
+// An error callback that adds one text of the report to the std::vector<std::string> that is the engine's user data.
+template <auto Text> ZIRK_RESULT storeText(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *report, void *, void *texts)
+{
+    static_cast<std::vector<std::string> *>(texts)->push_back(static_cast<ZIRK_ERROR_REPORT *>(report)->*Text);
+    return ZIRK_OK;
+}
 } // namespace
 
 TEST_P(Events, GettersReturnTheSetValuesBeforeAndAfterTheNextUpdate)
@@ -189,15 +196,11 @@ TEST_P(Events, ErrorReportsDoNotContainBankData)
 {
     ZIRK_SYSTEM *engine = nullptr;
     std::vector<std::string> reports;
-    const auto storeReport = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *report, void *, void *reports)
-    {
-        static_cast<std::vector<std::string> *>(reports)->push_back(
-            static_cast<ZIRK_ERROR_REPORT *>(report)->functionparams);
-        return ZIRK_OK;
-    };
     ASSERT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     ASSERT_EQ(ZIRK_System_SetUserData(engine, &reports), ZIRK_OK);
-    ASSERT_EQ(ZIRK_System_SetCallback(engine, storeReport, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    ASSERT_EQ(
+        ZIRK_System_SetCallback(engine, storeText<&ZIRK_ERROR_REPORT::functionparams>, ZIRK_SYSTEM_CALLBACK_ERROR),
+        ZIRK_OK);
     const char bytes[3] = {'x', 'y', 'z'}; // letters that no address in a report can have
     ZIRK_QUORIN_BANK *bank = nullptr;
     for (const int length : {3, -1}) // a bank of 3 bytes fails in the update pass, a size of -1 in the call itself
@@ -213,16 +216,11 @@ TEST_P(Events, OnlyTheHostsOwnCallsOnEndedChannelsAreReported)
 {
     ZIRK_SYSTEM *engine = nullptr;
     std::vector<std::string> reports;
-    const auto storeReport = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *report, void *, void *reports)
-    {
-        static_cast<std::vector<std::string> *>(reports)->push_back(
-            static_cast<ZIRK_ERROR_REPORT *>(report)->functionname);
-        return ZIRK_OK;
-    };
     ASSERT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     load(TowerBank());
     ASSERT_EQ(ZIRK_System_SetUserData(engine, &reports), ZIRK_OK);
-    ASSERT_EQ(ZIRK_System_SetCallback(engine, storeReport, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    ASSERT_EQ(ZIRK_System_SetCallback(engine, storeText<&ZIRK_ERROR_REPORT::functionname>, ZIRK_SYSTEM_CALLBACK_ERROR),
+              ZIRK_OK);
     ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
     ZIRK_QUORIN_PLAYBACK_STATE state = ZIRK_QUORIN_PLAYBACK_PLAYING;
