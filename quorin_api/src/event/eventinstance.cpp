@@ -139,9 +139,10 @@ private:
     const uint32_t mBegin; // microseconds; 0: the time isn't measured
 };
 
-// --- Starting. startOrRefuse has three steps: prepareToStart sets the event's parameters and levels, mayStart checks
-// the limits, and startPlaying starts the timeline and the instruments. While sample data are loading, each update
-// calls startPlaying again.
+// --- Starting. startOrRefuse goes through the steps of a start: endPreviousPlay ends what the event plays from an
+// earlier start, prepareToStart sets the event's parameters and levels, mayStart checks the limits, and acceptStart
+// stops events that must make room. Then startPlaying starts the timeline and the instruments. While sample data are
+// loading, each update calls startPlaying again.
 
 // In one frame, the game may call start before or after functions that change the event or other events. The start
 // waits until all calls of the frame are known. So the order of the calls doesn't matter, neither for the settings with
@@ -183,11 +184,9 @@ ZIRK_RESULT EventInstance::startOrRefuse()
     const CPUTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
     DeferredStarts::unlink(this);
-    // The start must know which seeks and key-offs were made for it. So they are stored with the number of their update
-    // pass (mUpdateCounter).
-    const std::optional<SeekInPass> lastSeek = std::exchange(mLastSeek, std::nullopt);
     if (isCoolingDown())
     {
+        mLastSeek.reset();
         if (mState == State::Stopped) // an event that is already playing continues
         {
             mTimeline.reset();
@@ -196,13 +195,28 @@ ZIRK_RESULT EventInstance::startOrRefuse()
         publishState();
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
+    const bool isRestart = mState >= State::Playing;
+    ZIRK_TRY(endPreviousPlay());
+    if (const ZIRK_RESULT result = prepareToStart())
+    {
+        refuseStart();
+        return result;
+    }
+    FullBus fullBus; // the first full bus between the event and the output, if there is one
+    return mayStart(fullBus) ? acceptStart(isRestart, fullBus) : refuseStart();
+}
+
+// Ends what the event still plays from its previous start. Of the seeks and key-offs that the host has made, only those
+// for the new start are kept. To tell them apart, they are stored with the number of their update pass
+// (mUpdateCounter).
+ZIRK_RESULT EventInstance::endPreviousPlay()
+{
+    const std::optional<SeekInPass> lastSeek = std::exchange(mLastSeek, std::nullopt);
+    bool isSeekForThisStart = lastSeek && lastSeek->isForNextStart;
     if (isFadingAfterStop())
         ZIRK_TRY(finishStop());
-    bool isRestart = false;
-    bool isSeekForThisStart = lastSeek && lastSeek->isForNextStart;
     if (mState != State::Stopped)
     {
-        isRestart = mState >= State::Playing;
         const int keyOffs = mDeferredKeyOffs; // key-offs that the host has made since it called start
         ZIRK_TRY(resetToStopped(/*skipsCallback*/ true));
         mDeferredKeyOffs = keyOffs;
@@ -215,40 +229,7 @@ ZIRK_RESULT EventInstance::startOrRefuse()
     if (!mParent)
         for (ParameterInstance *parameter : mParameters)
             ZIRK_TRY(parameter->restoreLastSetValue());
-    if (const ZIRK_RESULT result = prepareToStart())
-    {
-        refuseStart();
-        return result;
-    }
-    FullBus fullBus; // the first full bus between the event and the output, if there is one
-    if (!mayStart(fullBus))
-        return refuseStart();
-
-    mStartCounter = ++mSystem.mStartCounter;
-    mStartPass = mSystem.mUpdateCounter;
-    mContainer->mLastStartClock = nextStartClock();
-    ZIRK_RESULT result = mContainer->onStarted(*this); // may stop other instances of the event
-    if (result == ZIRK_OK)
-        result = makeRoomOnBuses(fullBus);
-    bool isStartReported = isRestart; // whether the host has been told that the event is starting or playing
-    if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
-    {
-        isStartReported = true;
-        fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
-    }
-    if (mState == State::StopPending) // the host has stopped the event in a callback of this start
-    {
-        ZIRK_TRY(resetToStopped(/*skipsCallback*/ !isStartReported));
-        return isStartReported ? ZIRK_OK : refuseStart();
-    }
-    if (result == ZIRK_OK)
-        result = startPlaying(isRestart);
-    if (result != ZIRK_OK) // an event that has started only in part would never end
-    {
-        resetToStopped(/*skipsCallback*/ true); // the host gets STARTREFUSED instead of STOPPED
-        refuseStart();
-    }
-    return result;
+    return ZIRK_OK;
 }
 
 // Sets the levels, parameters and modulators with which the event will begin. The event stays paused. The limits
@@ -309,6 +290,37 @@ bool EventInstance::mayStart(FullBus &fullBus)
     if (mContainer->isFull())
         fullBus = {};
     return mayStart;
+}
+
+// Called when the limits let the event start: stops other events that must make room, and starts to play. `fullBus` is
+// the result of mayStart. `isRestart`: the event was playing until now.
+ZIRK_RESULT EventInstance::acceptStart(bool isRestart, const FullBus &fullBus)
+{
+    mStartCounter = ++mSystem.mStartCounter;
+    mStartPass = mSystem.mUpdateCounter;
+    mContainer->mLastStartClock = nextStartClock();
+    ZIRK_RESULT result = mContainer->onStarted(*this); // may stop other instances of the event
+    if (result == ZIRK_OK)
+        result = makeRoomOnBuses(fullBus);
+    bool isStartReported = isRestart; // whether the host has been told that the event is starting or playing
+    if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
+    {
+        isStartReported = true;
+        fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
+    }
+    if (mState == State::StopPending) // the host has stopped the event in a callback of this start
+    {
+        ZIRK_TRY(resetToStopped(/*skipsCallback*/ !isStartReported));
+        return isStartReported ? ZIRK_OK : refuseStart();
+    }
+    if (result == ZIRK_OK)
+        result = startPlaying(isRestart);
+    if (result != ZIRK_OK) // an event that has started only in part would never end
+    {
+        resetToStopped(/*skipsCallback*/ true); // the host gets STARTREFUSED instead of STOPPED
+        refuseStart();
+    }
+    return result;
 }
 
 ZIRK_RESULT EventInstance::refuseStart()

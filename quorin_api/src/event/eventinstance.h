@@ -284,6 +284,7 @@ private:
     // --- Start, update and stop.
     // The steps of a start are explained in eventinstance.cpp.
     ZIRK_RESULT startOrRefuse();
+    ZIRK_RESULT endPreviousPlay();
     ZIRK_RESULT prepareToStart();
     ZIRK_RESULT startModulators();    // with the present values of parameters and of curves on the timeline
     bool hasClockMoved() const;       // since the start
@@ -292,6 +293,7 @@ private:
     ClockTime nextStartClock() const; // mixer clock from which the cooldown after a start now would count
     // Whether the limits let the event start. If a bus has reached its limit, `fullBus` describes this bus afterwards.
     bool mayStart(FullBus &fullBus);
+    ZIRK_RESULT acceptStart(bool isRestart, const FullBus &fullBus);
     ZIRK_RESULT refuseStart(); // undoes prepareToStart, and makes the callback STARTREFUSED
     ZIRK_RESULT startPlaying(bool isRestart);
     bool isWaitingForSampleData(); // if so, also sets State::DelayedForSampleData
