@@ -395,24 +395,33 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
            mConnection->mVolumePrevious * mConnection->mEnvelopeVolume > kClearlyHeard;
 }
 
-// Called before each block: updates the envelope, and tells the mixer the format of the output and whether perform()
-// must run. With a `length` of 0, only the format is needed. `inputsIdle`: the input is silent in this block.
-[[gnu::hot]] ZIRK_RESULT DSPFader::processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
+// The fader has no output in this block. Its envelope advances without a ramp, so that the next sound starts at the
+// right volume.
+void DSPFader::skipEnvelope(uint32_t length)
 {
-    const bool hasInput = length && !inputsIdle; // there is a sound to play in this block
-    if (length)
-        updateFadeState();
-    if (length && inputsIdle)
-        mConnection->clearSoundHistory(); // the next sound starts without a ramp
-    if (hasInput)
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS, mIsFading);
+    for (uint32_t frame = 0; mIsFading && frame < length;)
+        frame += updateEnvelope(frame, length - frame);
+    mConnection->setEnvelope(mFadeGain, mFadeGain, 0);
+}
+
+// Called before each block: updates the gains, and tells the mixer the format of the output and whether perform() must
+// run. `inputsIdle`: the input is silent in this block.
+[[gnu::hot]] ZIRK_RESULT DSPFader::beginBlock(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
+{
+    updateFadeState();
+    if (inputsIdle)
     {
-        // This fader has to fade to silence, but a fader above was at 0, so nothing was heard. If the fader above ramps
-        // up in this block, the fade-out would become audible. So this fader jumps to 0.
-        const bool wasUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
-        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || wasUnheard || wasInputSilent());
-        if (mMustCrossfadeOutput) // the crossfade leads to the new gains, which need no ramp of their own
-            mConnection->snapToTarget();
+        mConnection->clearSoundHistory(); // the next sound starts without a ramp
+        skipEnvelope(length);
+        return ZIRK_ERR_DSP_SILENCE;
     }
+    // This fader has to fade to silence, but a fader above was at 0, so nothing was heard. If the fader above ramps up
+    // in this block, the fade-out would become audible. So this fader jumps to 0.
+    const bool wasUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
+    mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || wasUnheard || wasInputSilent());
+    if (mMustCrossfadeOutput) // the crossfade leads to the new gains, which need no ramp of their own
+        mConnection->snapToTarget();
 
     const int inChannels = out->buffernumchannels[0];
     chooseFormat(out);
@@ -420,27 +429,20 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
     // The gains ramp from the old format to the new one, so the output needs no crossfade. The last output is
     // converted, because mixIntoOutputs() crossfades if the formats of the two outputs differ. But if the fader also
     // feeds a send, the two formats may sound different there, and the output is crossfaded.
-    if (hasInput && mConnection->isBetweenMatrices() && mLastOutput.mNumChannels != channels && mNumOutputs == 1)
+    if (mConnection->isBetweenMatrices() && mLastOutput.mNumChannels != channels && mNumOutputs == 1)
         ZIRK_TRY(mLastOutput.convert(channels, out->speakermode == ZIRK_SPEAKERMODE_RAW));
-    if (inputsIdle || mConnection->isSilent())
+    if (mConnection->isSilent())
     {
-        // Nothing is heard. The envelope advances without a ramp, so that the next sound starts at the right volume.
-        const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS, length && mIsFading);
-        for (uint32_t frame = 0; mIsFading && frame < length;)
-            frame += updateEnvelope(frame, length - frame);
-        if (length)
-            mConnection->setEnvelope(mFadeGain, mFadeGain, 0);
+        skipEnvelope(length);
         return ZIRK_ERR_DSP_SILENCE;
     }
-    if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
+    if (mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
         mLastHeardTick = mJob.mTick;
-    const bool isWholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!isWholeBlock || mIsFading || mConnection->isBetweenMatrices() || mMustCrossfadeOutput ||
+    if (length != mSystem->mDSPBlockSize || mIsFading || mConnection->isBetweenMatrices() || mMustCrossfadeOutput ||
         mConnection->outChannels(inChannels) != channels)
         return ZIRK_OK;
     // The fader changes nothing, or the graph applies its gains while it mixes the input into the next unit.
-    const bool needsNoProcessing =
-        mConnection->isUnity() || (length && deferLevels(mConnection, mConnection->isSteady()));
+    const bool needsNoProcessing = mConnection->isUnity() || deferLevels(mConnection, mConnection->isSteady());
     return needsNoProcessing ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 
@@ -489,8 +491,12 @@ struct DSPFader::Callbacks
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
     {
-        return operation == ZIRK_DSP_PROCESS_QUERY ? unit(state).processQuery(length, out, inputsIdle)
-                                                   : unit(state).perform(length, *in, *out);
+        if (operation == ZIRK_DSP_PROCESS_PERFORM)
+            return unit(state).perform(length, *in, *out);
+        if (length)
+            return unit(state).beginBlock(length, out, inputsIdle);
+        unit(state).chooseFormat(out); // without a block, only the format is asked for
+        return ZIRK_OK;
     }
 
     static ZIRK_RESULT setGain(ZIRK_DSP_STATE *state, int, float gainDb)

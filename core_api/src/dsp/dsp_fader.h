@@ -80,7 +80,8 @@ public:
 private:
     ZIRK_RESULT create();
     void chooseFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
-    ZIRK_RESULT processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
+    void skipEnvelope(uint32_t length);
+    ZIRK_RESULT beginBlock(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 
     void removePointsBetween(uint64_t start, uint64_t end);

@@ -355,7 +355,7 @@ uint32_t DSPI::settlingFrames(uint32_t length) const
 // effect with a format of its own is inserted or bypassed, a group becomes 3D. There is one rule for all of these
 // changes, and for all formats: each unit for which one of the two numbers changes crossfades its output. There is one
 // exception: a fader whose matrix changes ramps its gains, if it feeds no other unit than the next one. See
-// DSPFader::processQuery().
+// DSPFader::beginBlock().
 
 // Crossfades from the unit's last output to its output in this block: the new output fades in, and the last one fades
 // out in all units that got it. If the unit is the head of the graph, `headDeclickFrames` gets the last output, which
