@@ -305,6 +305,23 @@ TEST_F(Groups, ASoundThatMovesToALouderGroupAndPausesFadesOutFromItsOldLevel)
         }
 }
 
+// Between two updates, the host pauses a channel, and moves the channel or its group. The pause still takes effect on
+// the exact sample.
+TEST_F(Groups, ASoundThatMovesAndPausesStopsOnTheExactSample)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    for (const Member &member : members())
+    {
+        engine.renderBlocks(2);
+        EXPECT_EQ(channel->setPaused(true), ZIRK_OK);
+        member.moveTo(master);
+        EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0) << member.name;
+        member.moveTo(outer);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    }
+}
+
 TEST_F(Groups, StoppingASoundWhoseGroupMovesToALouderGroupDoesNotClick)
 {
     ZIRK::ChannelGroup *master = nullptr;

@@ -284,10 +284,10 @@ bool DSPI::hadOnlyEffectTail(uint32_t lastTick) const
     return unit && unit != this;
 }
 
-// Keeps a sound that has ended with the last block from fading out after its end. Called when the unit has no output. A
-// sound must end on its exact sample. But if the unit was moved after that block, its last output will fade out in the
-// unit that it fed before the move. So the same fade-out is subtracted in the unit that it feeds now. The two cancel
-// each other where both paths meet in the mix.
+// Keeps a sound that has stopped after the last block, by a pause or at its end, from fading out. Called when the unit
+// has no output. A sound must stop on its exact sample. But if the unit was moved after that block, its last output
+// fades out in the unit that it fed before the move. That unit may already have run in this block. So the same fade-out
+// is subtracted in the unit that this one feeds now. The two cancel each other where both paths meet in the mix.
 ZIRK_RESULT DSPI::cancelFadeOutOfEndedSound(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
