@@ -95,6 +95,27 @@ bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpa
     return mModel.mMaxInstances > 0;
 }
 
+// Chooses which of the instances become virtual, and sorts them into four parts: instances that play and are heard,
+// those that play and become virtual, those that wait for their start and will be heard, and those that wait and become
+// virtual.
+void EventContainer::chooseVirtualEvents(std::span<EventSpan> spans) const
+{
+    const auto firstWaiting =
+        std::partition(spans.begin(), spans.end(), [](const EventSpan &span) { return span.samplesUntilStart <= 0; });
+    if (firstWaiting != spans.end())
+        for (EventSpan &span : spans)
+            span.samplesUntilEnd = span.event->samplesUntilEnd();
+    const auto firstUnheard =
+        spans.begin() + std::min<ptrdiff_t>(std::max(mModel.mMaxInstances, 0), firstWaiting - spans.begin());
+    std::nth_element(spans.begin(), firstUnheard, firstWaiting,
+                     [](const EventSpan &a, const EventSpan &b)
+                     { return isMoreImportant(StealingMode_Virtualize, *a.event, *b.event); });
+    const auto firstWaitingUnheard =
+        std::partition(firstWaiting, spans.end(), [&](const EventSpan &span) { return willBeHeard(span, spans); });
+    for (auto span = spans.begin(); span != spans.end(); ++span)
+        span->isVirtual = span >= firstWaitingUnheard || (span >= firstUnheard && span < firstWaiting);
+}
+
 // Instances that fade out, or of which only effect tails are heard, are not changed. An instance that has not started
 // yet makes no other instance virtual before its start.
 ZIRK_RESULT EventContainer::refreshVirtualEvents()
@@ -102,8 +123,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     if (mModel.mStealingMode != StealingMode_Virtualize)
         return ZIRK_OK;
     FirstFailure result;
-    const int maxInstances = std::max(mModel.mMaxInstances, 0);
-    if (mPlaying.count() <= maxInstances)
+    if (mPlaying.count() <= mModel.mMaxInstances)
     {
         mPlaying.each(
             [&](EventInstance *event)
@@ -122,23 +142,9 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         [&](EventInstance *event)
         {
             if (countsForLimit(*event))
-                spans.pushBack({event, event->samplesUntilStart(), 0});
+                spans.pushBack({event, event->samplesUntilStart()});
         });
-    // The list is sorted into four parts: instances that play and are heard, those that play and become virtual, those
-    // that wait for their start and will be heard, and those that wait and become virtual.
-    EventSpan *const firstWaiting =
-        std::partition(spans.begin(), spans.end(), [](const EventSpan &span) { return span.samplesUntilStart <= 0; });
-    if (firstWaiting != spans.end())
-        for (EventSpan &span : spans)
-            span.samplesUntilEnd = span.event->samplesUntilEnd();
-    EventSpan *const firstUnheard = spans.begin() + std::min<ptrdiff_t>(maxInstances, firstWaiting - spans.begin());
-    std::nth_element(spans.begin(), firstUnheard, firstWaiting,
-                     [&](const EventSpan &a, const EventSpan &b)
-                     { return isMoreImportant(StealingMode_Virtualize, *a.event, *b.event); });
-    EventSpan *const firstWaitingUnheard = std::partition(firstWaiting, spans.end(),
-                                                          [&](const EventSpan &span) {
-                                                              return willBeHeard(span, {spans.begin(), spans.end()});
-                                                          });
+    chooseVirtualEvents({spans.begin(), spans.end()});
 
     // The loop runs from the last instance to the first, so that instances become virtual before others are heard
     // again. setVirtual may call the host, which may stop and destroy other instances. So after a stop, contains()
@@ -146,8 +152,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     const uint32_t stopCountBefore = mStopCount;
     for (EventSpan *end = spans.end(); end != spans.begin(); --end)
         if (const EventSpan *span = end - 1; mStopCount == stopCountBefore || mPlaying.contains(span->event))
-            result.note(
-                span->event->setVirtual(span >= firstWaitingUnheard || (span >= firstUnheard && span < firstWaiting)));
+            result.note(span->event->setVirtual(span->isVirtual));
     return result;
 }
 

@@ -8,7 +8,8 @@
 struct EventSpan
 {
     EventInstance *event;
-    double samplesUntilStart, samplesUntilEnd;
+    double samplesUntilStart, samplesUntilEnd = 0;
+    bool isVirtual = false; // whether the limit mutes the instance
 };
 
 class EventContainer : public SparseItem
@@ -44,6 +45,7 @@ private:
     // Counts the instances that play between the two times, which are in mixer samples from now.
     EventLimit limitFor(double samplesUntilStart, double samplesUntilEnd);
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesUntilStart(), event.samplesUntilEnd()); }
+    void chooseVirtualEvents(std::span<EventSpan> spans) const;
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
     uint32_t mStopCount = 0;         // how many instances have been removed from mPlaying so far
