@@ -326,6 +326,7 @@ private:
     // --- Live update.
     ZIRK_RESULT changeInputBus(); // to the input bus of the changed model
     ZIRK_RESULT hotswapLayouts(const HotSwapLookup &lookup);
+    ZIRK_RESULT hotswapParameters(const HotSwapLookup &lookup);
     void removeOldTracks();
 
     // --- Settings.

@@ -27,6 +27,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     }
     result.note(mPlaylistOrders.hotswapModels(lookup));
     result.note(hotswapLayouts(lookup));
+    result.note(hotswapParameters(lookup));
     if (mSnapshot)
         result.note(mSnapshot->hotswapModels(lookup));
     result.note(mTriggers.hotswapModels(lookup));
@@ -82,8 +83,7 @@ void EventInstance::removeOldTracks()
 
 // --- Parameters
 
-// Brings mLayouts into the order of the model. Creates new layouts, and destroys the layouts and parameters that the
-// model no longer has.
+// Brings mLayouts into the order of the model. Creates new layouts, and destroys those that the model no longer has.
 ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
 {
     FirstFailure result;
@@ -126,14 +126,20 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
             result.note(layout->start(/*startsInstruments*/ false));
         }
     }
-    for (ParameterInstance *parameter = mParameters.first(); parameter;)
-    {
-        ParameterInstance *next = mParameters.next(parameter);
-        if (findParameterByModel(parameter->parameterModel().mID) == parameter)
-            result.note(parameter->hotswapModels(lookup));
-        else
-            PoolDelete()(parameter);
-        parameter = next;
-    }
+    return result;
+}
+
+// Also destroys the parameters that no layout uses any more.
+ZIRK_RESULT EventInstance::hotswapParameters(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    mParameters.each(
+        [&](ParameterInstance *parameter)
+        {
+            if (findParameterByModel(parameter->parameterModel().mID) == parameter)
+                result.note(parameter->hotswapModels(lookup));
+            else
+                PoolDelete()(parameter);
+        });
     return result;
 }
