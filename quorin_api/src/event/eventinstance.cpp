@@ -434,25 +434,26 @@ void EventInstance::publishValues()
     values.maximumDistance = mPosition.maximumDistance();
 }
 
+ZIRK_RESULT EventInstance::updatePaused()
+{
+    if (mIsReleased && mState > State::Playing) // the host can't resume a released event
+        return resetToStopped(/*skipsCallback*/ false);
+    FirstFailure result;
+    result.note(mTimeline.repeatSeekIfEarlier(clock(), horizon()));
+    result.note(mTimeline.updateCursorPositions(clock()));
+    if (mModel.scheduleDelayMode() == EventModel::Streaming) // its streams open during the pause
+        result.note(mTriggers.update(clock(), horizon()));
+    return result;
+}
+
 // Updates the timeline and the instruments, and then checks whether the event ends.
 ZIRK_RESULT EventInstance::updatePlaying()
 {
-    FirstFailure result;
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
-    {
-        if (mIsReleased && mState > State::Playing) // the host can't resume a released event
-            result.note(resetToStopped(/*skipsCallback*/ false));
-        else
-        {
-            result.note(mTimeline.repeatSeekIfEarlier(clock(), horizon()));
-            result.note(mTimeline.updateCursorPositions(clock()));
-            if (mModel.scheduleDelayMode() == EventModel::Streaming) // its streams open during the pause
-                result.note(mTriggers.update(clock(), horizon()));
-        }
-        return result;
-    }
+        return updatePaused();
 
+    FirstFailure result;
     const ClockTime now = clock(), horizonClock = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)

@@ -298,6 +298,7 @@ private:
     ZIRK_RESULT startPlaying(bool isRestart);
     bool isWaitingForSampleData(); // if so, also sets State::DelayedForSampleData
     ZIRK_RESULT updatePlaying();
+    ZIRK_RESULT updatePaused();
     ZIRK_RESULT updateStopping();
     bool tryDeferTimelineCalls(); // lets seeks and key-offs wait; false if they need not wait
     bool hasEnded() const;        // whether the timeline is over and no instrument plays, so that the event stops now
