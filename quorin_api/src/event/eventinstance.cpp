@@ -187,13 +187,9 @@ ZIRK_RESULT EventInstance::startOrRefuse()
     if (isCoolingDown())
     {
         mLastSeek.reset();
-        if (mState == State::Stopped) // an event that is already playing continues
-        {
-            mTimeline.reset();
-            mDeferredKeyOffs = 0;
-        }
-        publishState();
-        return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
+        if (mState == State::Stopped)
+            return refuseStart();
+        return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr); // the event continues to play
     }
     const bool isRestart = mState >= State::Playing;
     ZIRK_TRY(endPreviousPlay());
@@ -325,7 +321,8 @@ ZIRK_RESULT EventInstance::acceptStart(bool isRestart, const FullBus &fullBus)
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
-    mMasterTrack->pauseNow(mIsPaused);
+    if (!isFadingAfterStop()) // otherwise finishStop applies the pause
+        mMasterTrack->pauseNow(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->stop();
     for (ParameterInstance *parameter : mParameters)
