@@ -290,6 +290,25 @@ TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
         }
 }
 
+// The playlist is stopped before the timeline of the inner event is scheduled to its end. Only later is it known that
+// the loop in this event never ends.
+TEST(Instruments, AStoppedPlaylistEndsIfItsEntryTurnsOutToBeEndless)
+{
+    Rig rig;
+    EventItem inner{.number = 200};
+    inner.instruments = {rig.bank.instrument(rig.bank.waveform(constant(0.1f, 4800)), inner, {.loopCount = -1})};
+    inner.timeLocked = {{rig.bank.silence(-1, inner), 0, 24000}};
+    rig.bank.add(inner);
+    const uint32_t playlist = rig.bank.multi({rig.bank.nested(200, rig.event, {.isEntry = true})}, rig.event);
+    rig.event.triggered = {{playlist, 0, 9600}};
+    EventRuntime runtime;
+    rig.load(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_NEAR(peakBeforeMixer(runtime.renderBlocks(10).left()), 0.1f, 1e-3f);
+    runtime.renderBlocks(50);
+    EXPECT_EQ(runtime.renderBlocks(10).left(), silence(10 * 512));
+}
+
 // The host's callback that reports the start of the sound returns only after the mixer has run for 20 blocks. The sound
 // must still play in full.
 TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)

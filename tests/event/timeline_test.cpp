@@ -1262,6 +1262,32 @@ TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsSoundPlaying)
             }
 }
 
+// As above, but the clip plays an inner event, which was to begin its release at the end of the clip.
+TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsInnerEventPlaying)
+{
+    for (const bool isInPlaylist : {false, true})
+    {
+        EventBank bank;
+        EventItem inner{.number = 200}, outer{.number = 100};
+        inner.trackProperties = {
+            {.index = 0, .modulators = {bank.envelope(inner.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 100, -80)}}};
+        inner.instruments = {bank.instrument(bank.waveform(constant(0.25f, 9600)), inner, {.loopCount = -1})};
+        bank.add(inner);
+        uint32_t instrument = bank.nested(200, outer, {.isEntry = isInPlaylist});
+        if (isInPlaylist)
+            instrument = bank.multi({instrument}, outer);
+        outer.triggered = {{instrument, 0, 48000}};
+        bank.add(outer);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(88);
+        EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
+        for (const float sample : runtime.renderBlocks(20).left())
+            ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f) << isInPlaylist;
+    }
+}
+
 TEST(Timeline, ASeekWithinAClipDoesNotRestartItsSound)
 {
     enum Kind
@@ -1907,11 +1933,12 @@ static void addDuckedMusic(EventBank &bank, const SnapshotItem &snapshot)
 }
 
 // Adds event 200, which loops. In each repetition, it plays kDuckingEvent from start to end.
-static void addDuckingLoop(EventBank &bank, uint32_t length, bool isTimeLocked = true)
+static void addDuckingLoop(EventBank &bank, uint32_t length, bool isTimeLocked = true, bool isInPlaylist = false)
 {
     EventItem scene{.number = 200};
     std::vector<TriggerItem> &clips = isTimeLocked ? scene.timeLocked : scene.triggered;
-    clips = {{bank.nested(kDuckingEvent, scene), 0, length}};
+    const uint32_t snapshot = bank.nested(kDuckingEvent, scene, {.isEntry = isInPlaylist});
+    clips = {{isInPlaylist ? bank.multi({snapshot}, scene) : snapshot, 0, length}};
     scene.markers = {{900, 0, "Begin"}};
     scene.transitions = {{.number = 901, .destination = 900, .start = length, .end = length}};
     bank.add(scene);
@@ -2029,22 +2056,25 @@ TEST(Timeline, ASnapshotInAnInnerEventStaysDuringAPauseWithASeek)
 // applied, the volume of the music would be lowered twice.
 TEST(Timeline, ASnapshotInALoopIsAppliedOnceAfterAHang)
 {
-    for (const uint32_t length : {24000u, 4800u}) // the short loop is repeated several times during one hang
-    {
-        SCOPED_TRACE(length);
-        EventBank bank;
-        addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -6}}, .scalesVolumes = true});
-        addDuckingLoop(bank, length);
-        EventRuntime runtime;
-        runtime.load(bank);
-        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
-        runtime.renderBlocks(50);
-        for (int hang = 0; hang < 20; ++hang)
+    for (const bool isInPlaylist : {false, true})
+        for (const uint32_t length : {24000u, 4800u}) // the short loop is repeated several times during one hang
         {
-            simulateHang(runtime, 40);
-            const Samples out = runtime.renderBlocks(21 + hang % 7).left();
-            EXPECT_NEAR(*std::min_element(out.begin(), out.end()), 0.5f * kSpeakerGain * 0.501f, 1e-3f) << hang;
+            SCOPED_TRACE(testing::Message() << length << (isInPlaylist ? " in a playlist" : ""));
+            EventBank bank;
+            addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -6}}, .scalesVolumes = true});
+            addDuckingLoop(bank, length, /*isTimeLocked*/ true, isInPlaylist);
+            EventRuntime runtime;
+            runtime.load(bank);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
+            runtime.renderBlocks(50);
+            for (int hang = 0; hang < 20; ++hang)
+            {
+                simulateHang(runtime, 21 + hang);
+                const Samples out = runtime.renderBlocks(21 + hang % 7).left();
+                const auto [lowest, highest] = std::minmax_element(out.begin(), out.end());
+                EXPECT_NEAR(*lowest, 0.5f * kSpeakerGain * 0.501f, 1e-3f) << hang;
+                EXPECT_NEAR(*highest, 0.5f * kSpeakerGain * 0.501f, 1e-3f) << hang;
+            }
         }
-    }
 }

@@ -8,7 +8,6 @@ class CommandInstrumentInstance final : public InstrumentInstance
 public:
     CommandInstrumentInstance(PlaybackSystem &system, EventInstance &event, const CommandInstrumentModel &model);
 
-    ClockTime getStopTime() const override { return mStart; }
     ZIRK_RESULT setStopTime(ClockTime, bool) override { return ZIRK_OK; }
     EndTime getEndTime() override { return {EndTime::Known, mStart}; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;

@@ -469,9 +469,9 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(/*skipsCallback*/ false));
         return result;
     }
-    if (mPlannedEnd.cut)
+    if (const ClockTime cut = plannedStop().cutClock())
     {
-        bool isStillHeard = mParentClock < mPlannedEnd.cut;
+        bool isStillHeard = mParentClock < cut;
         // The parent's clock may stop a little before the cut. So the event's group is asked whether it still plays.
         if (isStillHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isStillHeard);
@@ -504,8 +504,9 @@ bool EventInstance::isScheduling() const
 // The timeline's isStopPending means that the timeline has played past its end.
 bool EventInstance::hasEnded() const
 {
+    const ClockTime stopClock = plannedStop().clock;
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStoppingByConditions ||
-                        (mPlannedEnd.earliest && mParentClock >= mPlannedEnd.earliest);
+                        (stopClock && mParentClock >= stopClock);
     return mayEnd && mTriggers.triggered().instances().isEmpty() && !mTriggers.timeLocked().isReleasing() &&
            !mTriggers.timeLocked().hasStoppingInstrument() && mTimeline.isStopPending();
 }

@@ -136,14 +136,8 @@ public:
     // --- Nested events.
     IntrusiveList<EventInstance, InParent> mNestedEvents;
     EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null for other events
-    // When the instrument ends this event, on the clock of its parent group. 0: not planned.
-    struct PlannedEnd
-    {
-        ClockTime cut = 0;              // the event is cut off here
-        ClockTime earliest = 0;         // from here on, the event may end even if its model says that it never ends
-        ClockTime successorOverlap = 0; // by how many clocks `cut` lies after the start of the event's successor
-    };
-    PlannedEnd mPlannedEnd;
+    // When the instrument stops this event, on the clock of the parent group. No stop is planned for other events.
+    PlannedStop plannedStop() const;
     ParameterInstance *findOwnParameter(const ZIRK_GUID &model); // finds no global parameters
     // Called when the instrument has been stopped. Release envelopes or conditions then end the event.
     ZIRK_RESULT instrumentStopped(ClockTime clock);
@@ -303,9 +297,9 @@ private:
     bool tryDeferTimelineCalls(); // lets seeks and key-offs wait; false if they need not wait
     bool hasEnded() const;        // whether the timeline is over and no instrument plays, so that the event stops now
     bool isNestedEventPlaying() const; // also true if only effect tails are heard
-    bool hasPlannedCut() const { return mPlannedEnd.cut || (mParent && mParent->hasPlannedCut()); }
+    bool hasPlannedCut() const { return plannedStop().isCut || (mParent && mParent->hasPlannedCut()); }
+    bool hasSuccessorBegun() const;
     bool hasBeenCut() const; // whether the event, or a parent of it, has been cut off, so that its successor plays now
-    bool hasSuccessorBegun() const;         // whether the next event of the same instrument is already playing
     ZIRK_RESULT stopPlaying(StopMode mode); // for an event that has started; `stop` also cancels a start that waits
     ZIRK_RESULT stopWithRelease();          // begins State::Releasing
     ZIRK_RESULT endRelease();               // called when the release envelopes of the event are over

@@ -219,7 +219,6 @@ ZIRK_RESULT EventInstance::resetToStopped(bool skipsCallback)
     mIsStoppingByConditions = mWasFadedOut = false;
     mDeferredSeek.reset();
     mDeferredKeyOffs = 0;
-    mPlannedEnd = {};
     setState(State::Stopped);
     if (!isFading)
         result.note(finishStop());

@@ -130,32 +130,36 @@ bool EventInstance::hasPlayedOut()
     return end.state == EndTime::Known && end.clock <= clock();
 }
 
+PlannedStop EventInstance::plannedStop() const
+{
+    return mInstrument ? mInstrument->plannedStop() : PlannedStop();
+}
+
 bool EventInstance::isAboutToEnd() const
 {
-    return (mPlannedEnd.cut && mParentClock + kFadeClocks >= mPlannedEnd.cut) || (mParent && mParent->isAboutToEnd());
+    const ClockTime cut = plannedStop().cutClock();
+    return (cut && mParentClock + kFadeClocks >= cut) || (mParent && mParent->isAboutToEnd());
 }
 
 bool EventInstance::hasBeenCut() const
 {
-    const ClockTime successorOverlap = isClockStopped() ? 0 : mPlannedEnd.successorOverlap; // none begins in a pause
-    return (mPlannedEnd.cut && mParentClock + successorOverlap >= mPlannedEnd.cut) ||
-           (successorOverlap && hasSuccessorBegun()) || (mParent && mParent->hasBeenCut());
+    const ClockTime cut = plannedStop().cutClock();
+    return (cut && (mParentClock >= cut || hasSuccessorBegun())) || (mParent && mParent->hasBeenCut());
 }
 
-// Whether a later nested event of the same instrument is already playing. This can happen in a short loop, if this
-// event is cut off so late that it still plays during the whole next repetition. The timeline skips the instrument in
-// that repetition, and starts it again in the one after, although this event has not ended yet.
+// The successor can begin before the cut; see PlannedStop::requestedClock.
 bool EventInstance::hasSuccessorBegun() const
 {
-    bool isAfterThisEvent = false;
+    const SoundInstrumentInstance &instrument = mInstrument->onTimeline();
+    const PlannedStop stop = instrument.plannedStop();
+    if (stop.requestedClock == stop.clock || isClockStopped())
+        return false;
     for (const EventInstance *nested : mParent->mNestedEvents)
-    {
-        if (isAfterThisEvent && nested->mInstrument && mInstrument && nested->mState >= State::Playing &&
-            nested->samplesUntilStart() <= 0 &&
-            &nested->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
-            return true;
-        isAfterThisEvent = isAfterThisEvent || nested == this;
-    }
+        if (nested != this && nested->mInstrument && nested->mState >= State::Playing)
+            if (const SoundInstrumentInstance &other = nested->mInstrument->onTimeline();
+                &other.instrumentModel() == &instrument.instrumentModel() &&
+                other.startClock() >= stop.requestedClock && nested->samplesUntilStart() <= 0)
+                return true;
     return false;
 }
 

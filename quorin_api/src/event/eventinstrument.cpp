@@ -97,7 +97,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     const InstrumentStart start = adjustLateStart(requested); // may start later, and further into the event
     ZIRK_TRY(cacheClocks());
     ZIRK_TRY(applyVolume());
-    ZIRK_TRY(planEnd(start.startClock, start.stopClock, /*isCut*/ false));
+    mStop = {start.stopClock, /*cutsOff*/ false};
+    ZIRK_TRY(applyStop());
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
         ZIRK_TRY(resetProperty(parameterValue.index));
@@ -164,20 +165,9 @@ ZIRK_RESULT EventInstrumentInstance::cacheClocks()
     return mInnerEvent ? innerEventGroup()->getDSPClock(&mInnerClock, &mParentClock) : ZIRK_OK;
 }
 
-// Returns the clock at which the inner event will be cut off, or 0.
-ClockTime EventInstrumentInstance::getStopTime() const
-{
-    ClockTime end = 0;
-    if (mInnerEvent)
-        innerEventGroup()->getDelay(nullptr, &end);
-    return end;
-}
-
 double EventInstrumentInstance::toInnerClock(ClockTime clock) const
 {
-    ClockTime start = 0;
-    innerEventGroup()->getDelay(&start, nullptr);
-    const double clocksFromNow = double(clock) - double(std::max(start, mParentClock));
+    const double clocksFromNow = double(clock) - double(std::max(mStart, mParentClock));
     return double(mInnerEvent->clock()) + clocksFromNow * playbackSpeed();
 }
 
@@ -188,44 +178,30 @@ ZIRK_RESULT EventInstrumentInstance::scheduleUpTo(ClockTime clock)
                        : ZIRK_OK;
 }
 
-// Plans the end of the inner event. If `cutsOff` or the instrument's model says so, the event is cut off there.
-// Otherwise the event plays to its own end.
-ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
+// If the stop isn't a cut, the inner event plays to its own end. From the stop on, it may end by itself even if its
+// model says that it never ends.
+ZIRK_RESULT EventInstrumentInstance::applyStop()
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    ClockTime start, end;
-    ZIRK_TRY(innerEventGroup()->getDelay(&start, &end));
-    const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::CutAtStop;
-    const ClockTime earliestEnd = mInnerEvent->mPlannedEnd.earliest;
-    if ((end && end <= clock) || (!isCut && earliestEnd && earliestEnd <= clock))
-        return ZIRK_OK; // the event already ends earlier
-    // If the cut is late, the event fades out while the next instrument already plays.
-    const ClockTime stopClock = isCut ? earliestPossibleCut(clock) : clock;
-    return planEnd(start, std::max(stopClock, start + 1), isCut, stopClock > clock ? kFadeClocks : 0);
+    constexpr double kRoundingMargin = 2; // samples; the two clocks are rounded differently
+    mInnerEvent->timeline().mEventCutClock =
+        mStop.isCut ? saturate<ClockTime>(toInnerClock(mStop.requestedClock) - kRoundingMargin)
+                    : TimelineInstance::kNeverCut;
+    ZIRK_TRY(scheduleFadeBeforeCut());
+    return innerEventGroup()->setDelay(mStart, mStop.cutClock(), /*stopchannels*/ true);
 }
 
-// An event that isn't cut off plays to its own end. From `end` on, it may end by itself even if its model says that it
-// never ends.
-ZIRK_RESULT EventInstrumentInstance::planEnd(ClockTime start, ClockTime end, bool isCut, ClockTime successorOverlap)
+ZIRK_RESULT EventInstrumentInstance::undoStop(ClockTime)
 {
-    mInnerEvent->mPlannedEnd.successorOverlap = successorOverlap;
-    if (end && isCut)
-    {
-        constexpr double kRoundingMargin = 2; // samples; the two clocks are rounded differently
-        mInnerEvent->timeline().mEventCutClock = saturate<ClockTime>(toInnerClock(end) - kRoundingMargin);
-        mInnerEvent->mPlannedEnd.cut = end;
-        ZIRK_TRY(scheduleFadeBeforeCut());
-    }
-    else if (end)
-        mInnerEvent->mPlannedEnd.earliest = end;
-    return innerEventGroup()->setDelay(start, isCut ? end : 0, /*stopchannels*/ true);
+    ZIRK_TRY(applyStop());
+    return applyVolume(); // removes the fade-out before the cut
 }
 
 // An event that ends by itself before the cut needs no fade-out. A release may follow its end.
 ZIRK_RESULT EventInstrumentInstance::scheduleFadeBeforeCut()
 {
-    const ClockTime cut = mInnerEvent->mPlannedEnd.cut;
+    const ClockTime cut = mStop.cutClock();
     if (!cut)
         return ZIRK_OK;
     if (mInnerEvent->isTimelineActive() && scheduleUpTo(cut) == ZIRK_OK &&
@@ -236,41 +212,16 @@ ZIRK_RESULT EventInstrumentInstance::scheduleFadeBeforeCut()
     return innerEventGroup()->setFadePointRamp(cut, /*volume*/ 0);
 }
 
-ZIRK_RESULT EventInstrumentInstance::removeFadeBeforeCut(ClockTime cut)
-{
-    return innerEventGroup()->removeFadePoints(cut - std::min(cut, kFadeClocks), cut);
-}
-
-bool EventInstrumentInstance::cancelStop(ClockTime clock)
-{
-    if (!mInnerEvent || mInnerEvent->isStoppingByConditions())
-        return false;
-    const auto [cut, earliestEnd, successorOverlap] = mInnerEvent->mPlannedEnd;
-    if (std::max(cut, earliestEnd) <= clock)
-        return false;
-    mInnerEvent->mPlannedEnd = {};
-    mInnerEvent->timeline().mEventCutClock = TimelineInstance::kNeverCut;
-    ClockTime start = 0;
-    if (cut && (innerEventGroup()->getDelay(&start, nullptr) != ZIRK_OK ||
-                innerEventGroup()->setDelay(start, 0, true) != ZIRK_OK || removeFadeBeforeCut(cut) != ZIRK_OK))
-        return false;
-    mState = State::Playing;
-    return applyVolume() == ZIRK_OK;
-}
-
 // The successor continues the same sound, unless it starts the inner event from its beginning (at offset 0). Moves the
 // fade-out, which would end at the cut, so that it begins there. The event then fades out while the successor fades in.
 ZIRK_RESULT EventInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks successorOffset)
 {
-    const ClockTime cut = mInnerEvent && successorOffset ? mInnerEvent->mPlannedEnd.cut : 0;
-    if (!cut)
+    const ClockTime cut = mStop.cutClock();
+    if (!mInnerEvent || !cut || successorOffset == 0)
         return ZIRK_OK;
-    ClockTime start = 0;
-    ZIRK_TRY(innerEventGroup()->getDelay(&start, nullptr));
-    ZIRK_TRY(removeFadeBeforeCut(cut));
-    const ClockTime cutOnInnerClock = mInnerEvent->timeline().mEventCutClock;
-    ZIRK_TRY(planEnd(start, cut + kFadeClocks, /*isCut*/ true, kFadeClocks));
-    mInnerEvent->timeline().mEventCutClock = cutOnInnerClock;
+    ZIRK_TRY(innerEventGroup()->removeFadePoints(cut - std::min(cut, kFadeClocks), cut));
+    mStop.clock += kFadeClocks;
+    ZIRK_TRY(applyStop());
     // Instruments that begin after the cut are played by the successor.
     for (InstrumentInstanceManager &instruments : mInnerEvent->triggers().managers())
         instruments.cancelStartsFrom(saturate<ClockTime>(toInnerClock(cut)));
@@ -295,8 +246,8 @@ EndTime EventInstrumentInstance::getEndTime()
 {
     if (!mInnerEvent)
         return {EndTime::Known, mParentClock};
-    if (const ClockTime stopClock = getStopTime())
-        return {EndTime::Known, stopClock};
+    if (mStop.isCut)
+        return {EndTime::Known, mStop.clock};
     EndTime end = mInnerEvent->getEndTime();
     if (end.state != EndTime::Known)
         return end;
@@ -331,11 +282,9 @@ ZIRK_RESULT EventInstrumentInstance::releaseNestedEvent(ClockTime clock)
         std::max(mInnerEvent->clock(), saturate<ClockTime>(toInnerClock(clock) + 0.5)));
 }
 
-// A stop by conditions can't be cancelled.
 bool EventInstrumentInstance::cancelNestedEventRelease(ClockTime clock)
 {
-    return !mInnerEvent || (!stopsByConditions() &&
-                            mInnerEvent->modulatorManager().cancelStop(saturate<ClockTime>(toInnerClock(clock))));
+    return !mInnerEvent || mInnerEvent->modulatorManager().cancelStop(saturate<ClockTime>(toInnerClock(clock)));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const
@@ -464,7 +413,6 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 // The new event begins where the old one is cut off, and ends where the old one was to end.
 ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
 {
-    const ClockTime cutClock = getStopTime(), earliestEnd = mInnerEvent ? mInnerEvent->mPlannedEnd.earliest : 0;
     if (mInnerEvent)
     {
         mInnerEvent->mInstrument = nullptr;
@@ -479,6 +427,9 @@ ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
     ZIRK_TRY(linkParameters());
     ZIRK_TRY(setupChannelFormat());
     ZIRK_TRY(applyPitch());
-    ZIRK_TRY(startHook({.startClock = std::max(mStart, mParentClock), .stopClock = earliestEnd}));
-    return cutClock ? setStopTime(cutClock, /*cutsOff*/ true) : ZIRK_OK;
+    const PlannedStop stop = mStop;
+    mStart = std::max(mStart, mParentClock);
+    ZIRK_TRY(startHook({.startClock = mStart}));
+    mStop = stop;
+    return applyStop();
 }

@@ -23,9 +23,6 @@ public:
     bool isOuterReleaseOver() const;
 
     float playbackSpeed() const override;
-    ClockTime getStopTime() const override;
-    ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
-    bool cancelStop(ClockTime clock) override;
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks successorOffset) override;
     EndTime getEndTime() override;
     ZIRK_RESULT scheduleUpTo(ClockTime clock) override;
@@ -53,15 +50,14 @@ private:
     ZIRK_RESULT linkParameters();    // lets the inner event's parameters follow those of the outer event
     ZIRK_RESULT replaceInnerEvent(); // after a live update in which the instrument got another event
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
-    // Plans when the inner event begins and ends; see EventInstance::PlannedEnd.
-    ZIRK_RESULT planEnd(ClockTime start, ClockTime end, bool isCut, ClockTime successorOverlap = 0);
     ZIRK_RESULT scheduleFadeBeforeCut(); // must be called again when the volume has changed
-    ZIRK_RESULT removeFadeBeforeCut(ClockTime cut);
     // Converts a clock of the parent group to the inner event's own clock. Correct as long as the pitch stays the same.
     double toInnerClock(ClockTime clock) const;
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return scheduleTimelineFade(); }
     bool isPlaying() override;
     void stopNow() override;
+    ZIRK_RESULT applyStop() override;
+    ZIRK_RESULT undoStop(ClockTime clock) override;
     // Whether the inner event's modulators have a release.
     bool hasNestedEventRelease() const override;
     bool stopsByConditions() const override; // see EventModel::StopsByConditions

@@ -125,22 +125,45 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how)
     return ZIRK_OK;
 }
 
+ClockTime InstrumentInstance::getStopTime()
+{
+    if (!mStop.clock || mStop.isCut)
+        return mStop.clock;
+    const EndTime end = getEndTime();
+    return end.state == EndTime::Known ? std::max(mStop.clock, end.clock) : 0;
+}
+
+ZIRK_RESULT InstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
+{
+    const bool isCut = cutsOff || isCutAtStop();
+    PlannedStop stop(earliestStop(clock, isCut), isCut);
+    stop.requestedClock = clock;
+    if (mStop.makesRedundant(stop))
+        return ZIRK_OK;
+    mStop = stop;
+    return applyStop();
+}
+
+bool InstrumentInstance::cancelStop(ClockTime clock)
+{
+    if (mState == State::Idle || stopsByConditions()) // conditions may have ended a part of the nested event already
+        return false;
+    const bool isReleasing = mState == State::Releasing;
+    if (isReleasing ? !cancelNestedEventRelease(clock) || !mModulators.cancelStop(clock) : mStop.clock <= clock)
+        return false;
+    mState = State::Playing;
+    if (isReleasing)
+        return true;
+    mStop = {};
+    return undoStop(clock) == ZIRK_OK;
+}
+
 // Stops an entry of a playlist. Most entries play to their own end. But a nested event with a release or with
 // conditions may have no other end, so it is stopped.
 ZIRK_RESULT InstrumentInstance::stopAsEntry(ClockTime clock, bool cutsOff)
 {
     return !cutsOff && (hasNestedEventRelease() || stopsByConditions()) ? stop({.clock = clock})
                                                                         : setStopTime(clock, cutsOff);
-}
-
-bool InstrumentInstance::resume(ClockTime clock)
-{
-    if (mState != State::Releasing)
-        return mState != State::Idle && cancelStop(clock);
-    if (!cancelNestedEventRelease(clock) || !mModulators.cancelStop(clock))
-        return false;
-    mState = State::Playing;
-    return true;
 }
 
 void InstrumentInstance::cancel()

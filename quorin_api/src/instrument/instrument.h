@@ -15,6 +15,7 @@
 // begins where this one ends. For triggers, see triggers.h.
 #pragma once
 #include "instrument/eventcontext.h"
+#include "instrument/plannedstop.h"
 #include "model/instrument.h"
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
@@ -70,12 +71,12 @@ struct InstrumentStart
     uint32_t startFraction = 0;
 };
 
-// How to stop an instrument.
+// How to stop an instrument. An instrument with a release plays this release after a stop, unless it must be cut off.
 struct InstrumentStop
 {
     ClockTime clock = 0;     // when the instrument stops; 0: now
     bool cutsOff = false;    // the instrument is cut off. If false, it plays to its own end
-    bool mayRelease = false; // with `cutsOff`: an instrument with a release is not cut off, but plays its release
+    bool mayRelease = false; // with `cutsOff`: only an instrument without a release is cut off
 };
 
 // An instrument that is playing, or that is scheduled to play. This is the base class of all kinds.
@@ -90,7 +91,7 @@ public:
         Playing,
         Releasing, // was stopped, and plays the release of its envelopes
         Stopping,  // was stopped, and plays to its own end
-        Cut,       // has been or will be cut off at a scheduled clock; no longer counts as playing
+        Cut,       // a cut is planned or was carried out. From the planning on, the instrument doesn't count as playing
         Idle       // has ended or was cancelled, and will be destroyed
     };
 
@@ -110,53 +111,64 @@ public:
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &startPoint);
     // Called after a live update: the instrument continues with the changed models.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT stop(const InstrumentStop &how);
-    // Called by a playlist that is being stopped, for each of its entries.
-    ZIRK_RESULT stopAsEntry(ClockTime clock, bool cutsOff);
-    void cancel(); // ends the instrument immediately, with a short fade if it is heard already
-    // Cancels the instance if it begins at `clock` or later. Returns whether it did.
-    bool cancelStartFrom(ClockTime clock);
-    // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
-    // of the mixer. With `exceptReleasing`, fadeOut does nothing if the instrument already plays its release.
-    //
-    // Whether the instrument, or anything that plays in it, has a release.
-    virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
-    virtual ZIRK_RESULT releaseAtEnd();
-    bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
-    virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mParentClock; }
-    virtual ZIRK_RESULT fadeOut(bool exceptReleasing);
     // Called once in each update pass. Schedules everything that begins before the clock `horizon`.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     virtual ZIRK_RESULT cacheClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
 
-    // The next functions get and return clocks of the parent's channel group.
-    virtual ClockTime getStopTime() const = 0; // when the instrument stops; 0: no stop is planned
-    // Plans a stop. Unlike `stop`, this never starts a release.
-    virtual ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) = 0;
-    // Cancels a stop that is planned for a time after the given clock. The instrument then continues until it is
-    // stopped again. Returns false if no stop could be cancelled.
-    virtual bool cancelStop(ClockTime) { return false; }
-    // Like cancelStop, but also cancels a release.
-    bool resume(ClockTime clock);
-    // Called when this instrument is cut off, and its successor continues the same sound. The arguments are the
-    // successor's model, and the position at which the successor begins in the sound. The successor fades in. So this
-    // instrument fades out after its stop instead of before, and the two crossfade. Exception: if a loop is cut off
-    // exactly at its end, and the successor repeats the loop at the same level, neither of them fades. The model is
-    // null if the successor may start later, or at another level.
-    virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
+    // --- How the instrument ends; see plannedstop.h. Clocks are those of the parent's channel group.
+    //
+    // Begins the release of an instrument that has one, and plans a stop for all others; see InstrumentStop.
+    ZIRK_RESULT stop(const InstrumentStop &how);
+    // Plans a stop, unless the instrument already stops earlier. Never begins a release.
+    virtual ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff);
+    // Called by a playlist that is being stopped. Only nested events play their release.
+    ZIRK_RESULT stopAsEntry(ClockTime clock, bool cutsOff);
+    // Cancels a stop, or a release, that is planned for a time after the given clock. The instrument then continues
+    // until it is stopped again. Returns false if nothing could be cancelled.
+    bool cancelStop(ClockTime clock);
+    void cancel(); // ends the instrument immediately, with a short fade if it is heard already
+    // Cancels the instance if it begins at `clock`, on the event's clock, or later. Returns whether it did.
+    bool cancelStartFrom(ClockTime clock);
+    const PlannedStop &plannedStop() const { return mStop; }
+    // Returns when the instrument ends after the planned stop: at the stop if this is a cut, otherwise at its own end.
+    // 0: no stop is planned, or the end isn't known yet.
+    virtual ClockTime getStopTime();
+    // Returns when the instrument ends, whether a stop is planned or not.
     virtual EndTime getEndTime() = 0;
     // Schedules everything that begins before the given clock. Playlists and nested events may need this call to know
     // when they end.
     virtual ZIRK_RESULT scheduleUpTo(ClockTime) { return ZIRK_OK; }
-    // Called when this instrument ends by itself, and its successor begins at the given clock. If the last sample of
-    // this instrument would overlap the successor, the sample is removed.
-    virtual ZIRK_RESULT endWhereSuccessorBegins(ClockTime) { return ZIRK_OK; }
     // Whether the instrument counts for an instance limit at `clock`. An instrument that has ended by itself by then
     // doesn't count.
     bool isActiveAt(ClockTime clock)
     {
         return isActive() && (scheduleUpTo(clock) != ZIRK_OK || !getEndTime().isNoLaterThan(clock));
     }
+    // Called when this instrument is cut off, and its successor continues the same sound from `successorOffset` on. The
+    // successor fades in, so this instrument fades out after PlannedStop::requestedClock instead of before. Exception:
+    // if a loop is cut off exactly at its end, and the successor repeats the loop at the same level, neither of them
+    // fades. `successor` is null if it may start later, or at another level.
+    virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel * /*successor*/, Ticks /*successorOffset*/)
+    {
+        return ZIRK_OK;
+    }
+    // Called when this instrument ends by itself, and its successor begins at the given clock. If the last sample of
+    // this instrument would overlap the successor, the sample is removed.
+    virtual ZIRK_RESULT endWhereSuccessorBegins(ClockTime) { return ZIRK_OK; }
+
+    // --- The event ends, because the host stops it or because its content is over. `releaseAtEnd` begins the releases
+    // of all instruments, of the entries of playlists, and of nested events. When the event's own release is over, or
+    // immediately if it has none, `fadeOut` silences the instruments within one block of the mixer. Only instruments
+    // that still play their release continue until it is over, together with all that plays in them.
+    //
+    // Whether the instrument, or anything that plays in it, has a release.
+    virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
+    virtual ZIRK_RESULT releaseAtEnd();
+    virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mParentClock; }
+    bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
+    virtual ZIRK_RESULT fadeOut(bool exceptReleasing); // `exceptReleasing`: spares an instrument that plays its release
+
+    // --- What the instrument plays.
     virtual float getPitch() const { return 1; } // a factor of the playback speed; 2 is an octave higher
     // How fast the instrument's content plays, relative to the clock of the parent's channel group.
     virtual float playbackSpeed() const { return getPitch(); }
@@ -213,6 +225,13 @@ protected:
     virtual ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) = 0;
     virtual bool isPlaying() = 0; // also true while the sound waits for its start. If false, the instrument has ended
     virtual void stopNow() = 0;
+    // Whether each stop is a cut, even if the caller doesn't ask for one.
+    virtual bool isCutAtStop() const { return mModel.mFlags & InstrumentModel::CutAtStop; }
+    // Returns `clock`, or the first later clock at which the instrument can still be stopped.
+    virtual ClockTime earliestStop(ClockTime clock, bool isCut) const { return isCut ? earliestCut(clock) : clock; }
+    virtual ZIRK_RESULT applyStop() { return ZIRK_OK; } // called when mStop has changed to another planned stop
+    // Called when a stop was cancelled that was planned for a time after the given clock.
+    virtual ZIRK_RESULT undoStop(ClockTime) { return ZIRK_OK; }
     // The present values of the two properties that move the start into the sound.
     virtual float startOffsetMs() const { return 0; }
     virtual float startOffsetPercent() const { return 0; }
@@ -237,7 +256,7 @@ protected:
     ClockTime firstAudibleClock() const { return std::max(mStart, mFirstAudibleClock); }
     // Returns `clock`, or the first later clock at which the instrument can still be cut off. A sound that is already
     // heard needs time to fade out. But the sound must not play much longer, because its successor may begin soon.
-    ClockTime earliestPossibleCut(ClockTime clock) const
+    ClockTime earliestCut(ClockTime clock) const
     {
         const ClockTime earliest = mParentClock + kFadeClocks;
         if (!hasBeenHeard() || clock >= earliest)
@@ -252,6 +271,7 @@ protected:
     ClockTime mStart = 0;                          // on the clock of the parent's channel group
     ClockTime mParentClock = 0;                    // present clock of the parent's channel group
     State mState = State::Idle;
+    PlannedStop mStop;
 
 private:
     ModulatorManager mModulators;
@@ -269,12 +289,6 @@ class EmptyInstrumentInstance final : public InstrumentInstance
 public:
     using InstrumentInstance::InstrumentInstance;
     ZIRK_RESULT onPropertyChangedFloat(uint32_t, ClockTime, float) override { return ZIRK_OK; }
-    ClockTime getStopTime() const override { return mStop; }
-    ZIRK_RESULT setStopTime(ClockTime clock, bool) override
-    {
-        mStop = clock;
-        return ZIRK_OK;
-    }
     EndTime getEndTime() override { return {EndTime::Known, mStart}; }
 
 private:
@@ -282,8 +296,6 @@ private:
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return ZIRK_OK; }
     bool isPlaying() override { return false; }
     void stopNow() override {}
-
-    ClockTime mStop = 0;
 };
 
 // Owns the instruments that play in one event or one playlist. An event has two managers, one for its time-locked

@@ -149,9 +149,9 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime horizon)
 {
-    const bool isOver = mEffectiveStop && now >= mEffectiveStop;
+    const bool isOver = mStop.isCut && now >= mStop.clock;
     // Entries that begin before this clock are scheduled now.
-    const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
+    const ClockTime end = mStop.isCut && mStop.clock <= horizon ? mStop.clock : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocalClock(end) : 0;
     FirstFailure failure;
     const auto scheduleAhead = [&]
@@ -175,7 +175,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     if (isOver)
         mIsFinished = true;
     else
-        resolvePendingStop();
+        failure.note(cutGroupIfEndless());
     return failure;
 }
 
@@ -235,61 +235,62 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
     return lastChild ? lastChild->endWhereSuccessorBegins(toLocalClock(clock)) : ZIRK_OK;
 }
 
-// --- Stops. A stop is a cut, or it lets the entries that have begun play to their own ends. If an entry would never
-// end, the whole group fades out.
-//
-// The requested stop is pending (mPendingStop) until the ends of the entries are known. mEffectiveStop is then the
-// parent clock at which the whole playlist is over. No further entry is scheduled for the local clock mLocalStop or
-// later.
+// --- Stops. No further entry begins from the stop on. The entries that have begun are cut off there, or play to their
+// own ends. If one of them would never end, the whole group is cut off.
 
-ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
+ZIRK_RESULT PlaylistInstrumentInstance::applyStop()
 {
-    if (clock == mEffectiveStop && (mIsCutAtStop || !cutsOff))
-        return ZIRK_OK;
-    if (mIsCutAtStop && clock < mStart)
+    if (mStop.isCut && mStop.clock < mStart)
     {
         cancel();
         return ZIRK_OK;
     }
-    mIsCutAtStop = cutsOff || mModel.mFlags & InstrumentModel::CutAtStop;
-    if (mIsCutAtStop)
-        clock = earliestPossibleCut(clock);
-    mPendingStop = clock;
-    if (const ClockTime localClock = clock >= mStart ? toLocalClock(clock) : 0)
+    if (const ClockTime localClock = mStop.clock >= mStart ? toLocalClock(mStop.clock) : 0)
     {
-        ZIRK_TRY(stopChildren(localClock, mIsCutAtStop));
+        ZIRK_TRY(stopChildren(localClock, mStop.isCut));
         mLocalStop = mLocalStop ? std::min(mLocalStop, localClock) : localClock;
     }
-    resolvePendingStop();
-    if (!mIsCutAtStop && lastEntryEnd().state != EndTime::Never)
-        return ZIRK_OK;
-    mEffectiveStop = earliestPossibleCut(clock);
+    refreshScheduledEntriesEnd();
+    if (!mStop.isCut)
+        return cutGroupIfEndless();
     // Usually each entry fades out by itself, within kFadeClocks of the local clock. If the playlist's pitch is low,
     // the local clock may not advance that far before the stop. In this case, the whole group fades out.
-    mFadesGroupAtStop = !mIsCutAtStop || (hasBeenHeard() && toLocalClock(mEffectiveStop) < mLocalClock + kFadeClocks);
-    ZIRK_TRY(fadeOutGroupAtStop());
-    return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
+    mFadesGroupAtStop = hasBeenHeard() && toLocalClock(mStop.clock) < mLocalClock + kFadeClocks;
+    return cutGroup();
 }
 
-bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
+// It may take some passes until it is known whether the entries end, because their sounds must be loaded first.
+ZIRK_RESULT PlaylistInstrumentInstance::cutGroupIfEndless()
 {
-    const ClockTime localClock = toLocalClock(clock);
-    if (mLocalStop <= localClock)
-        return false;
+    if (!mStop.clock || mStop.isCut || lastEntryEnd().state != EndTime::Never)
+        return ZIRK_OK;
+    mStop = {earliestCut(mStop.clock), /*cutsOff*/ true};
+    mFadesGroupAtStop = true;
+    return cutGroup();
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::cutGroup()
+{
+    ZIRK_TRY(fadeOutGroupAtStop());
+    return mGroup->setDelay(mStart, std::max(mStop.clock, mStart), true);
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::undoStop(ClockTime clock)
+{
     mChildren.destroyIdle(); // these are the entries that the stop has cancelled
     for (InstrumentInstance *child : mChildren.instances())
-        child->cancelStop(localClock);
+        child->cancelStop(toLocalClock(clock));
     if (!mChildren.instances().isEmpty())
         mScheduledEntriesEnd = {EndTime::Unknown};
-    mLocalStop = mPendingStop = mEffectiveStop = 0;
-    mIsFinished = mForbidsEndlessEntries = mIsCutAtStop = mFadesGroupAtStop = false;
-    mState = State::Playing;
-    return mGroup->setDelay(mStart, 0, true) == ZIRK_OK && applyVolume() == ZIRK_OK;
+    mLocalStop = 0;
+    mIsFinished = mForbidsEndlessEntries = mFadesGroupAtStop = false;
+    ZIRK_TRY(mGroup->setDelay(mStart, 0, true));
+    return applyVolume();
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::fadeOutGroupAtStop()
 {
-    return mFadesGroupAtStop ? mGroup->setFadePointRamp(mEffectiveStop, 0) : ZIRK_OK;
+    return mFadesGroupAtStop ? mGroup->setFadePointRamp(mStop.clock, 0) : ZIRK_OK;
 }
 
 // New volume points remove all later ones, including a planned fade-out. So the fade-out is set again.
@@ -304,7 +305,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
-    if (!mIsCutAtStop || mFadesGroupAtStop || mEffectiveStop <= mParentClock)
+    if (!mStop.isCut || mFadesGroupAtStop || mStop.clock <= mParentClock)
         return ZIRK_OK;
     mFadesGroupAtStop = true;
     return fadeOutGroupAtStop();
@@ -314,25 +315,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 // and the playlist ends later by the length of this fade.
 ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks successorOffset)
 {
-    if (successorOffset == 0 || !mIsCutAtStop || mFadesGroupAtStop)
+    if (successorOffset == 0 || !mStop.isCut || mFadesGroupAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
         ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, successorOffset));
-    mEffectiveStop = toParentClock(toLocalClock(mEffectiveStop) + kFadeClocks);
-    return mGroup->setDelay(mStart, mEffectiveStop, true);
-}
-
-void PlaylistInstrumentInstance::resolvePendingStop()
-{
-    if (!mPendingStop)
-        return;
-    refreshScheduledEntriesEnd();
-    const EndTime end = lastEntryEnd();
-    if (end.state == EndTime::Unknown && !mIsCutAtStop)
-        return;
-    const bool playsToOwnEnd = end.state == EndTime::Known && !mIsCutAtStop;
-    mEffectiveStop = playsToOwnEnd ? std::max(mPendingStop, toParentClock(end.clock)) : mPendingStop;
-    mPendingStop = 0;
+    mStop.clock = toParentClock(toLocalClock(mStop.clock) + kFadeClocks);
+    return cutGroup();
 }
 
 // --- The end of the event. The playlist may have a release, and so may each entry. When an entry begins its release,

@@ -15,9 +15,6 @@ public:
     ~PlaylistInstrumentInstance() override;
     ZIRK_RESULT init() { return setupChannelFormat(); }
 
-    ClockTime getStopTime() const override { return mEffectiveStop; }
-    ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
-    bool cancelStop(ClockTime clock) override;
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks successorOffset) override;
     EndTime getEndTime() override;
     ZIRK_RESULT endWhereSuccessorBegins(ClockTime clock) override;
@@ -88,21 +85,20 @@ private:
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
+    ZIRK_RESULT applyStop() override;
+    ZIRK_RESULT undoStop(ClockTime clock) override;
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
+    ZIRK_RESULT cutGroupIfEndless();
+    ZIRK_RESULT cutGroup(); // ends the whole group at the planned stop
     ZIRK_RESULT fadeOutGroupAtStop();
     ZIRK_RESULT onPositionedChanged() override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }
     void refreshScheduledEntriesEnd(); // reads mScheduledEntriesEnd from the entries again
-    // Calculates mEffectiveStop from mPendingStop, as soon as it is known how long the entries last.
-    void resolvePendingStop();
 
-    ClockTime mPendingStop = 0;     // parent clock of a requested stop, until mEffectiveStop is calculated; 0: none
-    ClockTime mEffectiveStop = 0;   // parent clock at which the whole playlist is over; 0: not known yet
-    bool mIsCutAtStop = false;      // the stop cuts off the entries. If false, they play to their own ends
-    bool mFadesGroupAtStop = false; // the stop fades out the whole group, not each entry
+    bool mFadesGroupAtStop = false; // the whole group fades out before the cut, not each entry
 };
 
 // Plays one entry, or several in sequence. Each entry begins on the exact sample at which the previous entry ends.

@@ -11,9 +11,8 @@ ZIRK_RESULT SilenceInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cloc
 ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Length));
-    mStop = start.stopClock;
+    mStop = {start.stopClock, bool(mModel.mFlags & InstrumentModel::CutAtStop)};
     mIsPlaying = true;
-    mIsCutAtStop = mModel.mFlags & InstrumentModel::CutAtStop;
     const float pitch = getPitch();
     if (mLengthMs < 0 || pitch <= 0)
         return ZIRK_OK;
@@ -26,38 +25,19 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     return ZIRK_OK;
 }
 
-EndTime SilenceInstrumentInstance::endTime() const
+EndTime SilenceInstrumentInstance::getEndTime()
 {
     if (!mNaturalEnd)
-        return mStop ? EndTime{EndTime::Known, mStop} : EndTime{EndTime::Never, 0};
+        return mStop.clock ? EndTime{EndTime::Known, mStop.clock} : EndTime{EndTime::Never, 0};
     if (mNaturalEnd < double(mStart)) // the start offset is longer than the silence
         return {EndTime::Known, mStart, mNaturalEnd - double(mStart)};
-    return EndTime::at(mIsCutAtStop && mStop ? std::min(double(mStop), mNaturalEnd) : mNaturalEnd);
+    return EndTime::at(mStop.isCut ? std::min(double(mStop.clock), mNaturalEnd) : mNaturalEnd);
 }
 
 ZIRK_RESULT SilenceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
-    const EndTime end = endTime();
+    const EndTime end = getEndTime();
     if (end.state == EndTime::Never || now >= end.clock) // without a length and a planned stop, the silence ends now
         mIsPlaying = false;
     return ZIRK_OK;
-}
-
-ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
-{
-    if (mStop && mStop <= clock && (mIsCutAtStop || !cutsOff))
-        return ZIRK_OK;
-    mStop = clock;
-    mIsCutAtStop = cutsOff;
-    return ZIRK_OK;
-}
-
-bool SilenceInstrumentInstance::cancelStop(ClockTime clock)
-{
-    if (mStop <= clock)
-        return false;
-    mStop = 0;
-    mIsCutAtStop = mModel.mFlags & InstrumentModel::CutAtStop;
-    mState = State::Playing;
-    return true;
 }

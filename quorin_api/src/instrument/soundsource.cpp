@@ -64,7 +64,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 {
     ZIRK_ASSERT_TEXT(mSourceState == SourceState::Stopped, "mSoundSourceState == Stopped", ZIRK_ERR_INTERNAL_FAULT);
     mStartSettings = start;
-    mEnd.requestStop(start.stopClock, isCutAtStop());
+    mStop = {start.stopClock, isCutAtStop()};
     mSourceState = SourceState::Loading;
     ZIRK_TRY(beginLoad());
     return startChannelIfReady();
@@ -294,14 +294,14 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const uint64_t sample = sampleAt(mStartSettings.offset);
     mClocksPastEnd = clocksPastEnd();
     if (mStartSettings.loopCount == kEndless)
-        return !mEnd.requestedStop() || mStart < mEnd.requestedStop();
+        return !mStop.clock || mStart < mStop.clock;
     return mInfo.length == 0 || sample < SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
 }
 
 // If the channel of an unfinished loop doesn't play any more, the channel was lost, and the loop must start again.
 bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 {
-    return mSourceState == SourceState::Playing && mStartSettings.loopCount == kEndless && !mEnd.requestedStop() &&
+    return mSourceState == SourceState::Playing && mStartSettings.loopCount == kEndless && !mStop.clock &&
            mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect &&
            (mResource->isDataAvailable() || mResource->canRetryLoad());
 }
@@ -355,7 +355,7 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
 ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 {
     float audibility = 0;
-    if (mEnd.requestedStop() && mParentClock >= mEnd.requestedStop())
+    if (mStop.clock && mParentClock >= mStop.clock)
         cancel();
     else if (mEvent.isClockStopped() || mParent.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mRetryClock = 1; // the next pass tries again. 0 would mean that the loop has never stopped
@@ -404,7 +404,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
              !(mEnd.actualStop() && mParentClock >= mEnd.actualStop()))
     {
         // An effect that never falls silent is ended at the stop, any other effect when it has fallen silent.
-        if (mParentClock >= mEnd.requestedStop() && mResource->canEndEffectNow())
+        if (mParentClock >= mStop.clock && mResource->canEndEffectNow())
             cancel();
         else
             ZIRK_TRY(playToOwnEnd());
@@ -440,11 +440,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
     if (mSuccessorStart > mParentClock)
     {
         const ClockTime cutClock = std::exchange(mSuccessorStart, 0) + kFadeClocks;
-        if (!mEnd.isCut() || mEnd.requestedStop() > cutClock)
-            mEnd.requestStop(cutClock, true);
+        if (!mStop.isCut || mStop.clock > cutClock)
+            mStop = {cutClock, true};
     }
-    const bool hasTimeToFade = mEnd.requestedStop() > mParentClock + kFadeClocks;
-    return mEnd.isCut() && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
+    const bool hasTimeToFade = mStop.clock > mParentClock + kFadeClocks;
+    return mStop.isCut && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
@@ -500,11 +500,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
 
 // --- The end of the sound.
 
-// A stop cuts off the sound if the instrument's model says so, or if the sound is an effect that would never fall
-// silent.
 bool SoundSourceInstrumentInstance::isCutAtStop() const
 {
-    return mModel.mFlags & InstrumentModel::CutAtStop || !mResource->isFinite();
+    return SoundInstrumentInstance::isCutAtStop() || !mResource->isFinite(); // some effects never fall silent
 }
 
 // Calculates when the sound ends by itself. The exact start may lie between two clocks: `samplesAfterStart` is the time
@@ -535,36 +533,29 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setEndlessLoop(bool isEndless)
     return mChannel ? ignoreIfEnded(mChannel->setLoopCount(mStartSettings.loopCount)) : ZIRK_OK;
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
+// The mixer may already have begun the next repetition of an endless loop. Then this repetition is the last one, so a
+// stop that isn't a cut is moved to a clock that isn't mixed yet.
+ClockTime SoundSourceInstrumentInstance::earliestStop(ClockTime clock, bool isCut) const
 {
-    const bool isCut = cutsOff || isCutAtStop();
-    if (isCut)
-        clock = earliestPossibleCut(clock);
-    // The mixer may already have begun the next repetition of an endless loop. Then this repetition is the last one, so
-    // the stop is moved to a clock that isn't mixed yet.
-    else if (mStartSettings.loopCount == kEndless && hasBeenHeard())
-        clock =
-            std::max(clock, mParentClock + (mCore.mEngine->mMixesInUpdate ? 0 : mEvent.scheduleDelay(Change::Seek)));
-    if (mEnd.requestedStop() && mEnd.requestedStop() <= clock && isCut == mEnd.isCut())
-        return ZIRK_OK;
-    mEnd.requestStop(clock, isCut);
+    if (isCut || mStartSettings.loopCount != kEndless || !hasBeenHeard())
+        return SoundInstrumentInstance::earliestStop(clock, isCut);
+    return std::max(clock, mParentClock + (mCore.mEngine->mMixesInUpdate ? 0 : mEvent.scheduleDelay(Change::Seek)));
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::applyStop()
+{
     ZIRK_TRY(setDelaysIfReady());
-    if (!isCut && clock)
+    if (!mStop.isCut && mStop.clock)
         mState = State::Stopping;
     return ZIRK_OK;
 }
 
-bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
+ZIRK_RESULT SoundSourceInstrumentInstance::undoStop(ClockTime)
 {
-    if (mEnd.requestedStop() <= clock)
-        return false;
-    mEnd.requestStop(0, false);
-    mState = State::Playing;
-    const bool hasLoopEnded = mModel.mLoopCount == kEndless && mStartSettings.loopCount == 0; // by playToOwnEnd()
-    if (hasLoopEnded && setEndlessLoop(true) != ZIRK_OK)
-        return false;
-    // The new volume points remove the fade-out that was planned for the old end.
-    return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK;
+    if (mModel.mLoopCount == kEndless && mStartSettings.loopCount == 0) // playToOwnEnd() has ended the loop
+        ZIRK_TRY(setEndlessLoop(true));
+    ZIRK_TRY(setDelaysIfReady());
+    return applyVolume(); // the new volume points remove the fade-out that was planned for the old end
 }
 
 // Called when this sound is cut off, and its successor continues the same sound. There are three cases:
@@ -588,11 +579,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const Instrume
     // Removes the fade-out that was to end at the stop.
     ZIRK_TRY(ignoreIfEnded(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
     if (needsNoFade)
-    {
-        mEnd.skipFade();
-        return ZIRK_OK;
-    }
-    mEnd.requestStop(stop + kFadeClocks, true);
+        mStop.skipsFade = true;
+    else
+        mStop.clock += kFadeClocks;
     return setDelaysIfReady();
 }
 
@@ -615,12 +604,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     // The first call comes when the channel starts. The end must be calculated then: later, the position of the sound
     // is only known in whole samples.
     calculateEnd();
-    if (mEnd.isCut() && mEnd.requestedStop() < mStart)
+    if (mStop.isCut && mStop.clock < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
                  "Invalid delays: startDelay = %llu, endDelay = %llu\n", (unsigned long long)mStart,
-                 (unsigned long long)mEnd.requestedStop());
-        mEnd.requestStop(mStart, true);
+                 (unsigned long long)mStop.clock);
+        mStop = {mStart, true};
     }
     ZIRK_TRY(ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true)));
     return fadeOutAtStop();
@@ -630,7 +619,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 // ends later than calculated if it has begun later than planned.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
-    const bool endsByItself = !mEnd.isCut() && mStartSettings.loopCount != kEndless && !mEnd.endsNaturallyAtStop();
+    const bool endsByItself = !mStop.isCut && mStartSettings.loopCount != kEndless && !mEnd.endsNaturallyAtStop();
     const ClockTime stop = endsByItself ? 0 : mEnd.actualStop();
     return mSuccessorStart && (!stop || mSuccessorStart < stop) ? mSuccessorStart : stop;
 }
@@ -647,7 +636,7 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     if (!mChannel || mSourceState == SourceState::Loading)
         return {EndTime::Unknown, 0};
     calculateEnd();
-    if (!mEnd.requestedStop() && (mStartSettings.loopCount == kEndless || !mResource->isFinite()))
+    if (!mStop.clock && (mStartSettings.loopCount == kEndless || !mResource->isFinite()))
         return {EndTime::Never, 0};
     return mEnd.endTime();
 }
@@ -678,7 +667,8 @@ void SoundSourceInstrumentInstance::stopNow()
 {
     cutChannel();
     mIsPlaying = false;
-    mEnd = {};
+    mStop = {};
+    mEnd.invalidate();
     mSourceState = SourceState::Stopped;
 }
 

@@ -17,9 +17,7 @@ public:
     void setResource(Owned<PlayedResource> resource) { mResource = std::move(resource); }
 
     ZIRK::Channel *channel() const override { return mChannel; }
-    ClockTime getStopTime() const override { return mEnd.actualStop(); }
-    ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
-    bool cancelStop(ClockTime clock) override;
+    ClockTime getStopTime() override { return mEnd.actualStop(); }
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks successorOffset) override;
     ZIRK_RESULT fadeOut(bool exceptReleasing) override;
     EndTime getEndTime() override;
@@ -54,6 +52,10 @@ private:
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
+    bool isCutAtStop() const override;
+    ClockTime earliestStop(ClockTime clock, bool isCut) const override;
+    ZIRK_RESULT applyStop() override;
+    ZIRK_RESULT undoStop(ClockTime clock) override;
     void cutChannel(); // stops the channel, with a short fade
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
@@ -84,7 +86,6 @@ private:
     ZIRK_RESULT playToOwnEnd();
     ZIRK_RESULT setEndlessLoop(bool isEndless); // false: the present repetition is the last one
     ZIRK_RESULT fadeOutAtStop();
-    bool isCutAtStop() const; // each stop cuts off this sound, even if the caller doesn't ask for a cut
     void calculateEnd();
     ZIRK_RESULT updateEndAfterPitchChange();
     double clocksPerSample() const;                // at the present pitch; 0 if the pitch is 0
@@ -103,7 +104,7 @@ private:
     // The clock has moved since the start was requested, for example during loading.
     bool mHasClockMovedSinceRequest = false;
     ClockTime mSeekRequestClock = 0; // when the channel was told to seek to its start offset; 0: not yet
-    SoundEnd mEnd;
+    SoundEnd mEnd{mStop};
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end of the sound
     ClockTime mSuccessorStart = 0; // clock at which the successor starts, without a gap; 0: there is none
     // The next two fields are for an endless loop that has lost its channel, or could not be loaded because memory was

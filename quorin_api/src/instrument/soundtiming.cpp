@@ -43,18 +43,18 @@ double SoundEnd::naturalEnd() const
 {
     if (mLoopClocks == 0)
         return mEarliestEnd;
-    if (!mRequestedStop || mIsCut)
+    if (!mStop.clock || mStop.isCut)
         return kNever;
-    // The endless loop finishes the repetition that plays at the requested stop.
-    return mEarliestEnd + std::max(std::ceil((double(mRequestedStop) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
+    // The endless loop finishes the repetition that plays at the stop.
+    return mEarliestEnd + std::max(std::ceil((double(mStop.clock) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
 }
 
 ClockTime SoundEnd::lastRepetitionStart() const
 {
     if (mLoopClocks == 0) // the length of the loop isn't known
-        return mRequestedStop;
+        return mStop.clock;
     const double lastLoopEnd = mLoopEnd + naturalEnd() - mEarliestEnd;
-    return std::min(mRequestedStop, saturate<uint64_t>(std::ceil(lastLoopEnd - mLoopClocks)));
+    return std::min(mStop.clock, saturate<uint64_t>(std::ceil(lastLoopEnd - mLoopClocks)));
 }
 
 constexpr double kNegligible = 1e-3; // fraction of a sample
@@ -73,31 +73,31 @@ constexpr ClockTime kMaxRoundingError = 2;
 bool SoundEnd::endsNaturallyAtStop() const
 {
     const ClockTime end = clockAfter(naturalEnd());
-    return mRequestedStop && end + 1 >= mRequestedStop && end <= mRequestedStop + kMaxRoundingError;
+    return mStop.clock && end + 1 >= mStop.clock && end <= mStop.clock + kMaxRoundingError;
 }
 
 ClockTime SoundEnd::actualStop() const
 {
-    if (!mRequestedStop || mIsCut || endsNaturallyAtStop())
-        return mRequestedStop;
+    if (!mStop.clock || mStop.isCut || endsNaturallyAtStop())
+        return mStop.clock;
     const double end = naturalEnd();
-    return end == kNever ? 0 : std::max(mRequestedStop, clockAfter(end));
+    return end == kNever ? 0 : std::max(mStop.clock, clockAfter(end));
 }
 
 bool SoundEnd::isCutBeforeNaturalEnd() const
 {
-    return isCut() && clockAfter(naturalEnd()) > mRequestedStop + kMaxRoundingError;
+    return mStop.isCut && clockAfter(naturalEnd()) > mStop.clock + kMaxRoundingError;
 }
 
 bool SoundEnd::isStopAtLoopEnd() const
 {
-    const double clocksAfterLoopEnd = double(mRequestedStop) - mLoopEnd;
+    const double clocksAfterLoopEnd = double(mStop.clock) - mLoopEnd;
     return mLoopClocks > 0 && clocksAfterLoopEnd >= -double(kMaxRoundingError) &&
            std::fabs(std::remainder(clocksAfterLoopEnd, mLoopClocks)) <= kMaxRoundingError;
 }
 
 EndTime SoundEnd::endTime() const
 {
-    const double end = isCut() ? std::min(naturalEnd(), double(mRequestedStop)) : naturalEnd();
+    const double end = mStop.isCut ? std::min(naturalEnd(), double(mStop.clock)) : naturalEnd();
     return end == kNever ? EndTime{EndTime::Unknown} : EndTime::at(end);
 }

@@ -19,21 +19,12 @@ struct SoundPosition
     uint64_t samplesLeft(const ResourceInfo &info) const;
 };
 
-// When a sound ends: by itself, or because a stop was requested. At the requested stop, the sound is either cut off, or
-// it continues to its own end. An endless loop ends with the repetition that plays at the stop. Clocks are those of the
-// channel group that the sound plays in.
+// When a sound ends, by itself or because of the planned stop. An endless loop ends with the repetition that plays at a
+// stop that isn't a cut. Clocks are those of the channel group that the sound plays in.
 class SoundEnd
 {
 public:
-    // Requests a stop at `clock`, or removes the request if `clock` is 0.
-    void requestStop(ClockTime clock, bool cutsOff)
-    {
-        mRequestedStop = clock;
-        mIsCut = cutsOff;
-        mSkipsFade = false;
-    }
-    ClockTime requestedStop() const { return mRequestedStop; } // 0: no stop is requested
-    bool isCut() const { return mRequestedStop && mIsCut; }
+    explicit SoundEnd(const PlannedStop &stop) : mStop(stop) {} // `stop`: of the instrument that owns this object
 
     // Calculates the sound's own end from its position at a clock. `clocksPerSample` is 0 if the pitch is 0. While the
     // sound plays, its position is rounded to whole samples. So the result is only exact if it is calculated when the
@@ -43,18 +34,17 @@ public:
     void onPitchChanged(double clocksPerSample) { mIsCalculated &= clocksPerSample == mClocksPerSample; }
     bool isCalculated() const { return mIsCalculated; }
 
-    // Whether the sound ends by itself at the requested stop, apart from rounding. If the sound is a sample or two
+    // Whether the sound ends by itself at the stop, apart from rounding. If the sound is a sample or two
     // longer, these samples are dropped, because the next sound plays there.
     bool endsNaturallyAtStop() const;
     // The clock at which the channel stops, because the sound is cut off or has reached its own end. 0: not yet known,
     // or never.
     ClockTime actualStop() const;
     bool isCutBeforeNaturalEnd() const;
+    bool needsFade() const { return isCutBeforeNaturalEnd() && !mStop.skipsFade; }
     // The clock from which on an endless loop may be told that its present repetition is the last one.
     ClockTime lastRepetitionStart() const;
-    bool isStopAtLoopEnd() const;          // an endless loop ends one of its repetitions at the requested stop
-    void skipFade() { mSkipsFade = true; } // called if the next sound continues this one at the same level
-    bool needsFade() const { return isCutBeforeNaturalEnd() && !mSkipsFade; }
+    bool isStopAtLoopEnd() const; // an endless loop ends one of its repetitions at the stop
     // Returns when the next sound may follow: EndTime::Unknown if the end is not known yet, or if the sound never ends.
     EndTime endTime() const;
 
@@ -62,10 +52,8 @@ private:
     static constexpr double kNever = std::numeric_limits<double>::infinity();
     double naturalEnd() const; // the clock at which the sound ends if it isn't cut off
 
-    ClockTime mRequestedStop = 0; // 0: no stop is requested
-    bool mIsCut = false;          // the sound is cut off at the requested stop
-    bool mSkipsFade = false;      // the sound is cut off without a fade-out
-    bool mIsCalculated = false;   // the following values are valid
+    const PlannedStop &mStop;
+    bool mIsCalculated = false; // the following values are valid
     double mClocksPerSample = 0;
     // The clock at which the sound ends by itself. An endless loop ends there if its present repetition is the last
     // one.

@@ -249,7 +249,7 @@ bool Triggers::resumeInstances(TriggerState &trigger, const Visit &visit, ClockT
     bool anyContinues = false;
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->mVisit == visit.number)
-            anyContinues |= instance->resume(managerOf(trigger).toInstrumentClock(*instance, clock));
+            anyContinues |= instance->cancelStop(managerOf(trigger).toInstrumentClock(*instance, clock));
     return anyContinues;
 }
 
