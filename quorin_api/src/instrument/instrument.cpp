@@ -93,25 +93,26 @@ InstrumentStart InstrumentInstance::adjustLateStart(const InstrumentStart &start
     return adjusted;
 }
 
-ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how)
+ZIRK_RESULT InstrumentInstance::stop(ClockTime clock, AtStop atStop)
 {
     // Modulators can give any instrument a release. A nested event can also have a release of its own, or conditions
     // that decide when the event ends after a stop.
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasNestedEventRelease();
     // If the instrument will be cut off anyway, the cut can only come earlier.
-    const bool mayRelease = how.mayRelease && mState != State::Cut;
-    const bool cutsOff = how.cutsOff && !(mayRelease && (hasRelease || stopsByConditions()));
+    if (atStop == AtStop::Release)
+        atStop = mState != State::Cut && (hasRelease || stopsByConditions()) ? AtStop::PlayToEnd : AtStop::Cut;
+    const bool cutsOff = atStop == AtStop::Cut;
     if (mState == State::Idle || (mState == State::Cut && !cutsOff))
         return ZIRK_OK;
-    ClockTime end = how.clock ? how.clock : mParentClock;
+    ClockTime end = clock ? clock : mParentClock;
     if (!cutsOff && hasRelease)
     {
         mState = State::Releasing;
         ZIRK_TRY(mModulators.stop(end));
-        return releaseNestedEvent(how.clock);
+        return releaseNestedEvent(clock);
     }
     if (stopsByConditions())
-        ZIRK_TRY(releaseNestedEvent(how.clock));
+        ZIRK_TRY(releaseNestedEvent(clock));
 
     if (mStart && mStart >= end && !hasBeenHeard() && cutsOff)
         cancel();
@@ -158,11 +159,10 @@ bool InstrumentInstance::cancelStop(ClockTime clock)
     return undoStop(clock) == ZIRK_OK;
 }
 
-// Stops an entry of a playlist. Most entries play to their own end. But a nested event with a release or with
-// conditions may have no other end, so it is stopped.
+// Most entries play to their own end. But a nested event with a release or with conditions may have no other end.
 ZIRK_RESULT InstrumentInstance::stopAsEntry(ClockTime clock, bool cutsOff)
 {
-    return !cutsOff && (hasNestedEventRelease() || stopsByConditions()) ? stop({.clock = clock})
+    return !cutsOff && (hasNestedEventRelease() || stopsByConditions()) ? stop(clock, AtStop::PlayToEnd)
                                                                         : setStopTime(clock, cutsOff);
 }
 
@@ -334,13 +334,6 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, const InstrumentStop &how)
-{
-    InstrumentStop adjusted = how;
-    adjusted.clock = toInstrumentClock(instance, how.clock);
-    return instance.stop(adjusted);
-}
-
 template <class Callback>
 void InstrumentInstanceManager::forEachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback)
 {
@@ -374,7 +367,7 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const TriggerState *
     if (activeCount < limit)
         return ZIRK_OK;
     // If the oldest instance is to end before `clock` anyway, `stop` doesn't change this end.
-    return stopInstance(*oldest, {.clock = clock, .cutsOff = true});
+    return stopInstance(*oldest, clock, AtStop::Cut);
 }
 
 bool InstrumentInstanceManager::hasRelease() const
@@ -539,7 +532,7 @@ ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &m
     const ClockTime clock = mClock + mEvent.scheduleDelay() + kFadeClocks;
     for (InstrumentInstance *instance : mInstances)
         if (instance->instrumentModel().mID == model)
-            failure.note(stopInstance(*instance, {.clock = clock, .cutsOff = true}));
+            failure.note(stopInstance(*instance, clock, AtStop::Cut));
     return failure;
 }
 

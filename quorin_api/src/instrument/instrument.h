@@ -71,12 +71,12 @@ struct InstrumentStart
     uint32_t startFraction = 0;
 };
 
-// How to stop an instrument. An instrument with a release plays this release after a stop, unless it must be cut off.
-struct InstrumentStop
+// What an instrument does after a stop.
+enum class AtStop : uint8_t
 {
-    ClockTime clock = 0;     // when the instrument stops; 0: now
-    bool cutsOff = false;    // the instrument is cut off. If false, it plays to its own end
-    bool mayRelease = false; // with `cutsOff`: only an instrument without a release is cut off
+    PlayToEnd, // plays its release. Without a release, it plays to its own end
+    Release,   // plays its release. Without a release, it is cut off
+    Cut        // is cut off, even if it has a release
 };
 
 // An instrument that is playing, or that is scheduled to play. This is the base class of all kinds.
@@ -117,14 +117,14 @@ public:
 
     // --- How the instrument ends; see plannedstop.h. Clocks are those of the parent's channel group.
     //
-    // Begins the release of an instrument that has one, and plans a stop for all others; see InstrumentStop.
-    ZIRK_RESULT stop(const InstrumentStop &how);
-    // Plans a stop, unless the instrument already stops earlier. Never begins a release.
+    // Stops the instrument at `clock`; 0: now.
+    ZIRK_RESULT stop(ClockTime clock, AtStop atStop);
+    // Plans a stop, unless the instrument already stops earlier. Unlike `stop`, this never begins a release.
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff);
-    // Called by a playlist that is being stopped. Only nested events play their release.
+    // Called by a playlist that is being stopped. Its entries play no release, except nested events.
     ZIRK_RESULT stopAsEntry(ClockTime clock, bool cutsOff);
-    // Cancels a stop, or a release, that is planned for a time after the given clock. The instrument then continues
-    // until it is stopped again. Returns false if nothing could be cancelled.
+    // Cancels a planned stop, or a release, that would begin after the given clock. The instrument then continues until
+    // it is stopped again. Returns false if nothing could be cancelled.
     bool cancelStop(ClockTime clock);
     void cancel(); // ends the instrument immediately, with a short fade if it is heard already
     // Cancels the instance if it begins at `clock`, on the event's clock, or later. Returns whether it did.
@@ -147,7 +147,7 @@ public:
     // Called when this instrument is cut off, and its successor continues the same sound from `successorOffset` on. The
     // successor fades in, so this instrument fades out after PlannedStop::requestedClock instead of before. Exception:
     // if a loop is cut off exactly at its end, and the successor repeats the loop at the same level, neither of them
-    // fades. `successor` is null if it may start later, or at another level.
+    // fades. `successor` is null if it may start later, or at another level, so that this exception can't apply.
     virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel * /*successor*/, Ticks /*successorOffset*/)
     {
         return ZIRK_OK;
@@ -156,10 +156,14 @@ public:
     // this instrument would overlap the successor, the sample is removed.
     virtual ZIRK_RESULT endWhereSuccessorBegins(ClockTime) { return ZIRK_OK; }
 
-    // --- The event ends, because the host stops it or because its content is over. `releaseAtEnd` begins the releases
-    // of all instruments, of the entries of playlists, and of nested events. When the event's own release is over, or
-    // immediately if it has none, `fadeOut` silences the instruments within one block of the mixer. Only instruments
-    // that still play their release continue until it is over, together with all that plays in them.
+    // --- The event ends, because the host stops it or because its content is over.
+    //
+    // 1. `releaseAtEnd` begins all releases: of instruments, of the entries of playlists, and of nested events.
+    // 2. When the event's own release is over (immediately if it has none), `fadeOut` silences the instruments within
+    //    one block of the mixer. Nested events and playlists play until then, even if they have no release.
+    // 3. Instruments that still play their release are spared, with all that plays in them and around them. They end
+    // with
+    //    their release.
     //
     // Whether the instrument, or anything that plays in it, has a release.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
@@ -325,7 +329,10 @@ public:
     // Creates an instrument and schedules its start. `instance` is null if this fails.
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
-    ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
+    ZIRK_RESULT stopInstance(InstrumentInstance &instance, ClockTime clock, AtStop atStop)
+    {
+        return instance.stop(toInstrumentClock(instance, clock), atStop);
+    }
     // Counts the active instances of one trigger, or of all triggers if `trigger` is null.
     int countActiveAt(ClockTime clock, const TriggerState *trigger);
     // If `limit` instances are active, stops the oldest one. Counts the instances of one trigger, or all if `trigger`

@@ -1,9 +1,12 @@
 // An instrument ends by itself when all that it plays is over. It ends earlier if its event ends (see instrument.h), or
-// if it is stopped. It is stopped when the timeline leaves its clip, when the playlist that it belongs to is stopped,
-// or when it is the oldest of too many instruments.
+// if it is stopped:
 //
-// If envelopes of the instrument have a release, a stop begins this release, and the instrument ends when the release
-// is over. All other instruments, and those that are one too many, get a planned stop.
+//     the timeline leaves its clip    a time-locked instrument plays its release. If it has none, it is cut off.
+//                                     A triggered instrument plays its release, or else to its own end
+//     its playlist is stopped         the instrument plays to its own end, or is cut off together with the playlist
+//     too many instruments play       the oldest one is cut off
+//
+// A release ends the instrument when it is over. In all other cases, the instrument has a planned stop.
 #pragma once
 #include "playback/clock.h"
 
@@ -22,14 +25,15 @@ struct PlannedStop
     // begins no further entry.
     bool isCut = false;
     // The clock for which the stop was requested. The next instrument, its successor, begins there. `clock` is later if
-    // the request came too late for a fade-out, or if the successor continues the same sound. The two then crossfade.
+    // the request came too late for a fade-out, or if the successor continues the same sound. In both cases, the
+    // fade-out of this instrument begins only when the successor has begun.
     ClockTime requestedClock = 0;
     bool skipsFade = false; // the successor repeats a loop at the same level, so neither of the two fades
 
     ClockTime cutClock() const { return isCut ? clock : 0; } // 0: no cut is planned
-    // A cut also replaces an earlier stop that isn't a cut.
-    bool makesRedundant(const PlannedStop &other) const
+    // Whether the instrument can ignore a new stop. It must not ignore a cut that comes after a stop without a cut.
+    bool makesRedundant(const PlannedStop &newStop) const
     {
-        return clock && clock <= other.clock && (isCut || !other.isCut);
+        return clock && clock <= newStop.clock && (isCut || !newStop.isCut);
     }
 };

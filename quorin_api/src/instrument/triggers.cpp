@@ -239,8 +239,8 @@ ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, const Visit &visit, C
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
         if (instance->mVisit == visit.number && !(cancelsStarts && instance->cancelStartFrom(clock)))
-            result.note(managerOf(trigger).stopInstance(
-                *instance, {.clock = clock, .cutsOff = trigger.isTimeLocked, .mayRelease = true}));
+            result.note(managerOf(trigger).stopInstance(*instance, clock,
+                                                        trigger.isTimeLocked ? AtStop::Release : AtStop::PlayToEnd));
     return result;
 }
 
@@ -366,7 +366,7 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
         result.note(instance->cancelPlannedTransition(clock));
         // This instance was to play until a later one replaces it. That one won't begin, so this one ends at the seek.
         if (instance->state() == InstrumentInstance::State::Cut)
-            result.note(managerOf(trigger).stopInstance(*instance, {.clock = clock, .cutsOff = true}));
+            result.note(managerOf(trigger).stopInstance(*instance, clock, AtStop::Cut));
     }
     return result;
 }
