@@ -346,6 +346,38 @@ TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
     }
 }
 
+// At its first pitch, the inner event ends shortly before its clip, so it needs no fade-out there. Then its pitch
+// falls, and the event would last longer than the clip.
+TEST(Cuts, AnInnerEventEndsInAShortFadeIfItsPitchFallsBeforeTheEndOfItsClip)
+{
+    constexpr uint32_t kLength = 16100, kFade = 500;
+    Samples tone = constant(kLevel, kLength);
+    for (uint32_t i = 0; i < kFade; ++i)
+        tone[i] = tone[kLength - 1 - i] = kLevel * float(i) / kFade;
+    for (const int blocksBeforeEnd : {2, 4, 7})
+    {
+        EventBank bank;
+        EventItem inner{.number = 200}, outer{.number = 100};
+        inner.timeLocked = {{bank.instrument(bank.waveform(tone), inner), 0, kLength}};
+        bank.add(inner);
+        const uint32_t nested = bank.next(), curve = bank.curve(nested, 1, {{0, -12}, {1, 0}});
+        bank.nested(200, outer, {.properties = {{.index = 1, .curves = {curve}}}, .number = nested});
+        outer.timeLocked = {{nested, 0, kLength + 38}};
+        outer.parameters = {bank.parameter({.name = "Speed", .value = 1}, {curve})};
+        bank.add(outer);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(32 - blocksBeforeEnd);
+        EXPECT_EQ(instance->setParameterByName("Speed", 0), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(20).left();
+        EXPECT_NEAR(out.front(), kLevel * kSpeakerGain, 1e-3f);
+        EXPECT_EQ(out.back(), 0);
+        EXPECT_LT(largestStep(out), 1.1f * kLevel * kSpeakerGain / 64) << blocksBeforeEnd;
+    }
+}
+
 // The next entry is scheduled for the time at which the current entry would end at its old pitch. The waveform itself
 // begins and ends with a fade, so a click can only come from an entry that is cut off or starts late.
 TEST(Cuts, TheNextPlaylistEntryStartsWithoutAClickWhileThePitchChanges)

@@ -335,7 +335,11 @@ ZIRK_RESULT EventInstrumentInstance::fadeOut(bool exceptReleasing)
 
 ZIRK_RESULT EventInstrumentInstance::applyPitch()
 {
-    return mInnerEvent ? mInnerEvent->masterTrack()->setInstrumentPitch(getPitch()) : ZIRK_OK;
+    if (!mInnerEvent)
+        return ZIRK_OK;
+    ZIRK_TRY(mInnerEvent->masterTrack()->setInstrumentPitch(getPitch()));
+    // At the new pitch, the inner event may no longer end before a planned cut. It then needs a fade-out.
+    return mStop.cutClock() > mParentClock + kFadeClocks ? applyStop() : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstrumentInstance::applyVolume()
