@@ -317,6 +317,7 @@ void SoundSourceInstrumentInstance::retryLoopLater()
     mRetryInterval = hasPlayedForAWhile ? 0 : std::clamp(2 * mRetryInterval, clocksPerSecond, 64 * clocksPerSecond);
     mRetryClock = now + mRetryInterval + 1;
     mSourceState = SourceState::Waiting;
+    cutChannel(); // if only its group has ended, the channel would play on when the group is released
     mChannel = nullptr;
     mSeekRequestClock = 0;
     mEnd.invalidate();
