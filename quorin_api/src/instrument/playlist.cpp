@@ -173,7 +173,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
             scheduleAhead();
     }
     if (isOver)
-        mIsFinished = true;
+        stopNow(); // entries that have not ended would wait for ever, because the group's clock stands still from now
+                   // on
     else
         failure.note(cutGroupIfEndless());
     return failure;
@@ -264,8 +265,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::cutGroupIfEndless()
 {
     if (!mStop.clock || mStop.isCut || lastEntryEnd().state != EndTime::Never)
         return ZIRK_OK;
-    mStop = {earliestCut(mStop.clock), /*cutsOff*/ true};
-    mFadesGroupAtStop = true;
+    mStop.clock = earliestCut(mStop.clock);
+    mStop.isCut = mFadesGroupAtStop = true;
     return cutGroup();
 }
 
