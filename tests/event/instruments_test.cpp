@@ -294,18 +294,63 @@ TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
 // the loop in this event never ends.
 TEST(Instruments, AStoppedPlaylistEndsIfItsEntryTurnsOutToBeEndless)
 {
+    for (const bool hasRelease : {false, true})
+    {
+        SCOPED_TRACE(hasRelease);
+        Rig rig;
+        EventItem inner{.number = 200};
+        inner.instruments = {rig.bank.instrument(rig.bank.waveform(constant(0.1f, 4800)), inner, {.loopCount = -1})};
+        inner.timeLocked = {{rig.bank.silence(-1, inner), 0, 24000}};
+        rig.bank.add(inner);
+        InstrumentItem entry{.isEntry = true, .number = rig.bank.next()};
+        if (hasRelease)
+            entry.properties = {
+                {.index = 0, .modulators = {rig.bank.envelope(entry.number, 0, 0, 0, 0, 0, 0, 0, 50, -80)}}};
+        rig.event.triggered = {{rig.bank.multi({rig.bank.nested(200, rig.event, entry)}, rig.event), 0, 9600}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_NEAR(peakBeforeMixer(runtime.renderBlocks(10).left()), 0.1f, 1e-3f);
+        runtime.renderBlocks(50);
+        EXPECT_EQ(runtime.renderBlocks(10).left(), silence(10 * 512));
+        ZIRK_QUORIN_PLAYBACK_STATE state;
+        EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+        EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
+    }
+}
+
+// Each turn of the event's loop plays a new inner event, which is cut off before the loop in its playlist has begun.
+TEST(Instruments, ALoopOfACutInnerEventLeavesNoChannel)
+{
+    constexpr uint32_t kCutAtStop = 1, kReplacesOldest = 2, kStreaming = 2;
     Rig rig;
-    EventItem inner{.number = 200};
-    inner.instruments = {rig.bank.instrument(rig.bank.waveform(constant(0.1f, 4800)), inner, {.loopCount = -1})};
-    inner.timeLocked = {{rig.bank.silence(-1, inner), 0, 24000}};
+    rig.event.schedulingMode = kStreaming;
+    EventItem inner{.number = 200, .schedulingMode = kStreaming};
+    const uint32_t loop = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 4800), kStreaming), inner,
+                                              {.loopCount = -1, .isEntry = true});
+    inner.triggered = {{rig.bank.multi({loop}, inner), 15917, 28753}};
     rig.bank.add(inner);
-    const uint32_t playlist = rig.bank.multi({rig.bank.nested(200, rig.event, {.isEntry = true})}, rig.event);
-    rig.event.triggered = {{playlist, 0, 9600}};
+    const uint32_t nested =
+        rig.bank.nested(200, rig.event, {.flags = kCutAtStop, .maxPolyphony = 1, .stealingMode = kReplacesOldest});
+    rig.event.triggered = {{nested, 7822, 9907}};
+    rig.event.markers = {{900, 0, "Begin"}};
+    rig.event.transitions = {{.number = 901,
+                              .destination = 900,
+                              .start = 8147,
+                              .end = 8147,
+                              .timeline = {.length = 8419, .leadIn = 3909, .leadOut = 7242}}};
     EventRuntime runtime;
     rig.load(runtime);
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    EXPECT_NEAR(peakBeforeMixer(runtime.renderBlocks(10).left()), 0.1f, 1e-3f);
-    runtime.renderBlocks(50);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    for (int i = 0; i < 130; ++i)
+    {
+        runtime.renderBlocks(1);
+        simulateHang(runtime, 2);
+    }
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    runtime.renderBlocks(100);
     EXPECT_EQ(runtime.renderBlocks(10).left(), silence(10 * 512));
 }
 
