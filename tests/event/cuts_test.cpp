@@ -340,9 +340,10 @@ TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
         runtime.renderBlocks(10);
         const Samples out = runtime.renderBlocks(70).left();
         EXPECT_NEAR(out.front(), kLevel * kSpeakerGain, 1e-4f);
-        EXPECT_EQ(out.back(), 0);
-        // The playlist and its entry fade out at the same time, so the steps are up to twice as large as in one fade.
-        EXPECT_LT(largestStep(out), 2.1f * kLevel * kSpeakerGain / 64) << length;
+        // The fade ends with the clip.
+        const auto lastSound = std::find_if(out.rbegin(), out.rend(), [](float sample) { return sample != 0; });
+        EXPECT_EQ(out.rend() - lastSound, length - 10 * 512);
+        EXPECT_LT(largestStep(out), 1.1f * kLevel * kSpeakerGain / 64) << length;
     }
 }
 

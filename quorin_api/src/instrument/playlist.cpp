@@ -301,13 +301,14 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
     return fadeOutGroupAtStop();
 }
 
-// If a cut is planned, each entry already has a fade-out that ends at the cut. With the new pitch, the entries' clock
-// has another speed, so these fade-outs would be too early or too late. Therefore the whole group fades out.
+// The entries are cut off on the local clock, which has another speed now. So the whole group is cut off instead.
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
     if (!mStop.isCut || mFadesGroupAtStop || mStop.clock <= mParentClock)
         return ZIRK_OK;
+    for (InstrumentInstance *child : mChildren.instances())
+        child->cancelStop(mLocalStop - 1); // keeps earlier cuts, which make room for newer entries
     mFadesGroupAtStop = true;
     return fadeOutGroupAtStop();
 }
