@@ -11,22 +11,6 @@
 #include "runtime/formatarg.h"
 #include "zirk_quorin_common.h"
 
-ZIRK_RESULT InstrumentInstanceManager::hotswapModels(const HotSwapLookup &lookup)
-{
-    FirstFailure result;
-    for (InstrumentInstance *instance : mInstances)
-        result.note(instance->hotswapModels(lookup));
-    return result;
-}
-
-bool InstrumentInstanceManager::hasInstrumentOnTrack(const BusInstance &track) const
-{
-    for (const InstrumentInstance *instance : mInstances)
-        if (instance->track() == &track)
-            return true;
-    return false;
-}
-
 ZIRK_RESULT InstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;

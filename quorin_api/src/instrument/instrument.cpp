@@ -370,54 +370,6 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const TriggerState *
     return stopInstance(*oldest, clock, AtStop::Cut);
 }
 
-bool InstrumentInstanceManager::hasRelease() const
-{
-    for (const InstrumentInstance *instance : mInstances)
-        if (instance->hasReleaseAtEnd())
-            return true;
-    return false;
-}
-
-ZIRK_RESULT InstrumentInstanceManager::releaseAllAtEnd()
-{
-    FirstFailure failure;
-    for (InstrumentInstance *instance : mInstances)
-        failure.note(instance->releaseAtEnd());
-    return failure;
-}
-
-bool InstrumentInstanceManager::isReleasing() const
-{
-    for (const InstrumentInstance *instance : mInstances)
-        if (instance->isReleasing())
-            return true;
-    return false;
-}
-
-bool InstrumentInstanceManager::hasStoppingInstrument() const
-{
-    for (const InstrumentInstance *instance : mInstances)
-        if (instance->state() == InstrumentInstance::State::Stopping)
-            return true;
-    return false;
-}
-
-ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool exceptReleasing)
-{
-    FirstFailure failure;
-    for (InstrumentInstance *instance : mInstances)
-        failure.note(instance->fadeOut(exceptReleasing));
-    return failure;
-}
-
-ZIRK_RESULT InstrumentInstanceManager::cacheClocks()
-{
-    FirstFailure failure;
-    for (InstrumentInstance *instance : mInstances)
-        failure.note(instance->cacheClocks());
-    return failure;
-}
-
 ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
 {
     FirstFailure failure;
@@ -528,12 +480,10 @@ void InstrumentInstanceManager::cancelStartsFrom(ClockTime clock)
 
 ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &model)
 {
-    FirstFailure failure;
     const ClockTime clock = mClock + mEvent.scheduleDelay() + kFadeClocks;
-    for (InstrumentInstance *instance : mInstances)
-        if (instance->instrumentModel().mID == model)
-            failure.note(stopInstance(*instance, clock, AtStop::Cut));
-    return failure;
+    return forAll(
+        [&](InstrumentInstance &instance)
+        { return instance.instrumentModel().mID == model ? stopInstance(instance, clock, AtStop::Cut) : ZIRK_OK; });
 }
 
 void InstrumentInstanceManager::clear()

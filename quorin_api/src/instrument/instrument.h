@@ -21,7 +21,10 @@
 #include "playback/playbackcore.h"
 #include "playback/property.h"
 #include "playback/usage.h"
+#include "runtime/firstfailure.h"
 #include "zirk.hpp"
+
+#include <functional>
 
 class PlaylistInstrumentInstance;
 struct InTrigger;
@@ -323,8 +326,11 @@ public:
     // Converts a clock of `group`, which is a channel group inside the event, to the event's clock.
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mClock = clock; } // the present clock of the event or playlist
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT cacheClocks(); // of all instruments
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup)
+    {
+        return forAll(&InstrumentInstance::hotswapModels, lookup);
+    }
+    ZIRK_RESULT cacheClocks() { return forAll(&InstrumentInstance::cacheClocks); }
 
     // Creates an instrument and schedules its start. `instance` is null if this fails.
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
@@ -339,11 +345,15 @@ public:
     // is null.
     ZIRK_RESULT stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit);
     // --- At the end of the event; see hasReleaseAtEnd, releaseAtEnd, isReleasing and fadeOut in InstrumentInstance.
-    bool hasRelease() const;
-    ZIRK_RESULT releaseAllAtEnd();
-    bool isReleasing() const;
-    bool hasStoppingInstrument() const; // a stopped instrument still plays to its own end
-    ZIRK_RESULT fadeOut(bool exceptReleasing);
+    bool hasRelease() const { return isAny(&InstrumentInstance::hasReleaseAtEnd); }
+    ZIRK_RESULT releaseAllAtEnd() { return forAll(&InstrumentInstance::releaseAtEnd); }
+    bool isReleasing() const { return isAny(&InstrumentInstance::isReleasing); }
+    ZIRK_RESULT fadeOut(bool exceptReleasing) { return forAll(&InstrumentInstance::fadeOut, exceptReleasing); }
+    bool hasStoppingInstrument() const // a stopped instrument still plays to its own end
+    {
+        return isAny([](const InstrumentInstance &instance)
+                     { return instance.state() == InstrumentInstance::State::Stopping; });
+    }
 
     // Updates all instruments, and returns the first failure. If the update of an instrument fails, this instrument is
     // ended, and all others continue.
@@ -357,13 +367,31 @@ public:
     void cancelStartsFrom(ClockTime clock); // cancels instances that begin at `clock` or later
     // Cuts off all instances of `model`, as soon as they can fade out.
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model);
-    bool hasInstrumentOnTrack(const BusInstance &track) const;
+    bool hasInstrumentOnTrack(const BusInstance &track) const
+    {
+        return isAny([&](const InstrumentInstance &instance) { return instance.track() == &track; });
+    }
     void destroyIdle(); // destroys the instances that have ended
     // Destroys programmer sounds that read from `memory`, which belongs to a bank that is being unloaded.
     void destroyInstrumentsReadingFrom(const void *memory);
     void clear(); // destroys all instances
 
 private:
+    // Calls a function for all instruments, and returns the first failure.
+    template <class Function, class... Arguments> ZIRK_RESULT forAll(Function function, const Arguments &...arguments)
+    {
+        FirstFailure result;
+        for (InstrumentInstance *instance : mInstances)
+            result.note(std::invoke(function, *instance, arguments...));
+        return result;
+    }
+    template <class Question> bool isAny(Question question) const // whether the answer is true for any instrument
+    {
+        for (const InstrumentInstance *instance : mInstances)
+            if (std::invoke(question, *instance))
+                return true;
+        return false;
+    }
     // Finds the track or playlist that the instrument plays into.
     ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent);
     static void destroy(InstrumentInstance *instance);
