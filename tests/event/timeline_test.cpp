@@ -66,16 +66,51 @@ TEST(Timeline, InstrumentsEndWithTheirClipOrPlayToTheirEnd)
 
 TEST(Timeline, AnInstrumentCanStartWithItsEventAndAgainAtItsClip)
 {
-    EventBank bank;
-    EventItem event{.number = 100};
-    const uint32_t tone = bank.instrument(bank.waveform(constant(0.5f, 4800)), event);
-    event.instruments = {tone};
-    event.triggered = {{tone, 24000, 4800}};
-    bank.add(event);
-    EventRuntime runtime;
-    runtime.load(bank);
-    start(runtime);
-    EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 4800}, {24000, 28800}}));
+    for (const bool isTimeLocked : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t tone = bank.instrument(bank.waveform(constant(0.5f, 4800)), event);
+        event.instruments = {tone};
+        (isTimeLocked ? event.timeLocked : event.triggered) = {{tone, 24000, 4800}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 4800}, {24000, 28800}}))
+            << isTimeLocked;
+    }
+}
+
+// An instrument has two clips. In the first one it is triggered, so its sound plays to its own end at sample 72000. In
+// the second one it is time-locked, and is cut off. The second clip begins where the first one ends, or where a
+// transition begins, on the timeline of this transition.
+TEST(Timeline, AnInstrumentCanBeTriggeredInOneClipAndTimeLockedInAnother)
+{
+    for (const bool isInTransition : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .sustainPoints = {200000}};
+        const uint32_t tone = bank.instrument(bank.waveform(constant(0.25f, 72000)), event);
+        event.triggered = {{tone, 0, 24000}};
+        if (isInTransition)
+        {
+            event.triggered[0].length = 48000;
+            event.markers = {{50, 120000, "destination"}};
+            event.transitions = {{51, 50, 24000, 24000}};
+            event.transitions[0].timeline = {.length = 9600, .leadIn = 4800, .timeLocked = {{tone, 0, 9600}}};
+        }
+        else
+            event.timeLocked = {{tone, 24000, 9600}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples heard = runtime.renderBlocks(150).left();
+        for (const auto &[position, soundCount] : {std::pair{12000, 1}, {26400, 2}, {31200, 2}, {48000, 1}, {73000, 0}})
+            EXPECT_NEAR(heard[size_t(position)], float(soundCount) * 0.25f * kSpeakerGain, 1e-4f)
+                << position << " " << isInTransition;
+    }
 }
 
 // The sound is longer than its clip. The whole sound must be heard without a gap, and the next update pass must not

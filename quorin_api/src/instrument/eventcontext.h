@@ -16,12 +16,13 @@ class ChannelGroup;
 }
 
 // A transition moves the timeline from one section, which is called the transition's source, to another section. While
-// the transition plays, instruments of the source may still be heard. So an instrument can be active twice at the same
-// time: in the source, and in the section that plays next.
+// the transition plays, instruments of the source may still be heard. So an instrument can be active several
+// times at once: in the source, in the section that plays next, and on the transition's own timeline.
 enum TimelineSlot : uint32_t
 {
-    kMainSlot,  // the usual slot; during a transition: the transition's own timeline, and the section that plays next
-    kSourceSlot // used only during a transition, for the instruments of its source
+    kMainSlot,      // the usual slot; during a transition: the section that plays next
+    kSourceSlot,    // during a transition: its source
+    kTransitionSlot // during a transition: its own timeline
 };
 
 // What an instrument plays into: a track of its event, or the playlist that has started it.

@@ -23,7 +23,7 @@ bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) c
 {
     const InstrumentModel &model = *trigger.model;
     return model.mStealingMode == StealingMode_None && trigger.countPlaying() >= model.mMaxPolyphony &&
-           mTriggers.managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
+           mTriggers.timeLocked().countActiveAt(start, &trigger) >= model.mMaxPolyphony;
 }
 
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, const Visit &visit) const
@@ -36,7 +36,7 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, const Visit &visit) const
     if (!plays)
         return ZIRK_OK;
     ClockTime start = trigger.unquantizedStart = chooseStartClock(*trigger.model), stop = 0;
-    ZIRK_TRY(quantizeStart(trigger, &start));
+    ZIRK_TRY(quantizeStart(*trigger.model, visit, &start));
     // If the end of the clip lies after the window, the stop is scheduled later, when the timeline reaches this end.
     if (mEndPosition != 0 && mWindow.contains(mEndPosition))
         stop =
@@ -96,9 +96,9 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *cl
 
 // Moves `clock` to the next point of the root event's grid, if the instrument has a grid. If not, `clock` only changes
 // for an instrument that starts now: it then becomes the earliest clock at which a sound can begin.
-ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clock) const
+ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Visit &visit, ClockTime *clock) const
 {
-    const Quantization &grid = trigger.model->mQuantization;
+    const Quantization &grid = model.mQuantization;
     if (!grid && !mStartsNow)
         return ZIRK_OK;
     float relativeSpeed, clocksUntilEventStart;
@@ -119,7 +119,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clo
         EventContext &root = mEvent.rootEvent();
         const ClockTime rootEarliest = root.clock() + root.scheduleDelay();
         const ClockTime rootStart = rootEarliest + ClockTime(clocksAfterEarliest / relativeSpeed + 0.5);
-        const bool isOnRootTimeline = &root == &mEvent && !mStartsNow && !trigger.isOnTransitionTimeline;
+        const bool isOnRootTimeline = &root == &mEvent && !mStartsNow && visit.slot != kTransitionSlot;
         // mAnchor tells which section of the root's timeline decides where the grid lies.
         const ClockTime gridPoint = isOnRootTimeline ? root.timeline().quantizeTime(rootStart, grid, mAnchor)
                                                      : root.timeline().quantizeTime(rootStart, grid);
@@ -135,7 +135,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clo
                  unsigned(mEndPosition), (unsigned long long)(unquantizedClock), double(relativeSpeed),
                  double(clocksUntilEventStart), (unsigned long long)(saturate<ClockTime>(earliest)), unquantizedDelta,
                  clocksAfterEarliest, int(grid.unit), (unsigned long long)(*clock), (unsigned long long)(now),
-                 IDText(trigger.model->mID).text);
+                 IDText(model.mID).text);
     }
     return ZIRK_OK;
 }
@@ -143,9 +143,9 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, ClockTime *clo
 ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, const Visit &visit, ClockTime start, ClockTime stop) const
 {
     const InstrumentModel &model = *trigger.model;
-    InstrumentInstanceManager &manager = mTriggers.managerOf(trigger);
+    InstrumentInstanceManager &manager = mTriggers.managerOf(visit);
     InstrumentStart request = {.startClock = start, .stopClock = stop};
-    if (trigger.isTimeLocked)
+    if (visit.isTimeLocked)
     {
         // A time-locked sound always plays the part that belongs to the timeline's position. So if the cursor enters
         // the clip in its middle, the sound starts in its middle, too.
@@ -176,6 +176,6 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, const Visit &visit
     if (visit.slot == kSourceSlot)
         instance->enterTransition(std::max(request.startClock, visit.movedToSourceAt));
     instance->mVisit = visit.number;
-    instance->mIsOnTransitionTimeline = trigger.isOnTransitionTimeline;
+    instance->mIsOnTransitionTimeline = visit.slot == kTransitionSlot;
     return ZIRK_OK;
 }

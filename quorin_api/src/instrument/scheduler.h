@@ -39,7 +39,7 @@ private:
     // Finds how much faster this event's clock runs than the clock of the root event, and in how many clocks (samples)
     // this event begins. `clocksUntilEventStart` is 0 if it has already begun.
     ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const;
-    ZIRK_RESULT quantizeStart(const TriggerState &trigger, ClockTime *clock) const;
+    ZIRK_RESULT quantizeStart(const InstrumentModel &model, const Visit &visit, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, const Visit &visit, ClockTime start, ClockTime stop) const;
 
     PlaybackCore &mCore;

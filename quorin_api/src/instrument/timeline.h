@@ -231,8 +231,7 @@ private:
                            const TickWindow &window) const;
     // `entersMidClip`: also starts instruments whose clip begins before the window and reaches into it.
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
-                                    const DynamicArray<TriggerRecord> &clips, bool isTimeLocked, bool entersMidClip,
-                                    TimelineSlot slot);
+                                    const DynamicArray<TriggerRecord> &clips, bool entersMidClip, TimelineSlot slot);
     // Schedules the instruments of the event's own timeline, and their crossfades.
     ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool entersMidClip,
                                        TimelineSlot slot);
@@ -325,13 +324,13 @@ private:
     ZIRK_RESULT hotswapRegions(const TimelineModel &oldModel, ClockTime horizon);
     // Corrects the instruments of all clips that were added or changed.
     ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
-                                   const DynamicArray<TriggerRecord> &clips, bool isTimeLocked);
+                                   const DynamicArray<TriggerRecord> &clips);
     ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
     // Correct the instrument of a clip that a live update has added or moved.
     ZIRK_RESULT moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
     ZIRK_RESULT moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
     // Starts the instrument of a clip at `position`. Also schedules its end, if the end lies in unheardWindow.
-    ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked);
+    ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position);
     TickWindow unheardWindow() const; // the part that is scheduled, but not heard yet
 
     // --- Markers.

@@ -36,8 +36,8 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
             updateRegion(record);
         if (mEvent.isTimelineActive())
         {
-            result.note(hotswapInstruments(oldModel->timeLocked(), mModel.timeLocked(), true));
-            result.note(hotswapInstruments(oldModel->triggered(), mModel.triggered(), false));
+            result.note(hotswapInstruments(oldModel->timeLocked(), mModel.timeLocked()));
+            result.note(hotswapInstruments(oldModel->triggered(), mModel.triggered()));
             result.note(hotswapRegions(*oldModel, horizon));
         }
     }
@@ -113,7 +113,7 @@ TickWindow TimelineInstance::unheardWindow() const
 }
 
 ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
-                                                 const DynamicArray<TriggerRecord> &clips, bool isTimeLocked)
+                                                 const DynamicArray<TriggerRecord> &clips)
 {
     FirstFailure result;
     for (const TriggerRecord &clip : clips)
@@ -124,18 +124,18 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
         const TriggerRecord noClip = {clip.instrument, UINT32_MAX, 0}; // for an instrument that was added
         const TriggerRecord &oldClip = old == oldClips.end() ? noClip : *old;
         if (oldClip.start != clip.start || oldClip.length != clip.length)
-            result.note(isTimeLocked ? moveTimeLockedClip(oldClip, clip) : moveTriggeredClip(oldClip, clip));
+            result.note(clip.isTimeLocked ? moveTimeLockedClip(oldClip, clip) : moveTriggeredClip(oldClip, clip));
     }
     return result;
 }
 
-ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked)
+ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position)
 {
     const Scheduler scheduler = schedulerFor(clip, position, latestRecord(), unheardWindow());
-    ZIRK_TRY(mTriggers.enterClip(clip, scheduler, isTimeLocked, kMainSlot));
+    ZIRK_TRY(mTriggers.enterClip(clip, scheduler, kMainSlot));
     if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
-    return mTriggers.leaveClip(clip.instrument, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate), kMainSlot);
+    return mTriggers.leaveClip(clip, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate), kMainSlot);
 }
 
 // A time-locked sound always plays the part that belongs to the timeline's position. If a live update has moved the
@@ -146,11 +146,11 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
         return ZIRK_OK;
     const TickWindow window = unheardWindow();
     const ClockTime end = latestRecord().clockAt(clip.end(), mCore.mRate);
-    const bool isActive = mTriggers.isInClip(clip.instrument);
+    const bool isActive = mTriggers.isInClip(clip);
     if (oldClip.start == clip.start && isActive)
     {
         if (clip.end() <= window.start)
-            return mTriggers.leaveClip(clip.instrument, end, kMainSlot);
+            return mTriggers.leaveClip(clip, end, kMainSlot);
         if (window.contains(clip.end()))
             for (InstrumentInstance *instance : mTriggers.timeLocked().instances())
                 if (instance->instrumentModel().mID == clip.instrument && instance->isActive())
@@ -158,14 +158,14 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
         return ZIRK_OK;
     }
     if (isActive)
-        ZIRK_TRY(mTriggers.leaveClip(clip.instrument, mLastUpdateClock + scheduleDelay(), kMainSlot));
+        ZIRK_TRY(mTriggers.leaveClip(clip, mLastUpdateClock + scheduleDelay(), kMainSlot));
     if (window.contains(clip.start))
-        return enterClip(clip, clip.start, true);
+        return enterClip(clip, clip.start);
     // A sound that is shorter than a fade would only be a click. So the instrument starts only if more than that is
     // left of its clip.
     const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks);
     if (clip.start < window.start && window.start + shortest < clip.end())
-        return enterClip(clip, window.start, true);
+        return enterClip(clip, window.start);
     return ZIRK_OK;
 }
 
@@ -178,14 +178,14 @@ ZIRK_RESULT TimelineInstance::moveTriggeredClip(const TriggerRecord &oldClip, co
     if (isOldClipPlaying && !isInNewClip)
     {
         const ClockTime clock = mLastUpdateClock + scheduleDelay();
-        ZIRK_TRY(mTriggers.leaveClip(clip.instrument, clock, kMainSlot));
+        ZIRK_TRY(mTriggers.leaveClip(clip, clock, kMainSlot));
         return mTriggers.triggered().cutInstrumentsForModel(clip.instrument);
     }
     if (!isOldClipPlaying && isInNewClip)
-        return enterClip(clip, std::max<Ticks>(clip.start, window.start), false);
+        return enterClip(clip, std::max<Ticks>(clip.start, window.start));
     if (!window.contains(clip.end()))
         return ZIRK_OK;
-    return mTriggers.leaveClip(clip.instrument, latestRecord().clockAt(clip.end(), mCore.mRate), kMainSlot);
+    return mTriggers.leaveClip(clip, latestRecord().clockAt(clip.end(), mCore.mRate), kMainSlot);
 }
 
 // --- Curves

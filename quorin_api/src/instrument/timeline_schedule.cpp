@@ -384,8 +384,8 @@ static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const Timeline
 
 // Starts the instruments whose clips begin in the window, and stops those whose clips end there.
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
-                                                  const DynamicArray<TriggerRecord> &clips, bool isTimeLocked,
-                                                  bool entersMidClip, TimelineSlot slot)
+                                                  const DynamicArray<TriggerRecord> &clips, bool entersMidClip,
+                                                  TimelineSlot slot)
 {
     FirstFailure failure;
     for (const TriggerRecord &clip : clips)
@@ -394,15 +394,15 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
         const bool beginsInWindow = window.contains(clip.start);
         // A relative jump may lead to the last tick of a loop. A triggered instrument isn't started for this one tick,
         // because the loop's jump back starts the instrument again.
-        const Ticks ignoredTicks = isTimeLocked ? 0 : 1;
+        const Ticks ignoredTicks = clip.isTimeLocked ? 0 : 1;
         if (beginsInWindow ||
             (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < clipEnd))
         {
             const Scheduler scheduler = schedulerFor(clip, beginsInWindow ? clip.start : window.start, anchor, window);
-            failure.note(mTriggers.enterClip(clip, scheduler, isTimeLocked, slot));
+            failure.note(mTriggers.enterClip(clip, scheduler, slot));
         }
         if (window.contains(clipEnd))
-            failure.note(mTriggers.leaveClip(clip.instrument, clockOfEnd(clip, clipEnd, anchor, mCore.mRate), slot));
+            failure.note(mTriggers.leaveClip(clip, clockOfEnd(clip, clipEnd, anchor, mCore.mRate), slot));
     }
     return failure;
 }
@@ -410,10 +410,8 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
 ZIRK_RESULT TimelineInstance::scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                                      bool entersMidClip, TimelineSlot slot)
 {
-    const ZIRK_RESULT lockedResult =
-        scheduleInstruments(anchor, window, mModel.timeLocked(), true, entersMidClip, slot);
-    const ZIRK_RESULT triggeredResult =
-        scheduleInstruments(anchor, window, mModel.triggered(), false, entersMidClip, slot);
+    const ZIRK_RESULT lockedResult = scheduleInstruments(anchor, window, mModel.timeLocked(), entersMidClip, slot);
+    const ZIRK_RESULT triggeredResult = scheduleInstruments(anchor, window, mModel.triggered(), entersMidClip, slot);
     // An instrument that starts here may continue the sound of another instrument that ends here.
     DynamicArray<Splice> splices;
     for (const TriggerRecord &clip : mModel.timeLocked())
@@ -488,7 +486,7 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 {
     FirstFailure failure;
     for (const TriggerRecord &clip : clips)
-        failure.note(mTriggers.leaveClip(clip.instrument, clock, slot));
+        failure.note(mTriggers.leaveClip(clip, clock, slot));
     return failure;
 }
 
@@ -500,7 +498,7 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Tick
     const auto stop = [&](const TriggerRecord &clip)
     {
         const ClockTime clock = clockOfEnd(clip, jumpAnchor.position, jumpAnchor, mCore.mRate);
-        failure.note(mTriggers.leaveClip(clip.instrument, clock, slot));
+        failure.note(mTriggers.leaveClip(clip, clock, slot));
     };
     for (const TriggerRecord &clip : mModel.timeLocked())
         stop(clip);

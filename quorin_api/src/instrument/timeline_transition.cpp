@@ -3,7 +3,7 @@
 // long as the lead-in lasts; the transition's own timeline; and the destination, as soon as the lead-out begins. A Lead
 // stores how much of the source or destination is scheduled.
 //
-// So an instrument can be active twice: in kSourceSlot for the source, and in kMainSlot for the two other parts.
+// So an instrument can be active in each of these parts; see TimelineSlot.
 //
 // A CursorRecord stores a jump or halt of the cursor: its clock and its position. The record of a transition has the
 // clock at which the transition begins, and the position where the cursor stands still. At the same clock, the
@@ -126,8 +126,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionEnd(Pass &pass, const CursorReco
     pass.anchor = end.jumpedTo(pass.position);
     ZIRK_TRY(addSeekRecord(pass.anchor));
     const TransitionTimeline &timeline = std::exchange(mTransitionPlan, {}).region->mTimeline;
-    ZIRK_TRY(stopInstruments(timeline.triggered(), end.clock, kMainSlot));
-    return stopInstruments(timeline.timeLocked(), end.clock, kMainSlot);
+    ZIRK_TRY(stopInstruments(timeline.triggered(), end.clock, kTransitionSlot));
+    return stopInstruments(timeline.timeLocked(), end.clock, kTransitionSlot);
 }
 
 ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment &segment)
@@ -167,8 +167,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     }
 
     const bool isTransitionStart = window.start == 0;
-    failure.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isTransitionStart, kMainSlot));
-    failure.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isTransitionStart, kMainSlot));
+    failure.note(scheduleInstruments(anchor, window, timeline.timeLocked(), isTransitionStart, kTransitionSlot));
+    failure.note(scheduleInstruments(anchor, window, timeline.triggered(), isTransitionStart, kTransitionSlot));
     mTransitionPlan.scheduledUpTo = window.end;
     return failure;
 }

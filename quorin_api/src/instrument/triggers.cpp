@@ -5,10 +5,10 @@
 #include "playback/parameter.h"
 #include "runtime/firstfailure.h"
 
-Visit *TriggerState::openVisit(TimelineSlot slot)
+Visit *TriggerState::openVisit(TimelineSlot slot, bool isTimeLocked)
 {
     for (Visit &visit : visits)
-        if (visit.slot == slot && visit.end == Visit::kEndUnknown)
+        if (visit.slot == slot && visit.isTimeLocked == isTimeLocked && visit.end == Visit::kEndUnknown)
             return &visit;
     return nullptr;
 }
@@ -78,26 +78,20 @@ void Triggers::clear()
 
 ZIRK_RESULT Triggers::addClips(const TimelineModel &timeline)
 {
-    const auto addAll = [this](const DynamicArray<TriggerRecord> &clips, bool isTimeLocked, bool isInTransition)
+    const auto addAll = [this](const auto &timelineWithClips)
     {
-        for (const TriggerRecord &clip : clips)
-        {
-            TriggerState *trigger;
-            ZIRK_TRY(getOrCreate(clip.instrument, &trigger));
-            trigger->hasClip = true;
-            if (trigger->visits.isEmpty())
-                trigger->isTimeLocked = isTimeLocked;
-            trigger->isOnTransitionTimeline = isInTransition;
-        }
+        for (const auto *clips : {&timelineWithClips.triggered(), &timelineWithClips.timeLocked()})
+            for (const TriggerRecord &clip : *clips)
+            {
+                TriggerState *trigger;
+                ZIRK_TRY(getOrCreate(clip.instrument, &trigger));
+                trigger->hasClip = true;
+            }
         return ZIRK_OK;
     };
-    ZIRK_TRY(addAll(timeline.triggered(), /*isTimeLocked*/ false, /*isInTransition*/ false));
-    ZIRK_TRY(addAll(timeline.timeLocked(), true, false));
+    ZIRK_TRY(addAll(timeline));
     for (const TransitionRegion &region : timeline.mTransitionRegions)
-    {
-        ZIRK_TRY(addAll(region.mTimeline.timeLocked(), true, true));
-        ZIRK_TRY(addAll(region.mTimeline.triggered(), false, true));
-    }
+        ZIRK_TRY(addAll(region.mTimeline));
     return ZIRK_OK;
 }
 
@@ -154,20 +148,19 @@ ZIRK_RESULT Triggers::addVisit(TriggerState &trigger, const Visit &visit)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, const Scheduler &scheduler, bool isTimeLocked,
-                                TimelineSlot slot)
+ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, const Scheduler &scheduler, TimelineSlot slot)
 {
     if (!mEvent.isScheduling()) // this may happen in a live update
         return ZIRK_OK;
     // The trigger exists already, unless the host seeks in a callback before a live update has reached the event.
     TriggerState *trigger;
     ZIRK_TRY(getOrCreate(clip.instrument, &trigger));
-    if (trigger->openVisit(slot))
+    if (trigger->openVisit(slot, clip.isTimeLocked))
         return ZIRK_OK;
-    trigger->isTimeLocked = isTimeLocked;
     const ClockTime entryClock = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mCore.mRate);
     ZIRK_TRY(addVisit(*trigger, {.begin = entryClock,
                                  .clipStartClock = scheduler.mAnchor.signedClockAt(clip.start, mCore.mRate),
+                                 .isTimeLocked = clip.isTimeLocked,
                                  .slot = slot}));
     Visit &visit = trigger->visits.last();
     visit.areConditionsMet = areConditionsMet(*trigger, entryClock);
@@ -185,20 +178,21 @@ ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, const Scheduler &sche
     return startInVisit(*trigger, visit, schedulerForVisit);
 }
 
-ZIRK_RESULT Triggers::leaveClip(const ZIRK_GUID &instrument, ClockTime clock, TimelineSlot slot)
+ZIRK_RESULT Triggers::leaveClip(const TriggerRecord &clip, ClockTime clock, TimelineSlot slot)
 {
-    TriggerState *trigger = find(instrument);
-    Visit *visit = trigger ? trigger->openVisit(slot) : nullptr; // no trigger yet during a live update: nothing to stop
+    TriggerState *trigger = find(clip.instrument);
+    // During a live update, there may be no trigger yet, and nothing to stop.
+    Visit *visit = trigger ? trigger->openVisit(slot, clip.isTimeLocked) : nullptr;
     if (!visit)
         return ZIRK_OK;
     visit->end = clock;
     return stopInstances(*trigger, *visit, clock, /*cancelsStarts*/ false);
 }
 
-bool Triggers::isInClip(const ZIRK_GUID &instrument) const
+bool Triggers::isInClip(const TriggerRecord &clip) const
 {
-    TriggerState *trigger = find(instrument);
-    return trigger && trigger->openVisit(kMainSlot);
+    TriggerState *trigger = find(clip.instrument);
+    return trigger && trigger->openVisit(kMainSlot, clip.isTimeLocked);
 }
 
 ZIRK_RESULT Triggers::continueSoundsAfterEnd()
@@ -239,8 +233,8 @@ ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, const Visit &visit, C
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
         if (instance->mVisit == visit.number && !(cancelsStarts && instance->cancelStartFrom(clock)))
-            result.note(managerOf(trigger).stopInstance(*instance, clock,
-                                                        trigger.isTimeLocked ? AtStop::Release : AtStop::PlayToEnd));
+            result.note(managerOf(visit).stopInstance(*instance, clock,
+                                                      visit.isTimeLocked ? AtStop::Release : AtStop::PlayToEnd));
     return result;
 }
 
@@ -249,7 +243,7 @@ bool Triggers::resumeInstances(TriggerState &trigger, const Visit &visit, ClockT
     bool anyContinues = false;
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->mVisit == visit.number)
-            anyContinues |= instance->cancelStop(managerOf(trigger).toInstrumentClock(*instance, clock));
+            anyContinues |= instance->cancelStop(managerOf(visit).toInstrumentClock(*instance, clock));
     return anyContinues;
 }
 
@@ -258,14 +252,15 @@ bool Triggers::resumeInstances(TriggerState &trigger, const Visit &visit, ClockT
 void Triggers::enterTransition(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
-        if (Visit *visit = trigger->hasClip ? trigger->openVisit(kMainSlot) : nullptr)
-        {
-            visit->slot = kSourceSlot;
-            visit->movedToSourceAt = clock;
-            if (!trigger->isTimeLocked)
-                for (InstrumentInstance *instance : trigger->instances)
-                    instance->enterTransition(clock);
-        }
+        for (Visit &visit : trigger->visits)
+            if (trigger->hasClip && visit.slot == kMainSlot && visit.end == Visit::kEndUnknown)
+            {
+                visit.slot = kSourceSlot;
+                visit.movedToSourceAt = clock;
+                if (!visit.isTimeLocked)
+                    for (InstrumentInstance *instance : trigger->instances)
+                        instance->enterTransition(clock);
+            }
     // Instruments that end before the transition, or exactly when it begins, are not a part of it.
     for (InstrumentInstance *instance : timeLocked().instances())
         if (const ClockTime stop = instance->getStopTime();
@@ -277,7 +272,7 @@ ZIRK_RESULT Triggers::halt(ClockTime clock)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
-        if (Visit *visit = trigger->isTimeLocked ? trigger->openVisit(kMainSlot) : nullptr)
+        if (Visit *visit = trigger->openVisit(kMainSlot, /*isTimeLocked*/ true))
         {
             // An instrument that plays now may continue after the halt. But a command that has been carried out must
             // not be repeated.
@@ -324,14 +319,13 @@ ZIRK_RESULT Triggers::seek(Ticks position, ClockTime clock)
             continue;
         const auto isInClip = [&](const TriggerRecord &clip)
         { return clip.instrument == trigger->model->mID && clip.start <= position && position < clip.end(); };
-        const bool mayContinue = !trigger->isTimeLocked && std::any_of(clips.begin(), clips.end(), isInClip);
-        result.note(endAtSeek(*trigger, clock, mayContinue));
+        result.note(endAtSeek(*trigger, clock, std::any_of(clips.begin(), clips.end(), isInClip)));
     }
     return result;
 }
 
-// `mayContinue`: the instrument is triggered, and its clip contains the new position.
-ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool mayContinue)
+// `isInTriggeredClip`: a clip in which the instrument is triggered contains the new position.
+ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool isInTriggeredClip)
 {
     FirstFailure result;
     trigger.halt = {};
@@ -346,10 +340,11 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
         Visit &visit = trigger.visits[i];
         if (visit.end <= clock)
             continue;
-        const bool hasTransitionBegun = visit.slot == kSourceSlot && visit.movedToSourceAt < clock;
+        const bool mayContinue =
+            isInTriggeredClip && !visit.isTimeLocked && (visit.slot != kSourceSlot || visit.movedToSourceAt >= clock);
         if (visit.begin >= firstCancelled || !visit.areConditionsMet)
             trigger.visits.removeAt(i);
-        else if (mayContinue && !hasTransitionBegun && continueAfterSeek(trigger, visit, clock, firstCancelled))
+        else if (mayContinue && continueAfterSeek(trigger, visit, clock, firstCancelled))
         {
             visit.end = Visit::kEndUnknown;
             visit.slot = kMainSlot; // if a transition was to begin later, it won't
@@ -366,7 +361,7 @@ ZIRK_RESULT Triggers::endAtSeek(TriggerState &trigger, ClockTime clock, bool may
         result.note(instance->cancelPlannedTransition(clock));
         // This instance was to play until a later one replaces it. That one won't begin, so this one ends at the seek.
         if (instance->state() == InstrumentInstance::State::Cut)
-            result.note(managerOf(trigger).stopInstance(*instance, clock, AtStop::Cut));
+            result.note(timeLocked().stopInstance(*instance, clock, AtStop::Cut));
     }
     return result;
 }

@@ -24,6 +24,7 @@ struct Visit
     // The clock that belongs to the start of the clip. If the cursor has entered the clip in the middle, this clock
     // lies before `begin`, and can be below 0.
     int64_t clipStartClock = 0;
+    bool isTimeLocked = false; // the instrument is cut off where the clip ends
     TimelineSlot slot = kMainSlot;
     ClockTime movedToSourceAt = 0; // in kSourceSlot: when a transition moved the visit here from kMainSlot; 0: never
     bool endsAtHalt = false;       // the timeline halts in the clip at `end`
@@ -39,16 +40,14 @@ struct TriggerState : ListNode<TriggerState>
     const SharedPtr<const InstrumentModel> model;
     DynamicArray<Visit> visits; // those that are not over yet, in the order in which they were scheduled
     int visitCount = 0;         // the number of the latest visit
-    // Returns the visit whose end is not scheduled yet, or null. During a transition, each slot can have one.
-    Visit *openVisit(TimelineSlot slot);
+    // Returns the visit whose end is not scheduled yet, or null. Each slot can have one to a clip of each kind.
+    Visit *openVisit(TimelineSlot slot, bool isTimeLocked);
     IntrusiveList<InstrumentInstance, InTrigger> instances; // started by this trigger, oldest first
     int countPlaying() const;                               // instances that have neither ended nor been cut off
     ClockTime unquantizedStart = 0; // when the latest instance would have begun without quantization
 
-    bool hasClip = false;                // the instrument has a clip on the event's timeline or in a transition
-    bool isOnTransitionTimeline = false; // the clip is on the timeline of a transition
-    bool startsWithEvent = false;        // the instrument starts with the event, wherever the timeline begins
-    bool isTimeLocked = false;           // the instrument is cut off where its clip ends
+    bool hasClip = false;         // the instrument has a clip on the event's timeline or in a transition
+    bool startsWithEvent = false; // the instrument starts with the event, wherever the timeline begins
     bool hasConditions() const { return !model->mConditions.isEmpty(); }
 
     // What a time-locked instrument was doing when the timeline halted in its clip. It continues after the halt.
@@ -76,7 +75,7 @@ public:
     const InstrumentInstanceManager &timeLocked() const { return mManagers[0]; }
     const InstrumentInstanceManager &triggered() const { return mManagers[1]; }
     std::span<InstrumentInstanceManager, 2> managers() { return mManagers; }
-    InstrumentInstanceManager &managerOf(const TriggerState &trigger) { return mManagers[!trigger.isTimeLocked]; }
+    InstrumentInstanceManager &managerOf(const Visit &visit) { return mManagers[!visit.isTimeLocked]; }
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     ZIRK_RESULT fadeOut(bool exceptReleasing); // see InstrumentInstance::fadeOut
     void clear();                              // destroys all instruments
@@ -98,10 +97,10 @@ public:
     //
     // Called when the timeline enters a clip. Starts the clip's instrument with `scheduler`, which knows the position
     // and the clock of the start.
-    ZIRK_RESULT enterClip(const TriggerRecord &clip, const Scheduler &scheduler, bool isTimeLocked, TimelineSlot slot);
-    // Called when the timeline leaves the instrument's clip at `clock`. Stops the instrument at this clock.
-    ZIRK_RESULT leaveClip(const ZIRK_GUID &instrument, ClockTime clock, TimelineSlot slot);
-    bool isInClip(const ZIRK_GUID &instrument) const;
+    ZIRK_RESULT enterClip(const TriggerRecord &clip, const Scheduler &scheduler, TimelineSlot slot);
+    // Called when the timeline leaves a clip at `clock`. Stops the clip's instrument at this clock.
+    ZIRK_RESULT leaveClip(const TriggerRecord &clip, ClockTime clock, TimelineSlot slot);
+    bool isInClip(const TriggerRecord &clip) const;
     // Called when a transition begins at `clock`. Instruments that are playing move to kSourceSlot, and the transition
     // may fade them out.
     void enterTransition(ClockTime clock);
@@ -144,7 +143,7 @@ private:
     // even if `clock` is earlier. Triggered instances play to their own end. `cancelsStarts`: even triggered instances
     // are cancelled if they have not begun by `clock`.
     ZIRK_RESULT stopInstances(TriggerState &trigger, const Visit &visit, ClockTime clock, bool cancelsStarts);
-    ZIRK_RESULT endAtSeek(TriggerState &trigger, ClockTime clock, bool mayContinue);
+    ZIRK_RESULT endAtSeek(TriggerState &trigger, ClockTime clock, bool isInTriggeredClip);
     bool continueAfterSeek(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled);
     // Lets the instances of a visit continue that were to end after `clock`. Returns whether there were any.
     bool resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock);

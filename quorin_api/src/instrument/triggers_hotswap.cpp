@@ -45,7 +45,7 @@ ZIRK_RESULT Triggers::hotswapModels(const HotSwapLookup &lookup)
     const TimelineModel &timeline = mEvent.timeline().timelineModel(), *oldTimeline = lookup.oldVersion(timeline);
     for (TriggerState *trigger : mTriggers)
     {
-        trigger->hasClip = trigger->isOnTransitionTimeline = false;
+        trigger->hasClip = false;
         const ZIRK_GUID id = trigger->model->mID;
         const Placement oldPlacement =
             findPlacement(id, oldEvent ? *oldEvent : event, oldTimeline ? *oldTimeline : timeline);
@@ -56,7 +56,6 @@ ZIRK_RESULT Triggers::hotswapModels(const HotSwapLookup &lookup)
         // twice.
         result.note(cutInstruments(id));
         trigger->visits.removeAll();
-        trigger->isTimeLocked = false;
     }
     result.note(addClips(timeline));
     return result;

@@ -13,9 +13,16 @@ void NamedMarker::serialize(BankStream &s)
     s.serializeSince(121, length);
 }
 
+static void markTimeLocked(DynamicArray<TriggerRecord> &clips)
+{
+    for (TriggerRecord &clip : clips)
+        clip.isTimeLocked = true;
+}
+
 void TransitionTimeline::serialize(BankStream &s)
 {
     s.serialize(mLength, mAutomations, mTimeLocked, mTriggered);
+    markTimeLocked(mTimeLocked);
     if (s.mVersion < 62)
         mLeadIn = mLength; // the whole timeline is lead-in
     s.serializeSince(62, mLeadIn, mLeadOut, mFadeOut, mFadeIn, mFadeMapping);
@@ -92,6 +99,7 @@ void TimelineModel::serialize(BankStream &s)
         if (s.mVersion < 109)
             s.skipObsolete(sizeof(ZIRK_GUID));
         s.serialize(mTriggered, mTimeLocked);
+        markTimeLocked(mTimeLocked);
         if (s.mVersion >= 132)
             s.serialize(mSustainPoints);
         else

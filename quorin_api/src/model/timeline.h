@@ -12,6 +12,7 @@ struct TriggerRecord
     Ref<class InstrumentModel> instrument;
     uint32_t start = 0;
     uint32_t length = 0;
+    bool isTimeLocked = false; // the instrument is cut off at the end of the clip; if false, it plays to its own end
 
     // Returns the end of the clip. UINT64_MAX (no end) if it lies beyond the largest 32-bit position.
     uint64_t end() const { return length >= UINT32_MAX - start ? UINT64_MAX : start + length; }
