@@ -80,6 +80,34 @@ TEST(Probability, IsTheOneThatTheTimelineSetsWhereTheClipBegins)
     EXPECT_EQ(levelSum(runtime.renderBlocks(30).left().back()), 1u);
 }
 
+// An instrument has two clips. It plays in the first one, but not in the second one, where its probability is 0. At the
+// sustain point, only the release of the first clip is still heard. So nothing must start after the key-off.
+TEST(Probability, SilencesAnInstrumentAlsoAfterASustainPointInItsRelease)
+{
+    constexpr uint32_t kProbability = 8, kVolume = 0, kConstant = 3;
+    EventBank bank;
+    EventItem event{.number = 100, .sustainPoints = {28800}};
+    const uint32_t tone = bank.next();
+    event.curves = {bank.curve(tone, kProbability, {{0, 100, 0, kConstant}, {9600, 0, 0, kConstant}, {14400, 100}},
+                               /*isTimeline*/ true)};
+    const uint32_t release = bank.envelope(tone, kVolume, 0, 0, 0, 0, 0, 0, /*release*/ 600, -80);
+    bank.instrument(
+        bank.waveform(constant(0.25f, 4800)), event,
+        {.loopCount = -1,
+         .properties = {{.index = kProbability, .curves = event.curves}, {.index = kVolume, .modulators = {release}}},
+         .number = tone});
+    event.timeLocked = {{tone, 0, 9600}, {tone, 9600, 96000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_GT(runtime.renderBlocks(60).left().back(), 0); // the timeline waits at the sustain point
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
+}
+
 // After the key-off, the same sounds as before must continue to play.
 TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
 {

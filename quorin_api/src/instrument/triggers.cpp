@@ -274,15 +274,14 @@ ZIRK_RESULT Triggers::halt(ClockTime clock)
     for (TriggerState *trigger : mTriggers)
         if (Visit *visit = trigger->openVisit(kMainSlot, /*isTimeLocked*/ true))
         {
-            // An instrument that plays now may continue after the halt. But a command that has been carried out must
-            // not be repeated.
-            const bool wasCommandExecuted = trigger->model->mType == ModelType::CommandInstrument &&
-                                            timeLocked().countActiveAt(clock, trigger) == 0;
+            // A command that will have been carried out by then is over, so that the halt doesn't repeat the command.
+            const bool isCommand = trigger->model->mType == ModelType::CommandInstrument;
             bool isPlaying = false;
-            for (const InstrumentInstance *instance : trigger->instances)
-                isPlaying |= instance->isActive();
+            for (InstrumentInstance *instance : trigger->instances)
+                if (instance->mVisit == visit->number)
+                    isPlaying |= isCommand ? instance->isActiveAt(clock) : instance->isActive();
             trigger->halt = {.clocksIntoClip = int64_t(clock) - visit->clipStartClock,
-                             .wasOver = visit->areConditionsMet && (trigger->countPlaying() == 0 || wasCommandExecuted),
+                             .wasOver = visit->areConditionsMet && !isPlaying,
                              .wasPlaying = isPlaying,
                              .remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart)};
             visit->end = clock;
