@@ -524,6 +524,40 @@ TEST(Timeline, ASoundIsNotHeardIfTheHostStopsTheEventInItsCallback)
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
+// In an inner event, a rising parameter starts a loop. In the callback that reports the loop's sound, the host starts
+// the same event again. Only one instance may play, so the runtime must know when the playing instance ends, and
+// schedules the timeline of this instance further ahead. With some lengths of the first clip, the second clip is
+// scheduled then. The loop must still be heard.
+TEST(Timeline, ASoundIsHeardIfTheHostStartsTheSameEventInItsCallback)
+{
+    static EventRuntime *callbackRuntime;
+    for (uint32_t firstClip = 5120; firstClip <= 8192; firstClip += kBlock)
+    {
+        EventBank bank;
+        EventItem outer{.number = 100, .sustainPoints = {96000}};
+        EventItem inner{.number = 200, .sustainPoints = {96000}, .maxInstances = 1, .stealingMode = 0};
+        const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger", .velocity = 10}));
+        const uint32_t loop = bank.instrument(bank.waveform(constant(0.25f, 4800)), inner,
+                                              {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+        inner.parameters = {bank.use(danger, {}, {loop})};
+        inner.timeLocked = {{loop, 0, firstClip}, {loop, firstClip, 48000}};
+        bank.add(inner);
+        outer.triggered = {{bank.nested(200, outer), 0, 96000}};
+        bank.add(outer);
+        EventRuntime runtime;
+        runtime.load(bank);
+        callbackRuntime = &runtime;
+        const auto startAgain = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+        {
+            ZIRK::Quorin::EventInstance *const refused = callbackRuntime->create(200);
+            EXPECT_EQ(refused->start(), ZIRK_OK);
+            return refused->release();
+        };
+        EXPECT_EQ(start(runtime)->setCallback(startAgain, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(9).left().back(), 0.25f * kSpeakerGain, 1e-4f) << firstClip;
+    }
+}
+
 // During a pause, the host changes the parameter and then seeks. After the pause, the sound must play at a position in
 // its clip, and be silent outside of the clip.
 TEST(Timeline, AConditionThatChangesInAPauseAppliesAfterASeek)

@@ -26,7 +26,7 @@ bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) c
            mTriggers.timeLocked().countActiveAt(start, &trigger) >= model.mMaxPolyphony;
 }
 
-ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, const Visit &visit) const
+ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, Visit visit) const
 {
     if (!mCore.hasRoomForInstrument(mEvent.nestingDepth()))
         return ZIRK_OK;

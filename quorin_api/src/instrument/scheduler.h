@@ -16,8 +16,9 @@ public:
     }
 
     // Starts an instance of the trigger's instrument in one of the trigger's visits. Does nothing if the trigger
-    // probability or the instance limit doesn't let the instrument play.
-    ZIRK_RESULT schedule(TriggerState &trigger, const Visit &visit) const;
+    // probability or the instance limit doesn't let the instrument play. `visit` is a copy, because the start may call
+    // the host, and the host may change TriggerState::visits.
+    ZIRK_RESULT schedule(TriggerState &trigger, Visit visit) const;
 
     Ticks mStartPosition = 0; // the timeline's position at which the instrument starts
     // End of the instrument's clip; 0 if the timeline doesn't start the instrument. If this end lies in mWindow, the

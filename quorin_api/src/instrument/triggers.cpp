@@ -226,7 +226,7 @@ ZIRK_RESULT Triggers::continueSoundsAfterEnd()
     return result;
 }
 
-ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, const Visit &visit, ClockTime clock, bool cancelsStarts)
+ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, Visit visit, ClockTime clock, bool cancelsStarts)
 {
     FirstFailure result;
     // Goes from the newest instance to the oldest, because playlists can only undo their latest selection of entries.
@@ -439,10 +439,11 @@ ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
         if (Visit &visit = trigger.visits[i];
             visit.areConditionsMet && (hasChanged(visit) || (canStart && visit.begin > changeClock)))
         {
-            visit.areConditionsMet = false;
-            ZIRK_TRY(stopInstances(trigger, visit, std::max(changeClock, visit.begin), /*cancelsStarts*/ true));
             // The stopped instances may still play their release. With a new number, the visit can't resume them.
+            const Visit stopped = visit;
+            visit.areConditionsMet = false;
             visit.number = ++trigger.visitCount;
+            ZIRK_TRY(stopInstances(trigger, stopped, std::max(changeClock, stopped.begin), /*cancelsStarts*/ true));
         }
     for (int i = firstChanged; i < trigger.visits.count(); ++i)
         if (Visit &visit = trigger.visits[i]; !visit.areConditionsMet && hasChanged(visit))
@@ -482,17 +483,21 @@ ZIRK_RESULT Triggers::startDuringVisit(TriggerState &trigger, const Visit &visit
     // The instrument must not start before the stop, which may be planned ahead in a nested event.
     if (mEvent.isStoppingByConditions())
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
-    ZIRK_TRY(startInVisit(trigger, visit, scheduler));
-    return visit.end == Visit::kEndUnknown ? ZIRK_OK
-                                           : stopInstances(trigger, visit, visit.end, /*cancelsStarts*/ false);
+    return startInVisit(trigger, visit, scheduler);
 }
 
-ZIRK_RESULT Triggers::startInVisit(TriggerState &trigger, const Visit &visit, const Scheduler &scheduler)
+// In a callback of the start, the host may change a parameter so that the conditions are no longer met, or start
+// another event whose limit needs to know when this event ends. The timeline is then scheduled further ahead, maybe up
+// to the end of the visit.
+ZIRK_RESULT Triggers::startInVisit(TriggerState &trigger, Visit visit, const Scheduler &scheduler)
 {
-    const Visit visitAtStart = visit;
-    ZIRK_TRY(scheduler.schedule(trigger, visitAtStart));
-    if (visit.number == visitAtStart.number) // otherwise, `reevaluate` has stopped the visit's other instances
-        return ZIRK_OK;
+    ZIRK_TRY(scheduler.schedule(trigger, visit));
+    for (const Visit &present : trigger.visits)
+        if (present.number == visit.number)
+            return present.end == Visit::kEndUnknown
+                       ? ZIRK_OK
+                       : stopInstances(trigger, visit, present.end, /*cancelsStarts*/ false);
+    // The visit has a new number, because `reevaluate` has stopped its other instances.
     const ClockTime clock = std::max(changeClockFor(mEvent.earliestStop()), visit.begin);
-    return stopInstances(trigger, visitAtStart, clock, /*cancelsStarts*/ true);
+    return stopInstances(trigger, visit, clock, /*cancelsStarts*/ true);
 }

@@ -135,14 +135,14 @@ private:
     // The clock from which on a change of the conditions applies. `clock`: when the change can be heard; 0: now.
     ClockTime changeClockFor(ClockTime clock) const;
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, const Visit &visit, ClockTime clock);
-    // Starts the instrument in a visit. In a callback of this start, the host may change a parameter so that the
-    // conditions are no longer met. The new instance then stops again.
-    ZIRK_RESULT startInVisit(TriggerState &trigger, const Visit &visit, const Scheduler &scheduler);
+    // Starts the instrument in a visit. Also schedules its stop, if the end of the visit is known. Starts and stops may
+    // call the host, and a call of the host may change TriggerState::visits. So the next two functions get copies.
+    ZIRK_RESULT startInVisit(TriggerState &trigger, Visit visit, const Scheduler &scheduler);
     // Stops the instances of a visit at `clock`, or earlier if they were to end earlier. Time-locked instances play
     // their release, or are cut off if they have none. A release that is already planned begins when it was planned,
     // even if `clock` is earlier. Triggered instances play to their own end. `cancelsStarts`: even triggered instances
     // are cancelled if they have not begun by `clock`.
-    ZIRK_RESULT stopInstances(TriggerState &trigger, const Visit &visit, ClockTime clock, bool cancelsStarts);
+    ZIRK_RESULT stopInstances(TriggerState &trigger, Visit visit, ClockTime clock, bool cancelsStarts);
     ZIRK_RESULT endAtSeek(TriggerState &trigger, ClockTime clock, bool isInTriggeredClip);
     bool continueAfterSeek(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled);
     // Lets the instances of a visit continue that were to end after `clock`. Returns whether there were any.
