@@ -625,6 +625,87 @@ TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
     }
 }
 
+// A time-locked loop sounds in its clips and nowhere else, whatever the pitch of its track. When the update comes, the
+// timeline is at sample 51200, and scheduled some 5000 samples ahead. The change is heard two blocks later.
+TEST(LiveUpdate, ATimeLockedLoopFollowsItsChangedClips)
+{
+    using Clips = std::vector<std::pair<uint32_t, uint32_t>>; // start and end of each clip
+    const auto makeBankWithLoop = [](const Clips &clips, float pitch)
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .sustainPoints = {200000}};
+        const uint32_t track = bank.track(event, {.pitch = pitch});
+        const uint32_t loop =
+            bank.instrument(bank.waveform(constant(kTone, 4800)), event, {.loopCount = -1, .track = track});
+        for (const auto &[clipStart, clipEnd] : clips)
+            event.timeLocked.push_back({loop, clipStart, clipEnd - clipStart});
+        bank.add(event);
+        return bank;
+    };
+    const struct
+    {
+        const char *change;
+        Clips before, after;
+    } cases[] = {
+        {"shortened to an end that is already scheduled", {{0, 90000}}, {{0, 54000}}},
+        {"lengthened after its end", {{0, 40000}}, {{0, 80000}}},
+        {"moved away", {{0, 90000}}, {{70000, 90000}}},
+        {"moved, but still around the playhead", {{0, 90000}}, {{30000, 70000}}},
+        {"joined by a second clip", {{0, 60000}}, {{0, 60000}, {70000, 90000}}},
+        {"shortened before a second clip", {{0, 60000}, {70000, 90000}}, {{0, 54000}, {70000, 90000}}},
+        {"unchanged, but the second clip moves", {{0, 60000}, {70000, 90000}}, {{0, 60000}, {80000, 90000}}},
+        {"removed, but not the second clip", {{0, 60000}, {70000, 90000}}, {{70000, 90000}}},
+    };
+    for (const float pitch : {-12.0f, 0.0f, 12.0f})
+        for (const auto &[change, before, after] : cases)
+        {
+            EventRuntime runtime;
+            runtime.load(makeBankWithLoop(before, pitch));
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const size_t updatePosition = runtime.renderBlocks(100).left().size();
+            sendLiveUpdate(runtime, makeBankWithLoop(after, pitch));
+            const Samples heard = runtime.renderBlocks(100).left();
+            for (uint32_t position = 52500; position < 100000;
+                 position += 1000) // never in a fade at the edge of a clip
+            {
+                const bool isInClip =
+                    std::any_of(after.begin(), after.end(),
+                                [&](const auto &clip) { return clip.first <= position && position < clip.second; });
+                ASSERT_NEAR(heard[position - updatePosition], isInClip ? kTone * kSpeakerGain : 0, 1e-4f)
+                    << change << ", at " << position << ", pitch " << pitch;
+            }
+        }
+}
+
+// The event has left the clip of a loop by a transition, whose lead-in still plays the loop, or has ended already. If
+// the clip gets longer now, the loop must not start again.
+TEST(LiveUpdate, AClipLengthenedDuringATransitionDoesNotStartAgain)
+{
+    const auto makeBankWithTransition = [](uint32_t leadIn, uint32_t clipLength)
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .sustainPoints = {200000}};
+        const uint32_t loop = bank.instrument(bank.waveform(constant(kTone, 4800)), event, {.loopCount = -1});
+        event.timeLocked = {{loop, 0, clipLength}};
+        event.markers = {{50, 150000, "destination"}};
+        event.transitions = {{51, 50, 4800, 4800}};
+        event.transitions[0].timeline = {.length = 48000, .leadIn = leadIn};
+        bank.add(event);
+        return bank;
+    };
+    for (const uint32_t leadIn : {0, 24000})
+    {
+        EventRuntime runtime;
+        runtime.load(makeBankWithTransition(leadIn, 24000));
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const float level = finalLevelOf(runtime.renderBlocks(20));
+        EXPECT_NEAR(level, leadIn ? kTone * kSpeakerGain : 0, 1e-4f);
+        sendLiveUpdate(runtime, makeBankWithTransition(leadIn, 36000));
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(10)), level, 1e-4f) << leadIn;
+        EXPECT_EQ(finalLevelOf(runtime.renderBlocks(40)), 0) << leadIn;
+    }
+}
+
 TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)
 {
     const auto makeBankWithInnerEvent = [](bool isOnQuietTrack)

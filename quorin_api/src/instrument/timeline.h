@@ -226,10 +226,10 @@ private:
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
                                      Ticks jumpPosition) const;
     const NamedMarker *findMarkerContaining(Ticks position) const; // null if the position lies in no marker's span
-    // Prepares the start of an instrument whose clip the timeline enters at `position`.
-    Scheduler schedulerFor(const TriggerRecord &clip, Ticks position, const TimelineAnchor &anchor,
-                           const TickWindow &window) const;
-    // `entersMidClip`: also starts instruments whose clip begins before the window and reaches into it.
+    // Starts the clip's instrument if the clip begins in the window, and stops the instrument if the clip ends there.
+    // `entersMidClip`: also starts the instrument if the clip begins before the window and reaches into it.
+    ZIRK_RESULT scheduleClip(const TriggerRecord &clip, const TimelineAnchor &anchor, const TickWindow &window,
+                             bool entersMidClip, TimelineSlot slot);
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                     const DynamicArray<TriggerRecord> &clips, bool entersMidClip, TimelineSlot slot);
     // Schedules the instruments of the event's own timeline, and their crossfades.
@@ -322,16 +322,10 @@ private:
     // Seeks back into a region that would otherwise never fire, because the live update has moved this region to a
     // position that the cursor has already passed.
     ZIRK_RESULT hotswapRegions(const TimelineModel &oldModel, ClockTime horizon);
-    // Corrects the instruments of all clips that were added or changed.
+    // Corrects the instruments of all clips that were added, changed or removed.
     ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
                                    const DynamicArray<TriggerRecord> &clips);
     ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
-    // Correct the instrument of a clip that a live update has added or moved.
-    ZIRK_RESULT moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
-    ZIRK_RESULT moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
-    // Starts the instrument of a clip at `position`. Also schedules its end, if the end lies in unheardWindow.
-    ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position);
-    TickWindow unheardWindow() const; // the part that is scheduled, but not heard yet
 
     // --- Markers.
     void scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor);

@@ -101,91 +101,48 @@ ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, Cloc
 
 // --- Instruments
 
-// The window begins a little after the cursor, because a change is heard only after scheduleDelay().
-TickWindow TimelineInstance::unheardWindow() const
-{
-    const CursorRecord &record = latestRecord();
-    if (record.kind != CursorRecord::Play)
-        return {record.position, record.position};
-    Ticks transitionPosition;
-    const Ticks start = cursorAt(record, mLastUpdateClock + scheduleDelay(), &transitionPosition);
-    return {start, std::max(mLastSchedulePoint, start)};
-}
-
+// During a transition, nothing is corrected: the source ends soon, and the destination is scheduled from the new model.
 ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
                                                  const DynamicArray<TriggerRecord> &clips)
 {
+    const CursorRecord record = latestRecord();
+    const bool isHalted = record.kind == CursorRecord::Sustain;
+    if (record.kind != CursorRecord::Play && !isHalted)
+        return ZIRK_OK;
+    // The window is the part of the timeline that is scheduled, but can still be changed before it is heard.
+    const ClockTime changeClock = std::max(mEvent.clock() + scheduleDelay(Change::Seek), record.clock);
+    const Ticks start = isHalted ? record.position : record.positionAt(changeClock, mCore.mRate);
+    const TickWindow window = {start, std::max(mLastSchedulePoint, start)};
+    const auto isInClip = [&](const TriggerRecord &clip)
+    { return window.contains(clip.start) || (clip.start <= start && start < clip.end()); };
+
     FirstFailure result;
+    for (const TriggerRecord &oldClip : oldClips)
+    {
+        // A triggered instrument continues in any clip. But a time-locked sound always plays the part that belongs to
+        // the timeline's position. So if the start of its clip has moved, the sound starts again, maybe from its
+        // middle.
+        const auto continuesIn = [&](const TriggerRecord &clip)
+        {
+            return clip.instrument == oldClip.instrument && isInClip(clip) &&
+                   (!clip.isTimeLocked || clip.start == oldClip.start);
+        };
+        const bool wasPlaying = oldClip.start < window.end && oldClip.end() >= window.end;
+        if (!wasPlaying || std::any_of(clips.begin(), clips.end(), continuesIn))
+            continue;
+        result.note(mTriggers.leaveClip(oldClip, changeClock, kMainSlot));
+        result.note(oldClip.isTimeLocked ? crossfadeInto(start, changeClock)
+                                         : mTriggers.triggered().cutInstrumentsForModel(oldClip.instrument));
+    }
     for (const TriggerRecord &clip : clips)
     {
-        const auto isSameInstrument = [&](const TriggerRecord &oldClip)
-        { return oldClip.instrument == clip.instrument; };
-        const auto old = std::find_if(oldClips.begin(), oldClips.end(), isSameInstrument);
-        const TriggerRecord noClip = {clip.instrument, UINT32_MAX, 0}; // for an instrument that was added
-        const TriggerRecord &oldClip = old == oldClips.end() ? noClip : *old;
-        if (oldClip.start != clip.start || oldClip.length != clip.length)
-            result.note(clip.isTimeLocked ? moveTimeLockedClip(oldClip, clip) : moveTriggeredClip(oldClip, clip));
+        if (oldClips.contains(clip) || (isHalted && clip.isTimeLocked))
+            continue;
+        // In the middle of a clip, an instrument starts only if more than a fade is left: less would only be a click.
+        const bool entersMidClip = start + mCore.mRate.toTicks(kFadeClocks) < clip.end();
+        result.note(scheduleClip(clip, record, window, entersMidClip, kMainSlot));
     }
     return result;
-}
-
-ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position)
-{
-    const Scheduler scheduler = schedulerFor(clip, position, latestRecord(), unheardWindow());
-    ZIRK_TRY(mTriggers.enterClip(clip, scheduler, kMainSlot));
-    if (!scheduler.mWindow.contains(clip.end()))
-        return ZIRK_OK;
-    return mTriggers.leaveClip(clip, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate), kMainSlot);
-}
-
-// A time-locked sound always plays the part that belongs to the timeline's position. If a live update has moved the
-// start of the sound, the sound starts again, maybe from its middle.
-ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip)
-{
-    if (latestRecord().kind == CursorRecord::Sustain)
-        return ZIRK_OK;
-    const TickWindow window = unheardWindow();
-    const ClockTime end = latestRecord().clockAt(clip.end(), mCore.mRate);
-    const bool isActive = mTriggers.isInClip(clip);
-    if (oldClip.start == clip.start && isActive)
-    {
-        if (clip.end() <= window.start)
-            return mTriggers.leaveClip(clip, end, kMainSlot);
-        if (window.contains(clip.end()))
-            for (InstrumentInstance *instance : mTriggers.timeLocked().instances())
-                if (instance->instrumentModel().mID == clip.instrument && instance->isActive())
-                    ZIRK_TRY(instance->setStopTime(end, true));
-        return ZIRK_OK;
-    }
-    if (isActive)
-        ZIRK_TRY(mTriggers.leaveClip(clip, mLastUpdateClock + scheduleDelay(), kMainSlot));
-    if (window.contains(clip.start))
-        return enterClip(clip, clip.start);
-    // A sound that is shorter than a fade would only be a click. So the instrument starts only if more than that is
-    // left of its clip.
-    const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks);
-    if (clip.start < window.start && window.start + shortest < clip.end())
-        return enterClip(clip, window.start);
-    return ZIRK_OK;
-}
-
-// A triggered instrument continues to play if the timeline is still in its clip.
-ZIRK_RESULT TimelineInstance::moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip)
-{
-    const TickWindow window = unheardWindow();
-    const bool isOldClipPlaying = oldClip.start < window.end && oldClip.end() >= window.end;
-    const bool isInNewClip = window.contains(clip.start) || (clip.start <= window.start && window.start < clip.end());
-    if (isOldClipPlaying && !isInNewClip)
-    {
-        const ClockTime clock = mLastUpdateClock + scheduleDelay();
-        ZIRK_TRY(mTriggers.leaveClip(clip, clock, kMainSlot));
-        return mTriggers.triggered().cutInstrumentsForModel(clip.instrument);
-    }
-    if (!isOldClipPlaying && isInNewClip)
-        return enterClip(clip, std::max<Ticks>(clip.start, window.start));
-    if (!window.contains(clip.end()))
-        return ZIRK_OK;
-    return mTriggers.leaveClip(clip, latestRecord().clockAt(clip.end(), mCore.mRate), kMainSlot);
 }
 
 // --- Curves

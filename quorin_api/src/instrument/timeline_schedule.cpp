@@ -362,17 +362,6 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
 
 // --- Instruments.
 
-Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks position, const TimelineAnchor &anchor,
-                                         const TickWindow &window) const
-{
-    Scheduler scheduler(mCore, mEvent, mTriggers);
-    scheduler.mStartPosition = position;
-    scheduler.mEndPosition = clip.end();
-    scheduler.mAnchor = anchor;
-    scheduler.mWindow = window;
-    return scheduler;
-}
-
 // Returns the clock at which the instrument of a clip must stop, if its stop lies at the position `end`. If the clip
 // begins in the last tick before `end`, start and stop can fall on the same sample. The instrument must begin
 // nevertheless, so it stops one sample later.
@@ -382,28 +371,36 @@ static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const Timeline
     return clock + (clip.start < end && anchor.clockAt(clip.start, rate) == clock);
 }
 
-// Starts the instruments whose clips begin in the window, and stops those whose clips end there.
+ZIRK_RESULT TimelineInstance::scheduleClip(const TriggerRecord &clip, const TimelineAnchor &anchor,
+                                           const TickWindow &window, bool entersMidClip, TimelineSlot slot)
+{
+    FirstFailure failure;
+    const Ticks clipEnd = clip.end();
+    const bool beginsInWindow = window.contains(clip.start);
+    // A relative jump may lead to the last tick of a loop. A triggered instrument isn't started for this one tick,
+    // because the loop's jump back starts the instrument again.
+    const Ticks ignoredTicks = clip.isTimeLocked ? 0 : 1;
+    if (beginsInWindow || (entersMidClip && clip.start <= window.start && window.start + ignoredTicks < clipEnd))
+    {
+        Scheduler scheduler(mCore, mEvent, mTriggers);
+        scheduler.mStartPosition = beginsInWindow ? clip.start : window.start;
+        scheduler.mEndPosition = clipEnd;
+        scheduler.mAnchor = anchor;
+        scheduler.mWindow = window;
+        failure.note(mTriggers.enterClip(clip, scheduler, slot));
+    }
+    if (window.contains(clipEnd))
+        failure.note(mTriggers.leaveClip(clip, clockOfEnd(clip, clipEnd, anchor, mCore.mRate), slot));
+    return failure;
+}
+
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                                   const DynamicArray<TriggerRecord> &clips, bool entersMidClip,
                                                   TimelineSlot slot)
 {
     FirstFailure failure;
     for (const TriggerRecord &clip : clips)
-    {
-        const Ticks clipEnd = clip.end();
-        const bool beginsInWindow = window.contains(clip.start);
-        // A relative jump may lead to the last tick of a loop. A triggered instrument isn't started for this one tick,
-        // because the loop's jump back starts the instrument again.
-        const Ticks ignoredTicks = clip.isTimeLocked ? 0 : 1;
-        if (beginsInWindow ||
-            (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < clipEnd))
-        {
-            const Scheduler scheduler = schedulerFor(clip, beginsInWindow ? clip.start : window.start, anchor, window);
-            failure.note(mTriggers.enterClip(clip, scheduler, slot));
-        }
-        if (window.contains(clipEnd))
-            failure.note(mTriggers.leaveClip(clip, clockOfEnd(clip, clipEnd, anchor, mCore.mRate), slot));
-    }
+        failure.note(scheduleClip(clip, anchor, window, entersMidClip, slot));
     return failure;
 }
 

@@ -189,12 +189,6 @@ ZIRK_RESULT Triggers::leaveClip(const TriggerRecord &clip, ClockTime clock, Time
     return stopInstances(*trigger, *visit, clock, /*cancelsStarts*/ false);
 }
 
-bool Triggers::isInClip(const TriggerRecord &clip) const
-{
-    TriggerState *trigger = find(clip.instrument);
-    return trigger && trigger->openVisit(kMainSlot, clip.isTimeLocked);
-}
-
 ZIRK_RESULT Triggers::continueSoundsAfterEnd()
 {
     // Endless loops and further entries of playlists end with their clip.

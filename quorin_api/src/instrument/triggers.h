@@ -100,7 +100,6 @@ public:
     ZIRK_RESULT enterClip(const TriggerRecord &clip, const Scheduler &scheduler, TimelineSlot slot);
     // Called when the timeline leaves a clip at `clock`. Stops the clip's instrument at this clock.
     ZIRK_RESULT leaveClip(const TriggerRecord &clip, ClockTime clock, TimelineSlot slot);
-    bool isInClip(const TriggerRecord &clip) const;
     // Called when a transition begins at `clock`. Instruments that are playing move to kSourceSlot, and the transition
     // may fade them out.
     void enterTransition(ClockTime clock);

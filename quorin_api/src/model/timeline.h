@@ -16,6 +16,7 @@ struct TriggerRecord
 
     // Returns the end of the clip. UINT64_MAX (no end) if it lies beyond the largest 32-bit position.
     uint64_t end() const { return length >= UINT32_MAX - start ? UINT64_MAX : start + length; }
+    bool operator==(const TriggerRecord &) const = default;
     void serialize(BankStream &s) { s.serialize(instrument, start, length); }
 };
 
