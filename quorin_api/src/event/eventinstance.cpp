@@ -375,7 +375,6 @@ ZIRK_RESULT EventInstance::startPlaying(bool isRestart)
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->start(/*startsInstruments*/ true));
 
-    ZIRK_TRY(mTriggers.prepareStart());
     FirstFailure result; // if an instrument can't start, the event plays without that instrument
     result.note(mTriggers.start());
     result.note(mTimeline.scheduleFromStart(horizon())); // schedules the instruments that have clips

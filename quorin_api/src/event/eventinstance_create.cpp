@@ -19,7 +19,7 @@ EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const Ti
       mPosition(system, model),
       mFactory(system, this),
       mModulators(system.mRate.hz, system.mModulators.get()),
-      mTriggers(system, *this, parent ? &parent->mTriggers : nullptr),
+      mTriggers(system, *this),
       mTimeline(system, *this, mTriggers, timeline)
 {
 }

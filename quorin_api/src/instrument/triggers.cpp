@@ -21,8 +21,8 @@ int TriggerState::countPlaying() const
     return count;
 }
 
-Triggers::Triggers(PlaybackCore &core, EventContext &event, const Triggers *outer)
-    : mCore(core), mEvent(event), mOuter(outer), mManagers{{core, event}, {core, event}}
+Triggers::Triggers(PlaybackCore &core, EventContext &event)
+    : mCore(core), mEvent(event), mManagers{{core, event}, {core, event}}
 {
 }
 
@@ -95,42 +95,33 @@ ZIRK_RESULT Triggers::addClips(const TimelineModel &timeline)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Triggers::prepareStart()
-{
-    for (const Ref<InstrumentModel> &id : mEvent.eventModel().mInstruments)
-    {
-        TriggerState *trigger;
-        ZIRK_TRY(getOrCreate(id, &trigger));
-        trigger->startsWithEvent = true;
-    }
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT Triggers::start()
 {
     FirstFailure result; // if an instrument can't start, the event plays without that instrument
     for (const Ref<InstrumentModel> &id : mEvent.eventModel().mInstruments)
-        if (TriggerState &trigger = *find(id); trigger.hasConditions()) // a parameter may have started it already
-            result.note(reevaluate(trigger, /*clock*/ 0));
-        else
-            result.note(startWithEvent(trigger));
+        result.note(startWithEvent(id));
     return result;
 }
 
-ZIRK_RESULT Triggers::startWithEvent(TriggerState &trigger)
+ZIRK_RESULT Triggers::startWithEvent(const ZIRK_GUID &instrument)
 {
-    const Scheduler scheduler = mEvent.timeline().scheduler();
-    if (trigger.hasClip) // the instrument starts again at its clip, so this start doesn't belong to a visit to the clip
-        return scheduler.schedule(trigger, Visit{});
-    ZIRK_TRY(addVisit(trigger, {.areConditionsMet = true}));
-    return scheduler.schedule(trigger, trigger.visits.last());
+    TriggerState *trigger;
+    ZIRK_TRY(getOrCreate(instrument, &trigger));
+    if (trigger->hasConditions()) // a parameter may have started the instrument already
+        return reevaluate(*trigger, /*clock*/ 0);
+    Visit visit; // an instrument with a clip starts again at its clip, so this start doesn't belong to its visits
+    if (!trigger->hasClip)
+    {
+        ZIRK_TRY(addVisit(*trigger, {.areConditionsMet = true}));
+        visit = trigger->visits.last();
+    }
+    return mEvent.timeline().scheduler().schedule(*trigger, visit);
 }
 
 void Triggers::reset()
 {
     for (TriggerState *trigger : mTriggers)
     {
-        trigger->startsWithEvent = false;
         trigger->visits.removeAll();
         trigger->halt = {};
     }
@@ -277,7 +268,7 @@ ZIRK_RESULT Triggers::halt(ClockTime clock)
             trigger->halt = {.clocksIntoClip = int64_t(clock) - visit->clipStartClock,
                              .wasOver = visit->areConditionsMet && !isPlaying,
                              .wasPlaying = isPlaying,
-                             .remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart)};
+                             .remainingDelay = clocksBetween(clock, trigger->unquantizedStart)};
             visit->end = clock;
             visit->endsAtHalt = true;
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
@@ -379,7 +370,10 @@ bool Triggers::continueAfterSeek(TriggerState &trigger, const Visit &visit, Cloc
 
 bool Triggers::mayStart() const
 {
-    return mEvent.isScheduling() && (!mOuter || mOuter->mayStart());
+    for (EventContext *event = &mEvent; event; event = event->parentEvent())
+        if (!event->isScheduling())
+            return false;
+    return true;
 }
 
 // For a visit that lies ahead, the conditions are evaluated where it begins, because a curve on the timeline may change

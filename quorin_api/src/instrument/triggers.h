@@ -46,8 +46,7 @@ struct TriggerState : ListNode<TriggerState>
     int countPlaying() const;                               // instances that have neither ended nor been cut off
     ClockTime unquantizedStart = 0; // when the latest instance would have begun without quantization
 
-    bool hasClip = false;         // the instrument has a clip on the event's timeline or in a transition
-    bool startsWithEvent = false; // the instrument starts with the event, wherever the timeline begins
+    bool hasClip = false; // the instrument has a clip on the event's timeline or in a transition
     bool hasConditions() const { return !model->mConditions.isEmpty(); }
 
     // What a time-locked instrument was doing when the timeline halted in its clip. It continues after the halt.
@@ -65,8 +64,7 @@ struct TriggerState : ListNode<TriggerState>
 class Triggers
 {
 public:
-    // `outer`: the triggers of the event that this event is nested in, or null.
-    Triggers(PlaybackCore &core, EventContext &event, const Triggers *outer);
+    Triggers(PlaybackCore &core, EventContext &event);
     ~Triggers();
 
     // The instruments that play or are scheduled.
@@ -82,9 +80,8 @@ public:
 
     // --- The event is created, starts and stops.
     ZIRK_RESULT addClips(const TimelineModel &timeline); // creates a trigger for each instrument that has a clip
-    ZIRK_RESULT prepareStart(); // creates the triggers of the instruments that start with the event
-    ZIRK_RESULT start();        // starts these instruments
-    void reset();               // called when the event has stopped
+    ZIRK_RESULT start(); // starts the instruments that start with the event, wherever the timeline begins
+    void reset();        // called when the event has stopped
 
     // --- For parameters. The first function is called when a parameter has changed on which the instrument's
     // conditions depend. If they are met now, the instrument starts as soon as possible, or on its grid. Otherwise it
@@ -124,8 +121,7 @@ private:
     TriggerState *find(const ZIRK_GUID &instrument) const { return mTriggersByInstrument.get(instrument); }
     ZIRK_RESULT getOrCreate(const ZIRK_GUID &instrument, TriggerState **trigger);
     ZIRK_RESULT addVisit(TriggerState &trigger, const Visit &visit);
-    // Starts an instrument that has no conditions together with the event.
-    ZIRK_RESULT startWithEvent(TriggerState &trigger);
+    ZIRK_RESULT startWithEvent(const ZIRK_GUID &instrument);
     bool mayStart() const; // whether isScheduling is true for this event and all events around it
     // Whether the conditions are met at `clock`; 0: now.
     bool areConditionsMet(const TriggerState &trigger, ClockTime clock = 0) const;
@@ -146,12 +142,10 @@ private:
     bool continueAfterSeek(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled);
     // Lets the instances of a visit continue that were to end after `clock`. Returns whether there were any.
     bool resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock);
-    ZIRK_RESULT startNewInstruments(const EventModel &oldEvent);
     ZIRK_RESULT cutInstruments(const ZIRK_GUID &instrument); // as soon as they can fade out
 
     PlaybackCore &mCore;
     EventContext &mEvent;
-    const Triggers *const mOuter;
     InstrumentInstanceManager mManagers[2];
     Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
     IntrusiveList<TriggerState> mTriggers; // owned

@@ -61,30 +61,16 @@ ZIRK_RESULT Triggers::hotswapModels(const HotSwapLookup &lookup)
     return result;
 }
 
-// Starts instruments that start with the event, and that the old model didn't have.
-ZIRK_RESULT Triggers::startNewInstruments(const EventModel &oldEvent)
-{
-    FirstFailure result;
-    for (const Ref<InstrumentModel> &id : mEvent.eventModel().mInstruments)
-    {
-        if (oldEvent.mInstruments.contains(id))
-            continue;
-        TriggerState *trigger;
-        ZIRK_TRY(getOrCreate(id, &trigger));
-        trigger->startsWithEvent = true;
-        if (!trigger->hasConditions()) // if it has conditions, finishHotswap starts the instrument when they are met
-            result.note(startWithEvent(*trigger));
-    }
-    return result;
-}
-
-// Destroys the triggers of instruments that the event no longer has, and checks the conditions of all other instruments
-// again.
+// Starts the instruments that are new in the event, and checks the conditions of all others again. Destroys the
+// triggers of instruments that the event no longer has.
 ZIRK_RESULT Triggers::finishHotswap(const EventModel *oldEvent)
 {
     FirstFailure result;
+    const DynamicArray<Ref<InstrumentModel>> &startedInstruments = mEvent.eventModel().mInstruments;
     if (oldEvent && mEvent.isScheduling())
-        result.note(startNewInstruments(*oldEvent));
+        for (const Ref<InstrumentModel> &id : startedInstruments)
+            if (!oldEvent->mInstruments.contains(id))
+                result.note(startWithEvent(id));
     // Instruments that start or stop when a parameter changes.
     DynamicArray<Ref<InstrumentModel>> controlledInstruments;
     for (const Ref<ParameterLayoutModel> &id : mEvent.eventModel().mParameterLayouts)
@@ -92,21 +78,18 @@ ZIRK_RESULT Triggers::finishHotswap(const EventModel *oldEvent)
             for (const Ref<InstrumentModel> &instrument : layout->mInstruments)
                 ZIRK_TRY(controlledInstruments.pushBack(instrument));
     const ClockTime changeClock = mEvent.earliestStop();
-    for (TriggerState *trigger = mTriggers.first(); trigger;)
+    for (TriggerState *trigger = mTriggers.first(), *next; trigger; trigger = next)
     {
-        TriggerState *next = mTriggers.next(trigger);
-        const InstrumentModel &model = *trigger->model;
-        if (!trigger->hasClip && !mEvent.eventModel().mInstruments.contains(model.mID) &&
-            (trigger->startsWithEvent || !controlledInstruments.contains(model.mID)))
+        next = mTriggers.next(trigger);
+        const ZIRK_GUID id = trigger->model->mID;
+        if (trigger->hasClip || startedInstruments.contains(id) || controlledInstruments.contains(id))
+            result.note(reevaluate(*trigger, changeClock));
+        else
         {
-            result.note(cutInstruments(model.mID));
-            mTriggersByInstrument.remove(model.mID);
+            result.note(cutInstruments(id));
+            mTriggersByInstrument.remove(id);
             PoolDelete()(trigger);
-            trigger = next;
-            continue;
         }
-        result.note(reevaluate(*trigger, changeClock));
-        trigger = next;
     }
     for (const Ref<InstrumentModel> &id : controlledInstruments)
         result.note(reevaluate(id, changeClock)); // some instruments may be new
