@@ -18,37 +18,40 @@ static bool isSameGridPoint(const InstrumentInstance &instance, ClockTime start)
     return instance.isActive() && later - earlier <= kMaxRoundingError;
 }
 
-// Whether the maximum number of instances will already be playing at the clock `start`, so that no other may start.
-bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) const
-{
-    const InstrumentModel &model = *trigger.model;
-    return model.mStealingMode == StealingMode_None && trigger.countPlaying() >= model.mMaxPolyphony &&
-           mTriggers.timeLocked().countActiveAt(start, &trigger) >= model.mMaxPolyphony;
-}
-
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, Visit visit) const
 {
-    if (!mCore.hasRoomForInstrument(mEvent.nestingDepth()))
-        return ZIRK_OK;
-    bool plays = true;
-    if (!mContinuesAfterHalt)
-        ZIRK_TRY(applyTriggerProbability(*trigger.model, &plays));
+    const InstrumentModel &model = *trigger.model;
+    bool plays = mCore.hasRoomForInstrument(mEvent.nestingDepth());
+    if (plays && !mContinuesAfterHalt)
+        ZIRK_TRY(applyTriggerProbability(model, &plays));
     if (!plays)
         return ZIRK_OK;
-    ClockTime start = trigger.unquantizedStart = chooseStartClock(*trigger.model), stop = 0;
-    ZIRK_TRY(quantizeStart(*trigger.model, visit, &start));
-    // If the end of the clip lies after the window, the stop is scheduled later, when the timeline reaches this end.
-    if (mEndPosition != 0 && mWindow.contains(mEndPosition))
-        stop =
-            start + std::max<ClockTime>(
-                        mAnchor.clockAt(mEndPosition, mCore.mRate) - mAnchor.clockAt(mStartPosition, mCore.mRate), 1);
+    ClockTime start = trigger.unquantizedStart = chooseStartClock(model);
+    ZIRK_TRY(quantizeStart(model, visit, &start));
     // The timeline may have entered the instrument's clip twice before this grid point. Only one instance may start
     // there.
-    if (trigger.model->mQuantization)
+    if (model.mQuantization)
         for (InstrumentInstance *instance : trigger.instances)
             if (instance->isInTransitionSource() == (visit.slot == kSourceSlot) && isSameGridPoint(*instance, start))
                 instance->cancel();
-    return isRefusedByLimit(trigger, start) ? ZIRK_OK : startInstrument(trigger, visit, start, stop);
+
+    InstrumentInstanceManager &manager = mEvent.triggers().managerOf(visit);
+    if (trigger.countPlaying() >= model.mMaxPolyphony) // some of them may be over when this instance begins
+    {
+        if (model.mStealingMode == StealingMode_None && manager.countActiveAt(start, &trigger) >= model.mMaxPolyphony)
+            return ZIRK_OK;
+        if (model.mStealingMode == StealingMode_Oldest)
+            ZIRK_TRY(manager.stopOldestInstrument(&trigger, start, model.mMaxPolyphony));
+    }
+    InstrumentInstance *instance;
+    ZIRK_TRY(manager.scheduleInstrument(model, makeStart(visit, start), &instance));
+    ZIRK_TRY(trigger.instances.pushBack(instance));
+    // The transition also fades out what the old section starts now. The transition may still lie ahead.
+    if (visit.slot == kSourceSlot)
+        instance->enterTransition(std::max(instance->mStartOnEventClock, visit.movedToSourceAt));
+    instance->mVisit = visit.number;
+    instance->mIsOnTransitionTimeline = visit.slot == kTransitionSlot;
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT Scheduler::applyTriggerProbability(const InstrumentModel &model, bool *plays) const
@@ -140,42 +143,33 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Visit &
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, const Visit &visit, ClockTime start, ClockTime stop) const
+InstrumentStart Scheduler::makeStart(const Visit &visit, ClockTime clock) const
 {
-    const InstrumentModel &model = *trigger.model;
-    InstrumentInstanceManager &manager = mTriggers.managerOf(visit);
-    InstrumentStart request = {.startClock = start, .stopClock = stop};
+    InstrumentStart start = {.startClock = clock};
     if (visit.isTimeLocked)
     {
         // A time-locked sound always plays the part that belongs to the timeline's position. So if the cursor enters
         // the clip in its middle, the sound starts in its middle, too.
-        request.startClock = ClockTime(std::max(int64_t(start), visit.clipStartClock));
-        const ClockTime clocksIntoClip = ClockTime(int64_t(request.startClock) - visit.clipStartClock);
+        start.startClock = ClockTime(std::max(int64_t(clock), visit.clipStartClock));
+        const ClockTime clocksIntoClip = ClockTime(int64_t(start.startClock) - visit.clipStartClock);
         // An empty anchor only converts clocks to ticks. Unlike toTicks, it rounds up.
-        request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mCore.mRate);
-        request.staysInSync = true;
+        start.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mCore.mRate);
+        start.staysInSync = true;
     }
     else if (mSkippedTicks > 0)
     {
-        request.offset = mSkippedTicks;
-        request.staysInSync = true;
-        request.samplesAfterStart =
+        start.offset = mSkippedTicks;
+        start.staysInSync = true;
+        start.samplesAfterStart =
             double(mCore.mRate.toClocks(mSkippedTicks)) - mCore.mRate.toExactClocks(double(mSkippedTicks));
     }
-    if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mCore.mRate);
-        exactStart.clock == request.startClock && request.offset == 0)
-        request.startFraction = exactStart.clockFraction;
-    if (request.stopClock && request.stopClock <= request.startClock)
-        request.stopClock = request.startClock + 1;
-    if (trigger.countPlaying() >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)
-        ZIRK_TRY(manager.stopOldestInstrument(&trigger, request.startClock, model.mMaxPolyphony));
-    InstrumentInstance *instance;
-    ZIRK_TRY(manager.scheduleInstrument(model, request, &instance));
-    ZIRK_TRY(trigger.instances.pushBack(instance));
-    // The transition also fades out what the old section starts now. The transition may still lie ahead.
-    if (visit.slot == kSourceSlot)
-        instance->enterTransition(std::max(request.startClock, visit.movedToSourceAt));
-    instance->mVisit = visit.number;
-    instance->mIsOnTransitionTimeline = visit.slot == kTransitionSlot;
-    return ZIRK_OK;
+    const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mCore.mRate);
+    if (exactStart.clock == start.startClock && start.offset == 0)
+        start.startFraction = exactStart.clockFraction;
+    // If the end of the clip lies after the window, the stop is scheduled later, when the timeline reaches this end.
+    if (mEndPosition != 0 && mWindow.contains(mEndPosition))
+        start.stopClock =
+            std::max(clock + mAnchor.clockAt(mEndPosition, mCore.mRate) - mAnchor.clockAt(mStartPosition, mCore.mRate),
+                     start.startClock + 1);
+    return start;
 }

@@ -4,16 +4,14 @@
 #include "instrument/eventcontext.h"
 #include "instrument/timelineanchor.h"
 
+struct InstrumentStart;
 struct TriggerState;
 struct Visit;
 
 class Scheduler
 {
 public:
-    Scheduler(PlaybackCore &core, EventContext &event, Triggers &triggers)
-        : mCore(core), mEvent(event), mTriggers(triggers)
-    {
-    }
+    Scheduler(PlaybackCore &core, EventContext &event) : mCore(core), mEvent(event) {}
 
     // Starts an instance of the trigger's instrument in one of the trigger's visits. Does nothing if the trigger
     // probability or the instance limit doesn't let the instrument play. `visit` is a copy, because the start may call
@@ -33,7 +31,6 @@ public:
     ClockTime mRemainingDelay = 0;    // the rest of the instrument's start delay, which continues after the halt
 
 private:
-    bool isRefusedByLimit(const TriggerState &trigger, ClockTime start) const;
     // Decides at random, with the model's trigger probability, whether the instrument plays.
     ZIRK_RESULT applyTriggerProbability(const InstrumentModel &model, bool *plays) const;
     ClockTime chooseStartClock(const InstrumentModel &model) const; // includes the model's random start delay
@@ -41,9 +38,9 @@ private:
     // this event begins. `clocksUntilEventStart` is 0 if it has already begun.
     ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const;
     ZIRK_RESULT quantizeStart(const InstrumentModel &model, const Visit &visit, ClockTime *clock) const;
-    ZIRK_RESULT startInstrument(TriggerState &trigger, const Visit &visit, ClockTime start, ClockTime stop) const;
+    // Chooses which part of the sound the new instance plays.
+    InstrumentStart makeStart(const Visit &visit, ClockTime clock) const;
 
     PlaybackCore &mCore;
     EventContext &mEvent;
-    Triggers &mTriggers;
 };

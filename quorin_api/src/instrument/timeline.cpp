@@ -340,7 +340,7 @@ ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &gr
 
 Scheduler TimelineInstance::scheduler() const
 {
-    Scheduler scheduler(mCore, mEvent, mTriggers);
+    Scheduler scheduler(mCore, mEvent);
     scheduler.mStartPosition = mCursor;
     scheduler.mAnchor = latestRecord();
     return scheduler;
@@ -348,7 +348,7 @@ Scheduler TimelineInstance::scheduler() const
 
 Scheduler TimelineInstance::schedulerForNow() const
 {
-    Scheduler scheduler(mCore, mEvent, mTriggers);
+    Scheduler scheduler(mCore, mEvent);
     scheduler.mStartPosition = mCursor;
     scheduler.mAnchor = {mLastUpdateClock, mCursor};
     scheduler.mStartsNow = true;

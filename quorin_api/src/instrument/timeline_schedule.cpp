@@ -382,7 +382,7 @@ ZIRK_RESULT TimelineInstance::scheduleClip(const TriggerRecord &clip, const Time
     const Ticks ignoredTicks = clip.isTimeLocked ? 0 : 1;
     if (beginsInWindow || (entersMidClip && clip.start <= window.start && window.start + ignoredTicks < clipEnd))
     {
-        Scheduler scheduler(mCore, mEvent, mTriggers);
+        Scheduler scheduler(mCore, mEvent);
         scheduler.mStartPosition = beginsInWindow ? clip.start : window.start;
         scheduler.mEndPosition = clipEnd;
         scheduler.mAnchor = anchor;

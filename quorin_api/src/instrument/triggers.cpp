@@ -139,7 +139,7 @@ ZIRK_RESULT Triggers::addVisit(TriggerState &trigger, const Visit &visit)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, const Scheduler &scheduler, TimelineSlot slot)
+ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, Scheduler scheduler, TimelineSlot slot)
 {
     if (!mEvent.isScheduling()) // this may happen in a live update
         return ZIRK_OK;
@@ -163,10 +163,9 @@ ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, const Scheduler &sche
     const bool isAtOrAfterHalt = int64_t(entryClock) - visit.clipStartClock + kRounding >= halt.clocksIntoClip;
     if (!visit.areConditionsMet || (isAtOrAfterHalt && halt.wasOver))
         return ZIRK_OK;
-    Scheduler schedulerForVisit = scheduler;
-    schedulerForVisit.mContinuesAfterHalt = isAtOrAfterHalt && halt.wasPlaying;
-    schedulerForVisit.mRemainingDelay = halt.remainingDelay;
-    return startInVisit(*trigger, visit, schedulerForVisit);
+    scheduler.mContinuesAfterHalt = isAtOrAfterHalt && halt.wasPlaying;
+    scheduler.mRemainingDelay = halt.remainingDelay;
+    return startInVisit(*trigger, visit, scheduler);
 }
 
 ZIRK_RESULT Triggers::leaveClip(const TriggerRecord &clip, ClockTime clock, TimelineSlot slot)

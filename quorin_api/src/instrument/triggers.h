@@ -94,7 +94,7 @@ public:
     //
     // Called when the timeline enters a clip. Starts the clip's instrument with `scheduler`, which knows the position
     // and the clock of the start.
-    ZIRK_RESULT enterClip(const TriggerRecord &clip, const Scheduler &scheduler, TimelineSlot slot);
+    ZIRK_RESULT enterClip(const TriggerRecord &clip, Scheduler scheduler, TimelineSlot slot);
     // Called when the timeline leaves a clip at `clock`. Stops the clip's instrument at this clock.
     ZIRK_RESULT leaveClip(const TriggerRecord &clip, ClockTime clock, TimelineSlot slot);
     // Called when a transition begins at `clock`. Instruments that are playing move to kSourceSlot, and the transition
