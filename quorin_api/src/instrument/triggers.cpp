@@ -109,12 +109,9 @@ ZIRK_RESULT Triggers::startWithEvent(const ZIRK_GUID &instrument)
     ZIRK_TRY(getOrCreate(instrument, &trigger));
     if (trigger->hasConditions()) // a parameter may have started the instrument already
         return reevaluate(*trigger, /*clock*/ 0);
-    Visit visit; // an instrument with a clip starts again at its clip, so this start doesn't belong to its visits
-    if (!trigger->hasClip)
-    {
-        ZIRK_TRY(addVisit(*trigger, {.areConditionsMet = true}));
-        visit = trigger->visits.last();
-    }
+    Visit visit = {.areConditionsMet = true};
+    if (!trigger->hasClip) // otherwise, the instrument starts again at its clip, so this start belongs to no visit
+        ZIRK_TRY(addVisit(*trigger, visit));
     return mEvent.timeline().scheduler().schedule(*trigger, visit);
 }
 
@@ -130,13 +127,12 @@ void Triggers::reset()
 
 // --- The timeline enters the clip of an instrument, and leaves it.
 
-ZIRK_RESULT Triggers::addVisit(TriggerState &trigger, const Visit &visit)
+ZIRK_RESULT Triggers::addVisit(TriggerState &trigger, Visit &visit)
 {
     while (!trigger.visits.isEmpty() && trigger.visits.first().end <= mEvent.clock())
         trigger.visits.removeAt(0);
-    ZIRK_TRY(trigger.visits.pushBack(visit));
-    trigger.visits.last().number = ++trigger.visitCount;
-    return ZIRK_OK;
+    visit.number = ++trigger.visitCount;
+    return trigger.visits.pushBack(visit);
 }
 
 ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, Scheduler scheduler, TimelineSlot slot)
@@ -149,12 +145,12 @@ ZIRK_RESULT Triggers::enterClip(const TriggerRecord &clip, Scheduler scheduler, 
     if (trigger->openVisit(slot, clip.isTimeLocked))
         return ZIRK_OK;
     const ClockTime entryClock = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mCore.mRate);
-    ZIRK_TRY(addVisit(*trigger, {.begin = entryClock,
-                                 .clipStartClock = scheduler.mAnchor.signedClockAt(clip.start, mCore.mRate),
-                                 .isTimeLocked = clip.isTimeLocked,
-                                 .slot = slot}));
-    Visit &visit = trigger->visits.last();
-    visit.areConditionsMet = areConditionsMet(*trigger, entryClock);
+    Visit visit = {.begin = entryClock,
+                   .clipStartClock = scheduler.mAnchor.signedClockAt(clip.start, mCore.mRate),
+                   .isTimeLocked = clip.isTimeLocked,
+                   .slot = slot,
+                   .areConditionsMet = areConditionsMet(*trigger, entryClock)};
+    ZIRK_TRY(addVisit(*trigger, visit));
     if (trigger->hasConditions())
         mNextConditionalVisit = std::min(mNextConditionalVisit, entryClock);
     // After a halt, a jump may lead back to a position where the instrument is heard, even if it had ended at the halt.
@@ -409,8 +405,8 @@ ClockTime Triggers::changeClockFor(ClockTime clock) const
 
 ZIRK_RESULT Triggers::reevaluate(TriggerState &trigger, ClockTime clock)
 {
-    if (!trigger.hasClip && trigger.visits.isEmpty() && trigger.hasConditions())
-        ZIRK_TRY(addVisit(trigger, {}));
+    if (Visit visit; !trigger.hasClip && trigger.visits.isEmpty() && trigger.hasConditions())
+        ZIRK_TRY(addVisit(trigger, visit));
     const ClockTime changeClock = changeClockFor(clock);
     const bool canStart = mayStart();
     const auto hasChanged = [&](const Visit &visit)

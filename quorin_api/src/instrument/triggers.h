@@ -120,7 +120,7 @@ public:
 private:
     TriggerState *find(const ZIRK_GUID &instrument) const { return mTriggersByInstrument.get(instrument); }
     ZIRK_RESULT getOrCreate(const ZIRK_GUID &instrument, TriggerState **trigger);
-    ZIRK_RESULT addVisit(TriggerState &trigger, const Visit &visit);
+    ZIRK_RESULT addVisit(TriggerState &trigger, Visit &visit); // also gives the visit its number
     ZIRK_RESULT startWithEvent(const ZIRK_GUID &instrument);
     bool mayStart() const; // whether isScheduling is true for this event and all events around it
     // Whether the conditions are met at `clock`; 0: now.
