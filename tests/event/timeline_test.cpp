@@ -561,6 +561,26 @@ TEST(Timeline, AKeyOffJustBeforeASustainPointLeavesNoGap)
     }
 }
 
+// On a slow track, the end of a sound at the sustain point may be rounded to another sample in each update pass. After
+// the key-off, the sound must continue nevertheless, and not begin again with its fade-in.
+TEST(Timeline, AKeyOffJustBeforeASustainPointContinuesSoundsOnASlowTrack)
+{
+    for (uint32_t sustainPoint = 24000; sustainPoint < 24004; ++sustainPoint)
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .sustainPoints = {sustainPoint}};
+        const uint32_t loop = bank.next(), track = bank.track(event, {.pitch = -7}),
+                       fadeIn = bank.envelope(loop, 0, -80, 0, 0, /*attack*/ 100, 0, 0, 0, 0);
+        bank.instrument(
+            bank.waveform(constant(0.25f, 4800)), event,
+            {.loopCount = -1, .properties = {{.index = 0, .modulators = {fadeIn}}}, .track = track, .number = loop});
+        event.timeLocked = {{loop, 0, 96000}};
+        bank.add(event);
+        for (const float sample : renderAfterKeyOff(bank, 20))
+            ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f) << sustainPoint;
+    }
+}
+
 // When the key-off comes, the inner event or playlist is still silent, and its end at the sustain point is already
 // scheduled. The key-off must cancel this end, so that the sound after the sustain point is heard.
 TEST(Timeline, AKeyOffJustBeforeASustainPointKeepsLaterSounds)

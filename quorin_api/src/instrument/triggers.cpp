@@ -220,10 +220,14 @@ ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, Visit visit, ClockTim
 
 bool Triggers::resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock)
 {
+    constexpr ClockTime kRounding = 2; // samples; each pass may round the clock of a track with a pitch differently
     bool anyContinues = false;
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->mVisit == visit.number)
-            anyContinues |= instance->cancelStop(managerOf(visit).toInstrumentClock(*instance, clock));
+        {
+            const ClockTime end = managerOf(visit).toInstrumentClock(*instance, clock);
+            anyContinues |= instance->cancelStop(end - std::min(end, kRounding));
+        }
     return anyContinues;
 }
 
@@ -280,7 +284,7 @@ void Triggers::cancelHalt(ClockTime clock)
     for (TriggerState *trigger : mTriggers)
         for (Visit &visit : trigger->visits)
             if (visit.endsAtHalt && visit.end == clock &&
-                (!visit.areConditionsMet || resumeInstances(*trigger, visit, clock - 1)))
+                (!visit.areConditionsMet || resumeInstances(*trigger, visit, clock)))
             {
                 visit.end = Visit::kEndUnknown;
                 visit.endsAtHalt = false;
@@ -358,7 +362,7 @@ bool Triggers::continueAfterSeek(TriggerState &trigger, const Visit &visit, Cloc
                 return false;
             isPlaying |= instance->state() < InstrumentInstance::State::Cut;
         }
-    return visit.end == Visit::kEndUnknown || resumeInstances(trigger, visit, clock) || !isPlaying;
+    return visit.end == Visit::kEndUnknown || resumeInstances(trigger, visit, clock + 1) || !isPlaying;
 }
 
 // --- Conditions.

@@ -140,7 +140,7 @@ private:
     ZIRK_RESULT stopInstances(TriggerState &trigger, Visit visit, ClockTime clock, bool cancelsStarts);
     ZIRK_RESULT endAtSeek(TriggerState &trigger, ClockTime clock, bool isInTriggeredClip);
     bool continueAfterSeek(TriggerState &trigger, const Visit &visit, ClockTime clock, ClockTime firstCancelled);
-    // Lets the instances of a visit continue that were to end after `clock`. Returns whether there were any.
+    // Lets the instances of a visit continue that were to end at `clock` or later. Returns whether there were any.
     bool resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock);
     ZIRK_RESULT cutInstruments(const ZIRK_GUID &instrument); // as soon as they can fade out
 
