@@ -625,12 +625,13 @@ TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
     }
 }
 
-// A time-locked loop sounds in its clips and nowhere else, whatever the pitch of its track. When the update comes, the
-// timeline is at sample 51200, and scheduled some 5000 samples ahead. The change is heard two blocks later.
-TEST(LiveUpdate, ATimeLockedLoopFollowsItsChangedClips)
+// A loop sounds in its clips, whatever the pitch of its track. A time-locked loop sounds nowhere else, but a triggered
+// one finishes its last repetition. When the update comes, the timeline is at sample 51200, and scheduled some 5000
+// samples ahead. The change is heard two blocks later.
+TEST(LiveUpdate, ALoopFollowsItsChangedClips)
 {
     using Clips = std::vector<std::pair<uint32_t, uint32_t>>; // start and end of each clip
-    const auto makeBankWithLoop = [](const Clips &clips, float pitch)
+    const auto makeBankWithLoop = [](const Clips &clips, float pitch, bool isTimeLocked)
     {
         EventBank bank;
         EventItem event{.number = 100, .sustainPoints = {200000}};
@@ -638,7 +639,7 @@ TEST(LiveUpdate, ATimeLockedLoopFollowsItsChangedClips)
         const uint32_t loop =
             bank.instrument(bank.waveform(constant(kTone, 4800)), event, {.loopCount = -1, .track = track});
         for (const auto &[clipStart, clipEnd] : clips)
-            event.timeLocked.push_back({loop, clipStart, clipEnd - clipStart});
+            (isTimeLocked ? event.timeLocked : event.triggered).push_back({loop, clipStart, clipEnd - clipStart});
         bank.add(event);
         return bank;
     };
@@ -648,6 +649,7 @@ TEST(LiveUpdate, ATimeLockedLoopFollowsItsChangedClips)
         Clips before, after;
     } cases[] = {
         {"shortened to an end that is already scheduled", {{0, 90000}}, {{0, 54000}}},
+        {"lengthened just before its end", {{0, 54000}}, {{0, 80000}}},
         {"lengthened after its end", {{0, 40000}}, {{0, 80000}}},
         {"moved away", {{0, 90000}}, {{70000, 90000}}},
         {"moved, but still around the playhead", {{0, 90000}}, {{30000, 70000}}},
@@ -656,14 +658,14 @@ TEST(LiveUpdate, ATimeLockedLoopFollowsItsChangedClips)
         {"unchanged, but the second clip moves", {{0, 60000}, {70000, 90000}}, {{0, 60000}, {80000, 90000}}},
         {"removed, but not the second clip", {{0, 60000}, {70000, 90000}}, {{70000, 90000}}},
     };
-    for (const float pitch : {-12.0f, 0.0f, 12.0f})
+    for (const auto &[pitch, isTimeLocked] : {std::pair{-12.0f, true}, {0.0f, true}, {12.0f, true}, {0.0f, false}})
         for (const auto &[change, before, after] : cases)
         {
             EventRuntime runtime;
-            runtime.load(makeBankWithLoop(before, pitch));
+            runtime.load(makeBankWithLoop(before, pitch, isTimeLocked));
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const size_t updatePosition = runtime.renderBlocks(100).left().size();
-            sendLiveUpdate(runtime, makeBankWithLoop(after, pitch));
+            sendLiveUpdate(runtime, makeBankWithLoop(after, pitch, isTimeLocked));
             const Samples heard = runtime.renderBlocks(100).left();
             for (uint32_t position = 52500; position < 100000;
                  position += 1000) // never in a fade at the edge of a clip
@@ -671,8 +673,10 @@ TEST(LiveUpdate, ATimeLockedLoopFollowsItsChangedClips)
                 const bool isInClip =
                     std::any_of(after.begin(), after.end(),
                                 [&](const auto &clip) { return clip.first <= position && position < clip.second; });
+                if (!isInClip && !isTimeLocked)
+                    continue;
                 ASSERT_NEAR(heard[position - updatePosition], isInClip ? kTone * kSpeakerGain : 0, 1e-4f)
-                    << change << ", at " << position << ", pitch " << pitch;
+                    << change << ", at " << position << ", pitch " << pitch << ", time-locked: " << isTimeLocked;
             }
         }
 }

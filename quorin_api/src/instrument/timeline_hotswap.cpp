@@ -119,6 +119,8 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
     FirstFailure result;
     for (const TriggerRecord &oldClip : oldClips)
     {
+        if (clips.contains(oldClip))
+            continue;
         // A triggered instrument continues in any clip. But a time-locked sound always plays the part that belongs to
         // the timeline's position. So if the start of its clip has moved, the sound starts again, maybe from its
         // middle.
@@ -127,12 +129,15 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
             return clip.instrument == oldClip.instrument && isInClip(clip) &&
                    (!clip.isTimeLocked || clip.start == oldClip.start);
         };
-        const bool wasPlaying = oldClip.start < window.end && oldClip.end() >= window.end;
-        if (!wasPlaying || std::any_of(clips.begin(), clips.end(), continuesIn))
-            continue;
-        result.note(mTriggers.leaveClip(oldClip, changeClock, kMainSlot));
-        result.note(oldClip.isTimeLocked ? crossfadeInto(start, changeClock)
-                                         : mTriggers.triggered().cutInstrumentsForModel(oldClip.instrument));
+        const bool continues = std::any_of(clips.begin(), clips.end(), continuesIn);
+        if (continues && window.contains(oldClip.end())) // the end is scheduled already
+            mTriggers.cancelLeave(oldClip, record.clockAt(oldClip.end(), mCore.mRate));
+        else if (!continues && oldClip.start < window.end && oldClip.end() >= window.end)
+        {
+            result.note(mTriggers.leaveClip(oldClip, changeClock, kMainSlot));
+            result.note(oldClip.isTimeLocked ? crossfadeInto(start, changeClock)
+                                             : mTriggers.triggered().cutInstrumentsForModel(oldClip.instrument));
+        }
     }
     for (const TriggerRecord &clip : clips)
     {

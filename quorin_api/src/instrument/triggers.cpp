@@ -175,6 +175,15 @@ ZIRK_RESULT Triggers::leaveClip(const TriggerRecord &clip, ClockTime clock, Time
     return stopInstances(*trigger, *visit, clock, /*cancelsStarts*/ false);
 }
 
+void Triggers::cancelLeave(const TriggerRecord &clip, ClockTime clock)
+{
+    if (TriggerState *trigger = find(clip.instrument))
+        for (Visit &visit : trigger->visits)
+            if (visit.slot == kMainSlot && visit.isTimeLocked == clip.isTimeLocked && visit.end == clock &&
+                (!visit.areConditionsMet || resumeInstances(*trigger, visit, clock)))
+                visit.end = Visit::kEndUnknown;
+}
+
 ZIRK_RESULT Triggers::continueSoundsAfterEnd()
 {
     // Endless loops and further entries of playlists end with their clip.
