@@ -16,8 +16,8 @@ class ChannelGroup;
 }
 
 // A transition moves the timeline from one section, which is called the transition's source, to another section. While
-// the transition plays, instruments of the source may still be heard. So an instrument can be active several
-// times at once: in the source, in the section that plays next, and on the transition's own timeline.
+// the transition plays, instruments of the source may still be heard. So an instrument can be active several times at
+// once: in the source, in the section that plays next, and on the transition's own timeline.
 enum TimelineSlot : uint32_t
 {
     kMainSlot,      // the usual slot; during a transition: the section that plays next
