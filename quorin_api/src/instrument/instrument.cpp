@@ -99,9 +99,8 @@ ZIRK_RESULT InstrumentInstance::stop(ClockTime clock, AtStop atStop)
     // that decide when the event ends after a stop.
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasNestedEventRelease();
     // If the instrument will be cut off anyway, the cut can only come earlier.
-    if (atStop == AtStop::Release)
-        atStop = mState != State::Cut && (hasRelease || stopsByConditions()) ? AtStop::PlayToEnd : AtStop::Cut;
-    const bool cutsOff = atStop == AtStop::Cut;
+    const bool canRelease = mState != State::Cut && (hasRelease || stopsByConditions());
+    const bool cutsOff = atStop == AtStop::Cut || (atStop == AtStop::ReleaseOrCut && !canRelease);
     if (mState == State::Idle || (mState == State::Cut && !cutsOff))
         return ZIRK_OK;
     ClockTime end = clock ? clock : mParentClock;
@@ -162,7 +161,7 @@ bool InstrumentInstance::cancelStop(ClockTime clock)
 // Most entries play to their own end. But a nested event with a release or with conditions may have no other end.
 ZIRK_RESULT InstrumentInstance::stopAsEntry(ClockTime clock, bool cutsOff)
 {
-    return !cutsOff && (hasNestedEventRelease() || stopsByConditions()) ? stop(clock, AtStop::PlayToEnd)
+    return !cutsOff && (hasNestedEventRelease() || stopsByConditions()) ? stop(clock, AtStop::ReleaseOrPlayToEnd)
                                                                         : setStopTime(clock, cutsOff);
 }
 

@@ -77,9 +77,9 @@ struct InstrumentStart
 // What an instrument does after a stop.
 enum class AtStop : uint8_t
 {
-    PlayToEnd, // plays its release. Without a release, it plays to its own end
-    Release,   // plays its release. Without a release, it is cut off
-    Cut        // is cut off, even if it has a release
+    ReleaseOrPlayToEnd, // plays its release, or without a release, to its own end
+    ReleaseOrCut,       // plays its release, or without a release, is cut off
+    Cut                 // is cut off, even if it has a release
 };
 
 // An instrument that is playing, or that is scheduled to play. This is the base class of all kinds.
@@ -136,7 +136,7 @@ public:
     // Returns when the instrument ends after the planned stop: at the stop if this is a cut, otherwise at its own end.
     // 0: no stop is planned, or the end isn't known yet.
     virtual ClockTime getStopTime();
-    // Returns when the instrument ends, whether a stop is planned or not.
+    // Returns when the instrument ends, by itself or because of the planned stop.
     virtual EndTime getEndTime() = 0;
     // Schedules everything that begins before the given clock. Playlists and nested events may need this call to know
     // when they end.
@@ -162,11 +162,11 @@ public:
     // --- The event ends, because the host stops it or because its content is over.
     //
     // 1. `releaseAtEnd` begins all releases: of instruments, of the entries of playlists, and of nested events.
-    // 2. When the event's own release is over (immediately if it has none), `fadeOut` silences the instruments within
-    //    one block of the mixer. Nested events and playlists play until then, even if they have no release.
-    // 3. Instruments that still play their release are spared, with all that plays in them and around them. They end
-    // with
-    //    their release.
+    // 2. When the event's own release is over (immediately if it has none), `fadeOut` silences all that has no release,
+    //    within one block of the mixer. A nested event without a release goes by the release of the event around it.
+    // 3. `fadeOut` spares an instrument that still plays its release, all that plays in it, and the playlists and
+    // nested
+    //    events that contain it. They end when this release is over.
     //
     // Whether the instrument, or anything that plays in it, has a release.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }

@@ -3,10 +3,12 @@
 //
 //     the timeline leaves its clip    a time-locked instrument plays its release. If it has none, it is cut off.
 //                                     A triggered instrument plays its release, or else to its own end
-//     its playlist is stopped         the instrument plays to its own end, or is cut off together with the playlist
+//     its playlist is stopped         the instrument plays no release, but to its own end, or is cut off together with
+//                                     the playlist
 //     too many instruments play       the oldest one is cut off
 //
-// A release ends the instrument when it is over. In all other cases, the instrument has a planned stop.
+// If the stop begins a release, the instrument ends when this release is over. All other stops are kept as a
+// PlannedStop.
 #pragma once
 #include "playback/clock.h"
 
@@ -24,9 +26,9 @@ struct PlannedStop
     // false, it plays to its own end after `clock`: an endless loop ends with its present repetition, and a playlist
     // begins no further entry.
     bool isCut = false;
-    // The clock for which the stop was requested. The next instrument, its successor, begins there. `clock` is later if
-    // the request came too late for a fade-out, or if the successor continues the same sound. In both cases, the
-    // fade-out of this instrument begins only when the successor has begun.
+    // The clock for which the stop was requested. The next instrument, its successor, begins there. Normally, this is
+    // the same as `clock`. But if the request came too late for a fade-out, or if the successor continues the same
+    // sound, `clock` is moved to a later time, so that the fade-out begins only when the successor has begun.
     ClockTime requestedClock = 0;
     bool skipsFade = false; // the successor repeats a loop at the same level, so neither of the two fades
 

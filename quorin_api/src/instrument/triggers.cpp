@@ -222,8 +222,8 @@ ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, Visit visit, ClockTim
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
         if (instance->mVisit == visit.number && !(cancelsStarts && instance->cancelStartFrom(clock)))
-            result.note(managerOf(visit).stopInstance(*instance, clock,
-                                                      visit.isTimeLocked ? AtStop::Release : AtStop::PlayToEnd));
+            result.note(managerOf(visit).stopInstance(
+                *instance, clock, visit.isTimeLocked ? AtStop::ReleaseOrCut : AtStop::ReleaseOrPlayToEnd));
     return result;
 }
 
