@@ -404,6 +404,40 @@ TEST(Cuts, TheNextPlaylistEntryStartsWithoutAClickWhileThePitchChanges)
     }
 }
 
+// The start of the next entry is scheduled already when the pitch of the first one falls by an octave. The first entry
+// is then still heard when the next one begins. It may be a playlist itself.
+TEST(Cuts, APlaylistEntryEndsInAShortFadeIfItsPitchFallsBeforeTheNextEntry)
+{
+    constexpr int kLength = 16000, kFade = 500;
+    Samples tone = constant(kLevel, kLength);
+    for (int i = 0; i < kFade; ++i)
+        tone[size_t(i)] = tone[size_t(kLength - 1 - i)] = kLevel * float(i) / kFade;
+    for (const bool isPlaylist : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t waveform = bank.waveform(tone), entry = bank.next(),
+                       curve = bank.curve(entry, 1, {{0, -13}, {1, -1}});
+        const InstrumentItem item = {.isEntry = true, .properties = {{.index = 1, .curves = {curve}}}, .number = entry};
+        if (isPlaylist)
+            bank.multi({bank.instrument(waveform, event, {.isEntry = true})}, event, 0, item);
+        else
+            bank.instrument(waveform, event, item);
+        event.triggered = {{bank.multi({entry}, event, 0, {.loopCount = 1}), 0, 96000}};
+        event.parameters = {bank.parameter({.name = "Speed", .value = 1}, {curve})};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(31);
+        EXPECT_EQ(instance->setParameterByName("Speed", 0), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(20).left();
+        EXPECT_NEAR(out.front(), kLevel * kSpeakerGain, 1e-3f);
+        EXPECT_LT(largestStep(out), 1.1f * kLevel * kSpeakerGain / 64) << isPlaylist;
+    }
+}
+
 // The end of a short sound is scheduled together with its start. Two of the sounds are shorter than a fade-out, which
 // lasts 64 frames.
 TEST(Cuts, AShortSoundKeepsItsVolumeUntilItsFade)

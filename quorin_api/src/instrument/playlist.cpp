@@ -231,7 +231,12 @@ EndTime PlaylistInstrumentInstance::getEndTime()
 ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (getPitch() != 1)
-        return mIsFinished && getEndTime().isNoLaterThan(clock) ? mGroup->setDelay(mStart, clock, true) : ZIRK_OK;
+    {
+        if (!mIsFinished || !getEndTime().isNoLaterThan(clock))
+            return ZIRK_OK;
+        mSuccessorStart = clock;
+        return mGroup->setDelay(mStart, clock, true);
+    }
     InstrumentInstance *lastChild = mChildren.instances().last();
     return lastChild ? lastChild->endWhereSuccessorBegins(toLocalClock(clock)) : ZIRK_OK;
 }
@@ -305,12 +310,13 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
+    planCutAfterSuccessorStart();
     if (!mStop.isCut || mFadesGroupAtStop || mStop.clock <= mParentClock)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
         child->cancelStop(mLocalStop - 1); // keeps earlier cuts, which make room for newer entries
     mFadesGroupAtStop = true;
-    return fadeOutGroupAtStop();
+    return cutGroup();
 }
 
 // The successor continues the same sound, and fades in. So the entries fade out after the stop instead of before it,

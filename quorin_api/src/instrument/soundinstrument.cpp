@@ -77,6 +77,15 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
     return onOwnPropertyChanged(index, changeClock, value);
 }
 
+void SoundInstrumentInstance::planCutAfterSuccessorStart()
+{
+    if (mSuccessorStart <= mParentClock)
+        return;
+    const ClockTime cutClock = std::exchange(mSuccessorStart, 0) + kFadeClocks;
+    if (!mStop.isCut || mStop.clock > cutClock)
+        mStop = {cutClock, true};
+}
+
 ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume, ClockTime eventClock)
 {
     if (std::exchange(mTransitionVolume, volume) == volume)

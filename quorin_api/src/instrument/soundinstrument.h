@@ -55,12 +55,16 @@ protected:
     // change gets a short ramp.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
     ZIRK_RESULT scheduleTimelineFade(); // schedules a fade on the timeline that begins before the next pass
+    // Called when the pitch has changed, because the instrument may now last longer than planned. Instead of ending on
+    // the exact sample at which its successor begins, it then fades out while the successor begins.
+    void planCutAfterSuccessorStart();
     // Whether the instrument `next` certainly starts without a delay, and at the present level of this instrument.
     bool startsAtSameLevel(const InstrumentModel &next) const;
 
     InstrumentParent mParent;
-    ClockTime mVolumeClock = 0; // when the present value of volume() must be heard; 0: now
-    bool mIs3D = false;         // the instrument has a 3D position of its own; see setPositioned
+    ClockTime mVolumeClock = 0;    // when the present value of volume() must be heard; 0: now
+    ClockTime mSuccessorStart = 0; // clock at which the successor starts, without a gap; 0: there is none
+    bool mIs3D = false;            // the instrument has a 3D position of its own; see setPositioned
 
 private:
     // The volume that the instrument has when the timeline's fade is at `gain`.

@@ -434,16 +434,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
     return ignoreIfEnded(mChannel->setPitch(getPitch()));
 }
 
-// After a change of pitch, the sound may last longer than planned. If the sound would then overlap its successor, it
-// fades out while the successor begins. If a cut was already planned, its fade-out is set again.
+// If a cut was already planned, its fade-out is set again.
 ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
-    if (mSuccessorStart > mParentClock)
-    {
-        const ClockTime cutClock = std::exchange(mSuccessorStart, 0) + kFadeClocks;
-        if (!mStop.isCut || mStop.clock > cutClock)
-            mStop = {cutClock, true};
-    }
+    planCutAfterSuccessorStart();
     const bool hasTimeToFade = mStop.clock > mParentClock + kFadeClocks;
     return mStop.isCut && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
 }

@@ -105,8 +105,7 @@ private:
     bool mHasClockMovedSinceRequest = false;
     ClockTime mSeekRequestClock = 0; // when the channel was told to seek to its start offset; 0: not yet
     SoundEnd mEnd{mStop};
-    double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end of the sound
-    ClockTime mSuccessorStart = 0; // clock at which the successor starts, without a gap; 0: there is none
+    double mClocksPastEnd = 0; // by how many clocks the start offset lies after the end of the sound
     // The next two fields are for an endless loop that has lost its channel, or could not be loaded because memory was
     // short. They are on the clock of the engine's master channel group.
     ClockTime mRetryClock = 0;            // when the loop tries to play again; 0: it has never stopped
