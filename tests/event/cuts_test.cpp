@@ -438,6 +438,29 @@ TEST(Cuts, APlaylistEntryEndsInAShortFadeIfItsPitchFallsBeforeTheNextEntry)
     }
 }
 
+// The playlist is heard again at the new position while the old one fades out. A playlist in it has a clock of its own,
+// which runs at half speed.
+TEST(Cuts, APlaylistFadesOutInTimeAtASeekWhenItsEntryHasALowPitch)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t sound =
+        bank.instrument(bank.waveform(constant(kLevel, 96000)), event, {.loopCount = -1, .isEntry = true});
+    const uint32_t entry = bank.multi({sound}, event, 0, {.pitch = -12, .isEntry = true});
+    event.timeLocked = {{bank.multi({entry}, event), 0, 96000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(30);
+    EXPECT_EQ(instance->setTimelinePosition(1000), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(30).left();
+    EXPECT_NEAR(out.back(), kLevel * kSpeakerGain, 1e-3f);
+    // The playlist and its entry fade out at the same time, so the steps are up to twice as large as in one fade.
+    EXPECT_LT(largestStep(out), 2.1f * kLevel * kSpeakerGain / 64);
+}
+
 // The end of a short sound is scheduled together with its start. Two of the sounds are shorter than a fade-out, which
 // lasts 64 frames.
 TEST(Cuts, AShortSoundKeepsItsVolumeUntilItsFade)

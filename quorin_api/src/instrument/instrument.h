@@ -165,8 +165,7 @@ public:
     // 2. When the event's own release is over (immediately if it has none), `fadeOut` silences all that has no release,
     //    within one block of the mixer. A nested event without a release goes by the release of the event around it.
     // 3. `fadeOut` spares an instrument that still plays its release, all that plays in it, and the playlists and
-    // nested
-    //    events that contain it. They end when this release is over.
+    //    nested events that contain it. They end when this release is over.
     //
     // Whether the instrument, or anything that plays in it, has a release.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }

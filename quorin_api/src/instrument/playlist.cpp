@@ -173,8 +173,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
             scheduleAhead();
     }
     if (isOver)
-        stopNow(); // entries that have not ended would wait for ever, because the group's clock stands still from now
-                   // on
+        stopNow(); // the group's clock stands still from now on, so entries that have not ended would wait for ever
     else
         failure.note(cutGroupIfEndless());
     return failure;
@@ -320,14 +319,17 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 }
 
 // The successor continues the same sound, and fades in. So the entries fade out after the stop instead of before it,
-// and the playlist ends later by the length of this fade.
+// and the playlist ends later by the length of this fade. At a low pitch, this fade is slow. A playlist that contains
+// this one doesn't wait for it, so the whole group then fades out in time.
 ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks successorOffset)
 {
     if (successorOffset == 0 || !mStop.isCut || mFadesGroupAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
         ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, successorOffset));
-    mStop.clock = toParentClock(toLocalClock(mStop.clock) + kFadeClocks);
+    mFadesGroupAtStop = mParent.playlist && getPitch() < 1;
+    mStop.clock =
+        mFadesGroupAtStop ? mStop.clock + kFadeClocks : toParentClock(toLocalClock(mStop.clock) + kFadeClocks);
     return cutGroup();
 }
 
