@@ -1,6 +1,7 @@
 // What each kind of instrument plays, and when. The `loopCount` of a playlist says how many entries play after the
 // first one.
 #include "event/hang.h"
+#include "event/spans.h"
 #include "support/event_runtime.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
@@ -288,6 +289,38 @@ TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
             EXPECT_GT(level, 0.99f);
             EXPECT_LT(level, maxTogether + 0.01f);
         }
+}
+
+// Each turn of the event's loop plays the next entry. During the hang, several turns pass unheard.
+TEST(Instruments, APlaylistContinuesInOrderAfterAHang)
+{
+    constexpr uint32_t kCutAtStop = 1, kContinuesInOrder = 4, kTurn = 2756;
+    for (int hangBlocks = 30; hangBlocks < 90; hangBlocks += 6)
+    {
+        Rig rig;
+        std::vector<uint32_t> entries;
+        for (const float level : {0.1f, 0.2f})
+            entries.push_back(
+                rig.bank.instrument(rig.bank.waveform(constant(level, 9600)), rig.event, {.isEntry = true}));
+        rig.event.triggered = {
+            {rig.bank.multi(entries, rig.event, kContinuesInOrder, {.flags = kCutAtStop}), 0, kTurn - 100}};
+        rig.event.markers = {{900, 0, "Begin"}};
+        rig.event.transitions = {{.number = 901, .destination = 900, .start = kTurn, .end = kTurn}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(30);
+        simulateHang(runtime, hangBlocks);
+        runtime.renderBlocks(1);
+        const Samples out = runtime.renderBlocks(100).left();
+        std::vector<float> levels;
+        for (const auto &[begin, end] : spansIn(out))
+            if (end - begin > 1000)
+                levels.push_back(out[size_t(begin + end) / 2]);
+        ASSERT_GT(levels.size(), 12u);
+        for (size_t i = 1; i < levels.size(); ++i)
+            EXPECT_GT(std::fabs(levels[i] - levels[i - 1]), 0.05f) << "turn " << i << ", hang " << hangBlocks;
+    }
 }
 
 // The playlist is stopped before the timeline of the inner event is scheduled to its end. Only later is it known that

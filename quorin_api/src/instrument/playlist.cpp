@@ -173,7 +173,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
             scheduleAhead();
     }
     if (isOver)
-        stopNow(); // the group's clock stands still from now on, so entries that have not ended would wait for ever
+    {
+        mChildren.cancelAll(); // the group's clock stands still from now on, so they would never end by themselves
+        mIsFinished = true;
+    }
     else
         failure.note(cutGroupIfEndless());
     return failure;
