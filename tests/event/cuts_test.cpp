@@ -438,6 +438,42 @@ TEST(Cuts, APlaylistEntryEndsInAShortFadeIfItsPitchFallsBeforeTheNextEntry)
     }
 }
 
+// The loop in the inner event plays its release while the next entry begins. It must also end: while it plays, the
+// outer event doesn't stop.
+TEST(Cuts, TheReleaseOfAPlaylistEntryIsHeardToItsEndAtAnyPitch)
+{
+    for (const float pitch : {0.0f, -3.0f, 3.0f})
+    {
+        EventBank bank;
+        EventItem inner{.number = 200}, outer{.number = 100};
+        const uint32_t loop = bank.next();
+        bank.instrument(
+            bank.waveform(constant(kLevel, 4800)), inner,
+            {.loopCount = -1,
+             .properties = {{.index = 0, .modulators = {bank.envelope(loop, 0, 0, 0, 0, 0, 0, 0, 200, -80)}}},
+             .number = loop});
+        inner.timeLocked = {{loop, 0, 9600}};
+        bank.add(inner);
+        const uint32_t entry =
+            bank.multi({bank.nested(200, outer, {.isEntry = true})}, outer, 0, {.pitch = pitch, .isEntry = true});
+        outer.triggered = {{bank.multi({entry}, outer, 0, {.loopCount = 1}), 0, 48000}};
+        bank.add(outer);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        const Samples out = runtime.renderBlocks(120).left();
+        float largestDrop = 0; // the sounds begin at their full level, so only drops are faults
+        for (size_t i = 1; i < out.size(); ++i)
+            largestDrop = std::max(largestDrop, out[i - 1] - out[i]);
+        EXPECT_LT(largestDrop, 1.1f * kLevel * kSpeakerGain / 64) << pitch;
+        ZIRK_QUORIN_PLAYBACK_STATE state;
+        EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+        EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED) << pitch;
+    }
+}
+
 // The playlist is heard again at the new position while the old one fades out. A playlist in it has a clock of its own,
 // which runs at half speed.
 TEST(Cuts, APlaylistFadesOutInTimeAtASeekWhenItsEntryHasALowPitch)

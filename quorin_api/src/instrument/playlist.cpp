@@ -229,12 +229,12 @@ EndTime PlaylistInstrumentInstance::getEndTime()
 
 // The last entry ends on the exact sample at which the playlist's successor begins. But if the playlist has a pitch
 // other than 1, the local clock doesn't count the same samples as the parent's clock. In this case, the whole group
-// ends at `clock` instead.
+// ends at `clock` instead, unless a release follows.
 ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (getPitch() != 1)
     {
-        if (!mIsFinished || !getEndTime().isNoLaterThan(clock))
+        if (!mIsFinished || hasReleaseAtEnd() || !getEndTime().isNoLaterThan(clock))
             return ZIRK_OK;
         mSuccessorStart = clock;
         return mGroup->setDelay(mStart, clock, true);
