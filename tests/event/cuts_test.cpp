@@ -438,6 +438,35 @@ TEST(Cuts, APlaylistEntryEndsInAShortFadeIfItsPitchFallsBeforeTheNextEntry)
     }
 }
 
+// When the playlist starts, it is known already that it will be stopped during the first repetition of its endless
+// loop. Then the pitch rises, so this repetition ends earlier.
+TEST(Cuts, ALoopInAStoppedPlaylistPlaysToItsEndAfterAChangeOfPitch)
+{
+    constexpr uint32_t kStreaming = 2;
+    constexpr int kLength = 4800, kFade = 500;
+    Samples tone = constant(kLevel, kLength);
+    for (int i = 0; i < kFade; ++i)
+        tone[size_t(i)] = tone[size_t(kLength - 1 - i)] = kLevel * float(i) / kFade;
+    EventBank bank;
+    EventItem event{.number = 100, .schedulingMode = kStreaming};
+    const uint32_t loop = bank.next(), curve = bank.curve(loop, 1, {{0, 0}, {1, 7}});
+    bank.instrument(
+        bank.waveform(tone), event,
+        {.loopCount = -1, .isEntry = true, .properties = {{.index = 1, .curves = {curve}}}, .number = loop});
+    event.triggered = {{bank.multi({loop}, event, 0, {.loopCount = -1}), 0, 2400}};
+    event.parameters = {bank.parameter({.name = "Speed", .value = 0}, {curve})};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(instance->setParameterByName("Speed", 1), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(60).left();
+    EXPECT_NEAR(*std::max_element(out.begin(), out.end()), kLevel * kSpeakerGain, 1e-3f);
+    EXPECT_LT(largestStep(out), 1.1f * kLevel * kSpeakerGain / 64);
+}
+
 // The loop in the inner event plays its release while the next entry begins. It must also end: while it plays, the
 // outer event doesn't stop.
 TEST(Cuts, TheReleaseOfAPlaylistEntryIsHeardToItsEndAtAnyPitch)

@@ -379,6 +379,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     const bool isChannelGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
     if (isChannelGone && std::exchange(mHasReportedSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
+    // The entry of a playlist may know its stop from its start on. It then has another state until it is stopped again.
+    const bool isStopPlanned = mState == State::Stopping || (mState <= State::Playing && mStop.clock && !mStop.isCut);
     // Either the loop's channel was stolen, or its bank was unloaded while another bank still has the same sample data.
     if (!mIsPlaying && isUnfinishedLoop())
     {
@@ -401,7 +403,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         mInfo.sound = nullptr;
         cancel();
     }
-    else if (mSourceState == SourceState::Playing && mState == State::Stopping &&
+    else if (mSourceState == SourceState::Playing && isStopPlanned &&
              !(mEnd.actualStop() && mParentClock >= mEnd.actualStop()))
     {
         // An effect that never falls silent is ended at the stop, any other effect when it has fallen silent.
