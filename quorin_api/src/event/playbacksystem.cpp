@@ -53,7 +53,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
 
 PlaybackSystem::~PlaybackSystem()
 {
-    destroyAllEvents();
+    eachRootEvent([](EventInstance &event) { PoolDelete()(&event); }); // together with the events nested in it
     while (ParameterLayoutInstance *layout = mGlobalLayouts.first())
         PoolDelete()(layout);
     relinquishMasterBus();
@@ -62,8 +62,7 @@ PlaybackSystem::~PlaybackSystem()
             destroyBusInstance(bus);
     while (ParameterInstance *parameter = mGlobalParameters.first())
         destroyGlobalParameter(parameter);
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        PoolDelete()(container->value);
+    eachContainer([](EventContainer &container) { PoolDelete()(&container); });
     mContainers.removeAll();
     if (mResourceLoader)
         ZIRK_CHECK(mResourceLoader->close() == ZIRK_OK);
@@ -237,14 +236,6 @@ ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 
 // --- CPU time and memory.
 
-template <class Callback> void PlaybackSystem::eachRootEvent(Callback callback)
-{
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            if (!event->parentEvent())
-                callback(*event);
-}
-
 void PlaybackSystem::sumTimeUsage()
 {
     eachRootEvent([](EventInstance &event) { event.sumTimeUsage(); });
@@ -302,34 +293,14 @@ void PlaybackSystem::destroyReleasedEvents()
         });
 }
 
-void PlaybackSystem::destroyAllEvents()
-{
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        for (EventInstance *event = container->value->mInstances.first(); event;)
-        {
-            const bool isNested = event->parentEvent(); // the instrument that plays the event will destroy it
-            EventInstance *next = container->value->mInstances.next(event);
-            if (!isNested)
-                PoolDelete()(event);
-            // Other events in the list may have been destroyed together with the event.
-            event = isNested ? next : container->value->mInstances.first();
-        }
-}
-
-void PlaybackSystem::listRootEvents(DynamicArray<EventInstance *> &events)
-{
-    eachRootEvent([&](EventInstance &event) { ZIRK_CHECK(events.pushBack(&event) == ZIRK_OK); });
-}
-
 void PlaybackSystem::releaseAllEvents()
 {
-    LocalArray<EventInstance *, 64> events;
-    listRootEvents(events);
-    for (EventInstance *event : events)
-    {
-        event->release();
-        event->stop(StopMode_Immediate);
-    }
+    eachRootEvent(
+        [](EventInstance &event)
+        {
+            event.release();
+            event.stop(StopMode_Immediate);
+        });
 }
 
 ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events)
@@ -344,10 +315,12 @@ ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArr
 
 void PlaybackSystem::onInputBusDestroy(BusInstance &bus)
 {
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            if (event->inputBus() == &bus)
-                event->detachInputBus();
+    eachEvent(
+        [&](EventInstance &event)
+        {
+            if (event.inputBus() == &bus)
+                event.detachInputBus();
+        });
 }
 
 // --- The master bus.
@@ -442,23 +415,15 @@ void PlaybackSystem::onBankUnload(const RuntimeBankModel &bank)
     for (const EventModel *event : bank.mModels.all<EventModel>())
         if (EventContainer *container = event->mBankCount == 1 ? findContainer(event->mID) : nullptr)
             destroyInstances(*container);
-    const void *memory = bank.mFile.source().memory;
-    if (!memory)
-        return;
-    LocalArray<EventInstance *, 64> events;
-    listRootEvents(events);
-    for (EventInstance *event : events)
-        ZIRK_CHECK(event->returnProgrammerSoundsFrom(memory) == ZIRK_OK);
+    if (const void *memory = bank.mFile.source().memory)
+        eachRootEvent([&](EventInstance &event) { ZIRK_CHECK(event.returnProgrammerSoundsFrom(memory) == ZIRK_OK); });
 }
 
 ZIRK_RESULT PlaybackSystem::onBankLoaded()
 {
     FirstFailure result;
     result.note(connectMissingParts());
-    LocalArray<EventInstance *, 64> events;
-    listRootEvents(events);
-    for (EventInstance *event : events)
-        result.note(event->connectMissingParts());
+    eachRootEvent([&](EventInstance &event) { result.note(event.connectMissingParts()); });
     for (ParameterLayoutInstance *layout : mGlobalLayouts)
         if (reconnectParameter(*layout))
             result.note(layout->startControllers());
@@ -493,12 +458,12 @@ void PlaybackSystem::onModelUnload(ModelBase &model)
         PoolDelete()(container);
     }
     else if (const SnapshotModel *snapshot = modelAs<SnapshotModel>(&model))
-    {
-        for (auto container = mContainers.begin(); container.isValid(); container.advance())
-            for (EventInstance *event : container->value->mInstances)
-                if (event->mSnapshot && &event->mSnapshot->snapshotModel() == snapshot)
-                    event->mSnapshot.reset(); // the event continues without the snapshot
-    }
+        eachEvent(
+            [&](EventInstance &event)
+            {
+                if (event.mSnapshot && &event.mSnapshot->snapshotModel() == snapshot)
+                    event.mSnapshot.reset(); // the event continues without the snapshot
+            });
     else if (modelAs<PlaylistInstrumentModel>(&model))
         mPlaylistOrders.remove(model.mID);
     else if (auto *parameterModel = modelAs<ParameterModel>(&model))

@@ -45,6 +45,29 @@ public:
         for (auto container = mContainers.begin(); container.isValid(); container.advance())
             callback(*container->value);
     }
+    template <class Callback> void eachEvent(Callback callback) // `callback` must not create or destroy events
+    {
+        eachContainer(
+            [&](EventContainer &container)
+            {
+                for (EventInstance *event : container.mInstances)
+                    callback(*event);
+            });
+    }
+    // Calls `callback` with each event that is not nested in another one. `callback` may call the host, which may
+    // create and end events. This function leaves the new events out.
+    template <class Callback> void eachRootEvent(Callback callback)
+    {
+        LocalArray<EventInstance *, 64> events;
+        eachEvent(
+            [&](EventInstance &event)
+            {
+                if (!event.parentEvent())
+                    ZIRK_CHECK(events.pushBack(&event) == ZIRK_OK);
+            });
+        for (EventInstance *event : events)
+            callback(*event);
+    }
     ZIRK_RESULT getOrCreateContainer(const EventModel &model, EventContainer **container);
     void releaseAllEvents();      // also stops all events
     void destroyReleasedEvents(); // except for those that still play
@@ -119,11 +142,6 @@ private:
     void adaptLookahead(Ticks ticksSinceLastPass);
     void reportLostLoops();             // warns if endless loops have lost their channels to other sounds
     ZIRK_RESULT finishStopsAfterFade(); // for events in mFadingEvents whose last block has faded out
-    template <class Callback> void eachRootEvent(Callback callback); // events that are not nested in another one
-    // Lists the events that are not nested. Loops that call the host need a list, because the host may create and end
-    // events during the loop.
-    void listRootEvents(DynamicArray<EventInstance *> &events);
-    void destroyAllEvents();
     static void destroyInstances(EventContainer &container); // called when the event is unloaded
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();

@@ -12,15 +12,10 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
     result.note(hotswapGlobalParameters(lookup));
     result.note(mPlaylistOrders.hotswapModels(lookup));
 
-    // Nested events are updated by their instruments. Events that are created from now on already use the new models,
-    // so the lists of events and containers are made before the first update.
-    LocalArray<EventInstance *, 64> events;
-    listRootEvents(events);
-    LocalArray<EventContainer *, 64> containers;
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        result.note(containers.pushBack(container->value));
-    for (EventInstance *event : events)
-        result.note(event->hotswapModels(lookup));
+    // Nested events are updated by their instruments. Events that are created from now on already use the new models.
+    LocalArray<EventContainer *, 64> containers; // copied, because new events may add containers
+    eachContainer([&](EventContainer &container) { result.note(containers.pushBack(&container)); });
+    eachRootEvent([&](EventInstance &event) { result.note(event.hotswapModels(lookup)); });
 
     // If the maximum number of events on a bus is lower now, makeRoom stops those that are too many.
     for (auto *list : {&mInputBuses, &mGlobalBuses})
