@@ -8,66 +8,61 @@
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
-ZIRK_RESULT EventInstrumentInstance::createInnerEvent(PlaybackSystem &system, EventInstance &event,
-                                                      const EventInstrumentModel &model, ZIRK::ChannelGroup &group,
-                                                      Owned<EventInstance> *inner)
-{
-    ZIRK_ASSERT_TEXT(model.mEvent, "instrument->event().isValid()", ZIRK_ERR_INTERNAL_FAULT);
-    EventModel *innerModel = system.mLookup->find(model.mEvent);
-    if (!model.canInstantiate(innerModel))
-    {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createNested",
-                 "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
-                 IDText(model.mEvent).text);
-        return ZIRK_OK;
-    }
-    Owned<EventInstance> created;
-    ZIRK_TRY(EventInstance::create(system, *innerModel, &event, &created));
-    ZIRK::ChannelGroup *innerGroup = created->masterTrack()->channelGroup();
-    ZIRK_TRY(innerGroup->setPaused(true));
-    ZIRK_TRY(addGroupWithSubsampleStart(group, *innerGroup));
-    ZIRK_TRY(created->refreshOutputRouting());
-    created->callbacks().mReceiver = &event;
-    ZIRK_TRY(event.mNestedEvents.pushBack(created.get()));
-    ZIRK_TRY(created->fireCreatedCallback());
-    *inner = std::move(created);
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstance &event,
                                             const EventInstrumentModel &model, const InstrumentParent &parent,
                                             Owned<InstrumentInstance> *instance)
 {
-    Owned<EventInstance> created;
-    ZIRK_TRY(createInnerEvent(system, event, model, *parent.group, &created));
-    if (!created)
-        return ZIRK_OK;
-    auto instrument = make<EventInstrumentInstance>(system, event, model, parent, std::move(created));
+    auto instrument = make<EventInstrumentInstance>(system, event, model, parent);
     ZIRK_ASSERT_TEXT(instrument, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(instrument->linkParameters());
+    ZIRK_ASSERT_TEXT(model.mEvent, "instrument->event().isValid()", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(instrument->createInnerEvent());
+    if (!instrument->mInnerEvent)
+        return ZIRK_OK;
     ZIRK_TRY(instrument->attachAutoPitchParameter());
-    ZIRK_TRY(instrument->setupChannelFormat());
     *instance = std::move(instrument);
     return ZIRK_OK;
 }
 
 EventInstrumentInstance::EventInstrumentInstance(PlaybackSystem &system, EventInstance &event,
-                                                 const EventInstrumentModel &model, const InstrumentParent &parent,
-                                                 Owned<EventInstance> inner)
-    : SoundInstrumentInstance(system, event, model, parent),
-      mSystem(system),
-      mOuterEvent(event),
-      mInnerEvent(std::move(inner))
+                                                 const EventInstrumentModel &model, const InstrumentParent &parent)
+    : SoundInstrumentInstance(system, event, model, parent), mSystem(system), mOuterEvent(event)
 {
-    mInnerEvent->mInstrument = this;
 }
 
 EventInstrumentInstance::~EventInstrumentInstance()
+{
+    destroyInnerEvent();
+}
+
+ZIRK_RESULT EventInstrumentInstance::createInnerEvent()
+{
+    EventModel *innerModel = mSystem.mLookup->find(eventInstrumentModel().mEvent);
+    if (!eventInstrumentModel().canInstantiate(innerModel))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createNested",
+                 "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
+                 IDText(eventInstrumentModel().mEvent).text);
+        return ZIRK_OK;
+    }
+    ZIRK_TRY(EventInstance::create(mSystem, *innerModel, &mOuterEvent, &mInnerEvent));
+    mInnerEvent->mInstrument = this;
+    ZIRK_TRY(innerEventGroup()->setPaused(true));
+    ZIRK_TRY(addGroupWithSubsampleStart(*mParent.group, *innerEventGroup()));
+    ZIRK_TRY(mInnerEvent->refreshOutputRouting());
+    mInnerEvent->callbacks().mReceiver = &mOuterEvent;
+    ZIRK_TRY(mOuterEvent.mNestedEvents.pushBack(mInnerEvent.get()));
+    ZIRK_TRY(mInnerEvent->fireCreatedCallback());
+    ZIRK_TRY(linkParameters());
+    return setupChannelFormat();
+}
+
+void EventInstrumentInstance::destroyInnerEvent()
 {
     if (!mInnerEvent)
         return;
     mInnerEvent->mInstrument = nullptr;
     mInnerEvent->stop(StopMode_Immediate);
+    mInnerEvent.reset();
 }
 
 // Parameters that the instrument itself automates don't follow the outer event.
@@ -417,19 +412,11 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 // The new event begins where the old one is cut off, and ends where the old one was to end.
 ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
 {
-    if (mInnerEvent)
-    {
-        mInnerEvent->mInstrument = nullptr;
-        mInnerEvent->stop(StopMode_Immediate);
-        mInnerEvent.reset();
-    }
+    destroyInnerEvent();
     if (eventInstrumentModel().mEvent)
-        ZIRK_TRY(createInnerEvent(mSystem, mOuterEvent, eventInstrumentModel(), *mParent.group, &mInnerEvent));
+        ZIRK_TRY(createInnerEvent());
     if (!mInnerEvent)
         return ZIRK_OK;
-    mInnerEvent->mInstrument = this;
-    ZIRK_TRY(linkParameters());
-    ZIRK_TRY(setupChannelFormat());
     ZIRK_TRY(applyPitch());
     const PlannedStop stop = mStop;
     mStart = std::max(mStart, mParentClock);

@@ -12,7 +12,7 @@ public:
     static ZIRK_RESULT create(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
                               const InstrumentParent &parent, Owned<InstrumentInstance> *instance);
     EventInstrumentInstance(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
-                            const InstrumentParent &parent, Owned<EventInstance> inner);
+                            const InstrumentParent &parent);
     ~EventInstrumentInstance() override;
     // Called when the inner event is destroyed because its model is unloaded. From then on, the instrument has no inner
     // event.
@@ -44,9 +44,8 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 private:
-    // `inner` stays null, without an error, when no bank has the event.
-    static ZIRK_RESULT createInnerEvent(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
-                                        ZIRK::ChannelGroup &group, Owned<EventInstance> *inner);
+    ZIRK_RESULT createInnerEvent(); // mInnerEvent stays null, without an error, when no bank has the event
+    void destroyInnerEvent();
     ZIRK_RESULT linkParameters();    // lets the inner event's parameters follow those of the outer event
     ZIRK_RESULT replaceInnerEvent(); // after a live update in which the instrument got another event
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
