@@ -581,13 +581,9 @@ void EventInstance::detachInputBus()
 {
     mInputBus = nullptr;
     updateInputBusList();
-    mOutputConnection = nullptr; // the engine moves the event's group to another parent, with a new connection
     ZIRK::ChannelGroup *master;
-    if (mIsConnected || mSystem.mSystem->getMasterChannelGroup(&master) != ZIRK_OK)
-        return;
-    mIsConnected =
-        master->addGroup(mMasterTrack->channelGroup(), /*propagatedspclock*/ true, &mOutputConnection) == ZIRK_OK;
-    ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
+    if (mSystem.mSystem->getMasterChannelGroup(&master) == ZIRK_OK)
+        ZIRK_CHECK(moveToGroup(*master) == ZIRK_OK);
 }
 
 ZIRK_RESULT EventInstance::connectMissingParts()
@@ -600,21 +596,31 @@ ZIRK_RESULT EventInstance::connectMissingParts()
             result.note(layout->startControllers());
             result.note(layout->start(isActive()));
         }
-    result.note(reconnectInputBus());
+    const bool hadInputBus = mInputBus;
+    result.note(connectInputBus());
+    if (!hadInputBus && countsOnBuses())
+        result.note(makeRoomOnBuses({}));
     for (EventInstance *nested : mNestedEvents)
         result.note(nested->connectMissingParts());
     return result;
 }
 
-// Connects the event to its input bus, if this bus was missing until now.
-ZIRK_RESULT EventInstance::reconnectInputBus()
+// Connects the event to the input bus of its model, if this bus was missing until now, or if a live update has chosen
+// another bus.
+ZIRK_RESULT EventInstance::connectInputBus()
 {
-    if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
+    if (mParent || mSnapshot || (mInputBus && mInputBus->busModel().mID == mModel.mInputBus) ||
+        !mSystem.mLookup->find(mModel.mInputBus))
         return ZIRK_OK;
-    ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
-    ZIRK_TRY(moveToGroup(*mInputBus->channelGroup()));
+    BusInstance *bus;
+    ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
+    BusInstance *const oldBus = std::exchange(mInputBus, bus);
     updateInputBusList();
-    return countsOnBuses() ? makeRoomOnBuses({}) : ZIRK_OK;
+    const ZIRK_RESULT result = moveToGroup(*bus->channelGroup());
+    // The old bus is released last, because the destruction of a group changes the clocks of the groups in it.
+    if (oldBus)
+        mSystem.relinquishBusInstance(oldBus);
+    return result;
 }
 
 ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)

@@ -271,7 +271,7 @@ private:
     // --- Creation.
     ZIRK_RESULT init();
     ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
-    ZIRK_RESULT reconnectInputBus();
+    ZIRK_RESULT connectInputBus();
 
     ZIRK_RESULT keyOff();
 
@@ -319,7 +319,6 @@ private:
     ZIRK_RESULT connectOutput(bool connected); // connects the master track to its parent group, or disconnects it
 
     // --- Live update.
-    ZIRK_RESULT changeInputBus(); // to the input bus of the changed model
     ZIRK_RESULT hotswapLayouts(const HotSwapLookup &lookup);
     ZIRK_RESULT hotswapParameters(const HotSwapLookup &lookup);
     void removeOldTracks();

@@ -23,7 +23,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
             BusInstance *bus; // belongs to the event, so there is nothing to release
             result.note(mSystem.acquireBusInstance(track, this, &bus));
         }
-        result.note(changeInputBus());
+        result.note(connectInputBus());
     }
     result.note(mPlaylistOrders.hotswapModels(lookup));
     result.note(hotswapLayouts(lookup));
@@ -40,22 +40,6 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     }
     mPosition.markChanged(); // so the next update tells new effects where the event is
     markAudibilityDirty();
-    return result;
-}
-
-// --- Buses
-
-ZIRK_RESULT EventInstance::changeInputBus()
-{
-    if (!mInputBus || mInputBus->busModel().mID == mModel.mInputBus)
-        return ZIRK_OK;
-    BusInstance *bus;
-    ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
-    BusInstance *const oldBus = std::exchange(mInputBus, bus);
-    updateInputBusList();
-    const ZIRK_RESULT result = moveToGroup(*mInputBus->channelGroup());
-    // The old bus is released last, because the destruction of a group changes the clocks of the groups in it.
-    mSystem.relinquishBusInstance(oldBus);
     return result;
 }
 
