@@ -8,13 +8,7 @@ EventContainer::~EventContainer()
     ZIRK_CHECK_TEXT(mInstances.isEmpty(), "isEmpty()");
 }
 
-// --- The instance limit. Instances that are about to end don't count.
-
-bool EventContainer::countsForLimit(EventInstance &event)
-{
-    return event.state() >= EventInstance::State::PreparingToStart &&
-           event.state() <= EventInstance::State::Releasing && !event.isAboutToEnd() && !event.hasPlayedOut();
-}
+// --- The instance limit.
 
 // All instances are first scheduled up to `samplesUntilStart`. They are counted only afterwards, because the scheduling
 // may call the host, which may end some of them. If an event contains itself, the scheduling may start further
@@ -26,7 +20,7 @@ EventLimit EventContainer::limitFor(double samplesUntilStart, double samplesUnti
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (countsForLimit(*event))
+                if (event->countsForLimit())
                     event->scheduleAheadBySamples(samplesUntilStart); // an event for which this fails still counts
             });
         mIsSchedulingAhead = false;
@@ -36,7 +30,7 @@ EventLimit EventContainer::limitFor(double samplesUntilStart, double samplesUnti
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (countsForLimit(*event) && event->samplesUntilEnd() > samplesUntilStart &&
+                if (event->countsForLimit() && event->samplesUntilEnd() > samplesUntilStart &&
                     event->samplesUntilStart() < samplesUntilEnd)
                     step(*event);
             });
@@ -128,7 +122,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (event->isVirtual() && countsForLimit(*event))
+                if (event->isVirtual() && event->countsForLimit())
                     result.note(event->setVirtual(false));
             });
         return result;
@@ -141,7 +135,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each(
         [&](EventInstance *event)
         {
-            if (countsForLimit(*event))
+            if (event->countsForLimit())
                 spans.pushBack({event, event->samplesUntilStart()});
         });
     chooseVirtualEvents({spans.begin(), spans.end()});

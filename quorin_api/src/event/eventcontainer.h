@@ -41,7 +41,6 @@ public:
     bool mIsUnloading = false;                 // the event's model is being unloaded, so no new instances are created
 
 private:
-    static bool countsForLimit(EventInstance &event);
     // Counts the instances that play between the two times, which are in mixer samples from now.
     EventLimit limitFor(double samplesUntilStart, double samplesUntilEnd);
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesUntilStart(), event.samplesUntilEnd()); }

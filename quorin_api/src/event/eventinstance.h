@@ -161,15 +161,10 @@ public:
     // Schedules a nested event far enough ahead to know whether it ends within `samples` mixer samples. May call the
     // host.
     ZIRK_RESULT scheduleAheadBySamples(double samples);
-    bool hasPlayedOut(); // whether all content has been heard. One of the next passes then ends the event
-    // Whether the event, or a parent of it, is fading out before a planned cut.
-    bool isAboutToEnd() const;
-    // Whether the event counts for the limits of buses.
-    bool countsOnBuses()
-    {
-        return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStoppingByConditions &&
-               !hasPlayedOut();
-    }
+    // Whether the event counts for the instance limit. Events that are about to end don't count.
+    bool countsForLimit();
+    // Whether the event counts for the limits of buses: from its start until it is asked to stop, or ends.
+    bool countsOnBuses() { return mState <= State::Playing && !mIsStoppingByConditions && countsForLimit(); }
     ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
     bool isVirtual() const { return mIsVirtual; }
     bool isSilencedByLimit() const override { return mIsVirtual || (mParent && mParent->isSilencedByLimit()); }
@@ -298,6 +293,7 @@ private:
     bool hasEnded() const;        // whether the timeline is over and no instrument plays, so that the event stops now
     bool isNestedEventPlaying() const; // also true if only effect tails are heard
     bool hasPlannedCut() const { return plannedStop().isCut || (mParent && mParent->hasPlannedCut()); }
+    bool isAboutToEnd() const; // whether the event, or a parent of it, is fading out before a planned cut
     bool hasSuccessorBegun() const;
     bool hasBeenCut() const; // whether the event, or a parent of it, has been cut off, so that its successor plays now
     ZIRK_RESULT stopPlaying(StopMode mode); // for an event that has started; `stop` also cancels a start that waits

@@ -122,12 +122,14 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime clock)
     return ZIRK_OK;
 }
 
-bool EventInstance::hasPlayedOut()
+bool EventInstance::countsForLimit()
 {
-    if (mState != State::Playing || mModel.mFlags & EventModel::DoesNotEnd)
+    if (mState == State::Stopped || mState > State::Releasing || isAboutToEnd())
         return false;
-    const EndTime end = getEndTime();
-    return end.state == EndTime::Known && end.clock <= clock();
+    if (mState != State::Playing || mModel.mFlags & EventModel::DoesNotEnd)
+        return true;
+    const EndTime end = getEndTime(); // if all content has been heard, one of the next passes ends the event
+    return end.state != EndTime::Known || end.clock > clock();
 }
 
 PlannedStop EventInstance::plannedStop() const

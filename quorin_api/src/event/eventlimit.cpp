@@ -32,7 +32,7 @@ bool EventLimit::admits(EventInstance &event) const
            mLeastImportant->position().listenerDistance() >= event.position().listenerDistance();
 }
 
-// --- Buses. An event counts from its start until it is asked to stop, or ends.
+// --- Buses.
 
 static bool isLimited(const BusInstance &bus)
 {
