@@ -177,8 +177,7 @@ public:
     // Whether nothing is heard of this event because an event around it is virtual, muted or paused. If such an event
     // counted like others, it could make the only one virtual that would be heard.
     bool isParentSilent() const { return mParent && (isOutputMuted() || mParent->isClockStopped()); }
-    bool isAudibilityCurrent();     // whether audibility() is up to date
-    ZIRK_RESULT updateAudibility(); // may call the host
+    ZIRK_RESULT updateAudibility(); // estimates the level again if necessary. May call the host
 
     // --- The mixer.
     ZIRK_RESULT cacheClocks();                          // reads the clocks of the event and its instruments

@@ -81,15 +81,9 @@ void EventInstance::refreshEstimatedAudibility()
 
 // Limits on the number of events compare the estimated levels. The level that was estimated before the start stays
 // valid for the rest of this update pass: a new estimate would be too low if the event fades in.
-bool EventInstance::isAudibilityCurrent()
-{
-    return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !mPosition.mayDistanceHaveChanged());
-}
-
-// Estimates the event's level again, if the last estimate is out of date.
 ZIRK_RESULT EventInstance::updateAudibility()
 {
-    if (isAudibilityCurrent())
+    if (mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !mPosition.mayDistanceHaveChanged()))
         return ZIRK_OK;
     const EventCallbacks::DeferScope deferHostCalls(mCallbacks);
     if (mPosition.mayDistanceHaveChanged())

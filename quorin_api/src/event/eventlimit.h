@@ -54,28 +54,15 @@ struct FullBus
     EventLimit limit;
 };
 
-// If the limit stops the quietest event, the levels of all rivals must be up to date. So this function first estimates
-// the levels of events that have moved since the last update pass. An estimate may call the host, which may start, stop
-// and move events. So the function then counts all events again.
+// If the limit stops the quietest event, the levels of all rivals must be up to date. An estimate may call the host,
+// which may start, stop and move events. So the rivals are counted afterwards.
 template <class Rivals> EventLimit EventLimit::countRivals(int32_t maximum, uint32_t stealingMode, Rivals forEachRival)
 {
-    const auto countAll = [&]
-    {
-        EventLimit limit(maximum, stealingMode);
-        forEachRival([&](EventInstance &event) { limit.addRival(event); });
-        return limit;
-    };
-    const EventLimit limit = countAll();
-    if (!limit.isReached() || stealingMode != StealingMode_Quietest)
-        return limit;
-    bool hasChanged = false;
-    forEachRival(
-        [&](EventInstance &event)
-        {
-            hasChanged |= !event.isAudibilityCurrent();
-            event.updateAudibility();
-        });
-    return hasChanged ? countAll() : limit;
+    if (stealingMode == StealingMode_Quietest)
+        forEachRival([](EventInstance &event) { event.updateAudibility(); });
+    EventLimit limit(maximum, stealingMode);
+    forEachRival([&](EventInstance &event) { limit.addRival(event); });
+    return limit;
 }
 
 // Stops events until the limit has room for `newEvents` more events, which will be heard in `samplesUntilHeard` mixer
