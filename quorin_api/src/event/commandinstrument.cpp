@@ -88,7 +88,7 @@ ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 ZIRK_RESULT CommandInstrumentInstance::startEvent()
 {
     const EventContainer *container = mSystem.findContainer(commandModel().mTarget);
-    if (container && container->mInstanceCount >= kMaxInstances)
+    if (container && container->mInstances.count() >= kMaxInstances)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CommandInstrumentInstance", "updateHook",
                  "%d instances of event already playing; ignoring Start Event command instrument\n", kMaxInstances);

@@ -35,7 +35,6 @@ public:
 
     const EventModel &eventModel() const { return mModel; }
     IntrusiveList<EventInstance> mInstances;   // owned, except nested ones
-    int mInstanceCount = 0;                    // number of instances in mInstances
     SparseArray<EventInstance> mPlaying;       // in the order in which they were started
     ClockTime mLastStartClock = kNeverStarted; // mixer clock of the latest start, for the cooldown
     bool mIsUnloading = false;                 // the event's model is being unloaded, so no new instances are created

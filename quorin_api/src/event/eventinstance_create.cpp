@@ -48,7 +48,6 @@ ZIRK_RESULT EventInstance::init()
 {
     ZIRK_TRY(mSystem.getOrCreateContainer(mModel, &mContainer));
     ZIRK_TRY(mContainer->mInstances.pushBack(this));
-    ++mContainer->mInstanceCount;
     ZIRK_TRY(mFactory.createPropertyInstances(*this));
     // Creates one of the event's tracks. A damaged bank may name a bus of the mixer as a track. Such a bus could be
     // destroyed before the event, so the event isn't created.
@@ -210,8 +209,6 @@ EventInstance::~EventInstance()
     if (mContainer)
     {
         mContainer->onStopped(*this);
-        if (IntrusiveList<EventInstance>::isLinked(this))
-            --mContainer->mInstanceCount;
         IntrusiveList<EventInstance>::unlink(this);
     }
     if (mMasterTrack)

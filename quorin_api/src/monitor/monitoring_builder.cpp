@@ -72,7 +72,7 @@ void Builder::addEvent(EventContainer &container)
     ++mEvents.count;
     record.put(model.mID);
     record.putCompact(model.mSnapshot ? 1 : 0);
-    record.putCount(uint32_t(container.mInstanceCount));
+    record.putCount(uint32_t(container.mInstances.count()));
     record.putCount(playingInstanceCount);
     if (!playingInstanceCount)
         return;
