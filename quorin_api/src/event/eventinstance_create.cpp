@@ -225,14 +225,11 @@ EventInstance::~EventInstance()
     while (ParameterInstance *parameter = mParameters.first())
         PoolDelete()(parameter);
     releaseProperties();
-    // Tracks play into other tracks. A track can only be destroyed when no other track plays into it.
-    for (BusInstance *bus = mOwnBuses.first(); bus;)
+    while (BusInstance *track = mOwnBuses.first())
     {
-        const bool hasInputs = !bus->inputs().isEmpty();
-        BusInstance *next = mOwnBuses.next(bus);
-        if (!hasInputs)
-            mSystem.destroyBusInstance(bus);
-        bus = hasInputs ? next : mOwnBuses.first();
+        while (!track->inputs().isEmpty()) // a track can only be destroyed when no other track plays into it
+            track = track->inputs().first();
+        mSystem.destroyBusInstance(track);
     }
     if (mInputBus)
         mSystem.relinquishBusInstance(mInputBus);
