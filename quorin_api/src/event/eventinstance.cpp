@@ -305,31 +305,21 @@ ZIRK_RESULT EventInstance::acceptStart(bool isRestart, const FullBus &fullBus)
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
     }
     if (mState == State::StopPending) // the host has stopped the event in a callback of this start
-    {
-        ZIRK_TRY(resetToStopped(/*skipsCallback*/ !isStartReported));
-        return isStartReported ? ZIRK_OK : refuseStart();
-    }
+        return isStartReported ? resetToStopped(/*skipsCallback*/ false) : refuseStart();
     if (result == ZIRK_OK)
         result = startPlaying(isRestart);
     if (result != ZIRK_OK) // an event that has started only in part would never end
-    {
-        resetToStopped(/*skipsCallback*/ true); // the host gets STARTREFUSED instead of STOPPED
         refuseStart();
-    }
     return result;
 }
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
-    if (!isFadingAfterStop()) // otherwise finishStop applies the pause
-        mMasterTrack->pauseNow(mIsPaused);
-    for (ParameterLayoutInstance *layout : mLayouts)
-        layout->stop();
-    for (ParameterInstance *parameter : mParameters)
-        parameter->setState(ParameterInstance::State::Inactive);
-    mTimeline.reset();
+    if (mState != State::Stopped)
+        resetToStopped(/*skipsCallback*/ true); // the host gets STARTREFUSED instead of STOPPED
+    mTimeline.reset();                          // seeks and key-offs that the host has made were meant for this start
     mDeferredKeyOffs = 0;
-    setState(State::Stopped);
+    publishState();
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
 

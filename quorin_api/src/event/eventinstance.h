@@ -282,7 +282,7 @@ private:
     // Whether the limits let the event start. If a bus has reached its limit, `fullBus` describes this bus afterwards.
     bool mayStart(FullBus &fullBus);
     ZIRK_RESULT acceptStart(bool isRestart, const FullBus &fullBus);
-    ZIRK_RESULT refuseStart(); // undoes prepareToStart, and makes the callback STARTREFUSED
+    ZIRK_RESULT refuseStart(); // ends a start that waits or has begun, and makes the callback STARTREFUSED
     ZIRK_RESULT startPlaying(bool isRestart);
     bool isWaitingForSampleData(); // if so, also sets State::DelayedForSampleData
     ZIRK_RESULT updatePlaying();
