@@ -78,24 +78,21 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
                parameter->parameterModel().isGlobal() == parameter->isGlobal() &&
                mModel.mParameterLayouts.contains(layout.layoutModel().mID);
     };
-    IntrusiveList<ParameterLayoutInstance> keptLayouts;
-    while (ParameterLayoutInstance *layout = mLayouts.first())
-    {
-        IntrusiveList<ParameterLayoutInstance>::unlink(layout);
-        if (canKeepLayout(*layout))
-            keptLayouts.pushBack(layout);
-        else
-            PoolDelete()(layout);
-    }
+    mLayouts.each(
+        [&](ParameterLayoutInstance *layout)
+        {
+            if (!canKeepLayout(*layout))
+                PoolDelete()(layout);
+        });
     for (const Ref<ParameterLayoutModel> &id : mModel.mParameterLayouts)
     {
-        ParameterLayoutInstance *layout = keptLayouts.first();
+        ParameterLayoutInstance *layout = mLayouts.first();
         while (layout && layout->layoutModel().mID != id)
-            layout = keptLayouts.next(layout);
+            layout = mLayouts.next(layout);
         if (layout)
         {
             IntrusiveList<ParameterLayoutInstance>::unlink(layout);
-            result.note(mLayouts.pushBack(layout));
+            result.note(mLayouts.pushBack(layout)); // so all layouts end up in the order of the model
             result.note(layout->hotswapModels(lookup, mFactory));
             continue;
         }
