@@ -37,11 +37,9 @@ public:
         case ModelType::EffectInstrument: // plays an effect that makes its own sound
             return createEffect(static_cast<const EffectInstrumentModel &>(model), instance);
         case ModelType::MultiInstrument: // plays its entries one after the other
-            return createPlaylist<MultiInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
-                                                           instance);
+            return createPlaylist<MultiInstrumentInstance>(model, instance);
         case ModelType::ScattererInstrument: // starts its entries at random times
-            return createPlaylist<ScattererInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
-                                                               instance);
+            return createPlaylist<ScattererInstrumentInstance>(model, instance);
         case ModelType::EventInstrument: // plays a nested event
             return EventInstrumentInstance::create(mSystem, mEvent, static_cast<const EventInstrumentModel &>(model),
                                                    mParent, instance);
@@ -101,8 +99,9 @@ private:
     ZIRK_RESULT createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance);
 
     template <class Instance>
-    ZIRK_RESULT createPlaylist(const PlaylistInstrumentModel &model, Owned<InstrumentInstance> *instance)
+    ZIRK_RESULT createPlaylist(const InstrumentModel &instrument, Owned<InstrumentInstance> *instance)
     {
+        const auto &model = static_cast<const PlaylistInstrumentModel &>(instrument);
         if (model.mEntries.isEmpty())
             return ZIRK_OK;
         PlaylistOrder *order;
