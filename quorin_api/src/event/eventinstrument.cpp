@@ -87,8 +87,6 @@ ZIRK::ChannelGroup *EventInstrumentInstance::innerEventGroup() const
 
 ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
 {
-    if (!mInnerEvent)
-        return ZIRK_OK;
     const InstrumentStart start = adjustLateStart(requested); // may start later, and further into the event
     ZIRK_TRY(cacheClocks());
     ZIRK_TRY(applyVolume());
@@ -119,12 +117,12 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
         mInnerEvent->timeline().mStartFraction =
             start.startFraction + saturate<uint32_t>(start.samplesAfterStart * kTicksPerSecond + 0.5);
     ZIRK_TRY(mInnerEvent->start());
-    mInnerStart = mInnerEvent ? mInnerEvent->timeline().startClock() : 0;
+    mInnerStart = mInnerEvent->timeline().startClock();
     // Only the time that was missed counts for sounds that have begun by then. An offset of the instrument itself
     // leaves out the beginning of the event.
     const bool isMissedTime = start.staysInSync && position > 0 && position == start.offset && ownStartOffset() == 0 &&
                               start.offsetPercent == 0;
-    if (isMissedTime && position >= length && mInnerEvent)
+    if (isMissedTime && position >= length)
         ZIRK_TRY(mInnerEvent->triggers().continueSoundsAfterEnd());
     updateClocksPastEnd();
     return ZIRK_OK;
