@@ -120,7 +120,7 @@ bool EventInstance::isPausedAfterPass() const
     return mIsPaused || (mInputBus && mInputBus->isPaused());
 }
 
-// Measures the CPU time of starts and updates, if SystemCore::isProfiled() is true.
+// Adds up the CPU time of all starts and updates of the event in the same pass, if SystemCore::isProfiled() is true.
 class EventInstance::CPUTimer
 {
 public:
@@ -130,8 +130,11 @@ public:
     }
     ~CPUTimer()
     {
-        if (mBegin)
-            mEvent.addCPUTime(TimeStamp::clock() - mBegin);
+        if (!mBegin)
+            return;
+        const uint32_t pass = mEvent.mSystem.mUpdateCounter;
+        const uint32_t earlierTime = std::exchange(mEvent.mCPUTimePass, pass) == pass ? mEvent.mTimeUsage.update : 0;
+        mEvent.mTimeUsage.update = mEvent.mState == State::Stopped ? 0 : earlierTime + TimeStamp::clock() - mBegin;
     }
 
 private:

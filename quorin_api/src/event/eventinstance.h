@@ -260,7 +260,6 @@ public:
 
 private:
     class CPUTimer;
-    void addCPUTime(uint32_t microseconds);
 
     // --- Creation.
     ZIRK_RESULT init();

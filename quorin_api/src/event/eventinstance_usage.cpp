@@ -3,14 +3,6 @@
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 
-// Adds up the times of all starts and updates of the event in the same pass.
-void EventInstance::addCPUTime(uint32_t microseconds)
-{
-    if (std::exchange(mCPUTimePass, mSystem.mUpdateCounter) != mSystem.mUpdateCounter)
-        mTimeUsage.update = 0;
-    mTimeUsage.update = mState == State::Stopped ? 0 : mTimeUsage.update + microseconds;
-}
-
 // Adds up the CPU time of the event and its nested events, for the host and for the bus that the event plays into.
 void EventInstance::sumTimeUsage()
 {
