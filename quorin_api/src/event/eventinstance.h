@@ -298,8 +298,7 @@ private:
     ZIRK_RESULT stopWithRelease();          // begins State::Releasing
     ZIRK_RESULT endRelease();               // called when the release envelopes of the event are over
     ZIRK_RESULT fadeOut();                  // begins State::FadingOut
-    bool mayFadeAfterStop() const;
-    ZIRK_RESULT fadeAfterStop(); // for immediate stops: the event counts as stopped while its last block fades out
+    bool fadeAfterStop();                   // for immediate stops: the event counts as stopped while it fades out
     ZIRK_RESULT stopByConditions(ClockTime clock);  // for events with the flag StopsByConditions
     ZIRK_RESULT resetToStopped(bool skipsCallback); // ends the event immediately, from any state
     void setState(State state);                     // also publishes the state

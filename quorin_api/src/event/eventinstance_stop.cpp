@@ -142,25 +142,21 @@ ZIRK_RESULT EventInstance::fadeOut()
 // event can also send sound to the output as a spatial object, or through a transceiver. That sound would end with a
 // click. So where possible, the instruments themselves fade out while the event is still connected.
 
-// Whether the event can stay connected for one more block after an immediate stop, so that its instruments fade out.
-bool EventInstance::mayFadeAfterStop() const
-{
-    return !mParent && mIsConnected && !mProgrammerSounds.areInUse() && mState != State::Finishing && hasClockMoved() &&
-           !isClockStopped();
-}
-
 bool EventInstance::isFadingAfterStop() const
 {
     return IntrusiveList<EventInstance, InFading>::isLinked(this);
 }
 
-// PlaybackSystem calls finishStop when the fade is over.
-ZIRK_RESULT EventInstance::fadeAfterStop()
+// Lets the event's instruments fade out while the event stays connected for one more block. PlaybackSystem calls
+// finishStop when the fade is over. Returns false if the event can't stay connected.
+bool EventInstance::fadeAfterStop()
 {
-    ZIRK_TRY(fadeOut());
+    if (mParent || !mIsConnected || mProgrammerSounds.areInUse() || mState == State::Finishing || !hasClockMoved() ||
+        isClockStopped() || fadeOut() != ZIRK_OK)
+        return false;
     if (mOutputConnection)
         mOutputConnection->setMix(0); // this silences the tails of the event's effects, too
-    return mSystem.mFadingEvents.pushBack(this);
+    return mSystem.mFadingEvents.pushBack(this) == ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::finishStop()
@@ -196,7 +192,7 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 // callback, and nothing fades out after the stop.
 ZIRK_RESULT EventInstance::resetToStopped(bool skipsCallback)
 {
-    const bool isFading = !skipsCallback && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;
+    const bool isFading = !skipsCallback && fadeAfterStop();
     mIsStarted = false;
     mState = State::FadingOut; // no instrument may begin while the others end
     if (!isFading)
