@@ -34,13 +34,11 @@ bool EventLimit::admits(EventInstance &event) const
 
 // --- Buses.
 
-static bool isLimited(const BusInstance &bus)
-{
-    return bus.busModel().mMaxPolyphony != kUnlimited;
-}
-
 EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *startingEvent)
 {
+    const BusModel &model = bus.busModel();
+    if (model.mMaxPolyphony == kUnlimited) // so there is no need to count the events
+        return {};
     const auto forEachRival = [&](auto step)
     {
         // `step` can't destroy these events: root events are only destroyed at the end of a pass.
@@ -50,7 +48,6 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
             if (event != startingEvent && event->countsOnBuses())
                 step(*event);
     };
-    const BusModel &model = bus.busModel();
     return EventLimit::countRivals(model.mMaxPolyphony, model.mStealingMode, forEachRival);
 }
 
@@ -59,16 +56,15 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
 bool EventInstance::mayStartOnBuses(FullBus &fullBus)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
-        if (isLimited(*bus))
-            if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
-            {
-                fullBus = {bus, limit};
-                // An event that stops to make room on this bus also makes room on the buses that follow. Unlike the
-                // limit of an event, a bus whose oldest event stops lets any event start, and so does a bus with an
-                // unknown stealing mode.
-                const uint32_t mode = bus->busModel().mStealingMode;
-                return mode == StealingMode_Oldest || mode > StealingMode_Furthest || limit.admits(*this);
-            }
+        if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
+        {
+            fullBus = {bus, limit};
+            // An event that stops to make room on this bus also makes room on the buses that follow. Unlike the limit
+            // of an event, a bus whose oldest event stops lets any event start, and so does a bus with an unknown
+            // stealing mode.
+            const uint32_t mode = bus->busModel().mStealingMode;
+            return mode == StealingMode_Oldest || mode > StealingMode_Furthest || limit.admits(*this);
+        }
     return true;
 }
 
@@ -78,8 +74,7 @@ ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &fullBus)
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
     {
         const auto countRivals = [&] { return mSystem.limitOf(*bus, this); };
-        if (isLimited(*bus))
-            ZIRK_TRY(makeRoom(/*newEvents*/ 1, bus == fullBus.bus ? fullBus.limit : countRivals(), countRivals));
+        ZIRK_TRY(makeRoom(/*newEvents*/ 1, bus == fullBus.bus ? fullBus.limit : countRivals(), countRivals));
     }
     return ZIRK_OK;
 }
