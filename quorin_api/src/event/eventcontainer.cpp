@@ -149,19 +149,3 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
             result.note(span->event->setVirtual(span->isVirtual));
     return result;
 }
-
-// --- The update pass.
-
-ZIRK_RESULT EventContainer::update()
-{
-    FirstFailure result;
-    mPlaying.each([&](EventInstance *event) { result.note(event->update()); });
-    return result;
-}
-
-ZIRK_RESULT EventContainer::cacheClocks()
-{
-    FirstFailure result;
-    mPlaying.each([&](EventInstance *event) { result.note(event->cacheClocks()); });
-    return result;
-}

@@ -26,8 +26,6 @@ public:
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
     ZIRK_RESULT onStarted(EventInstance &event); // also stops other instances if the limit is exceeded
     void onStopped(EventInstance &event);
-    ZIRK_RESULT update();
-    ZIRK_RESULT cacheClocks();
     // For a limit that makes events virtual: if more instances play than the limit allows, the least audible ones
     // become virtual. All others become real.
     ZIRK_RESULT refreshVirtualEvents();

@@ -83,7 +83,9 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
     result.note(mSystem->getMasterChannelGroup(&master));
     if (result == ZIRK_OK)
         result.note(master->getDSPClock(&mMasterClock, nullptr));
-    mActiveContainers.each([&](EventContainer *container) { result.note(container->cacheClocks()); });
+    mActiveContainers.each(
+        [&](EventContainer *container)
+        { container->mPlaying.each([&](EventInstance *event) { result.note(event->cacheClocks()); }); });
     if (!mAsynchronous)
         ZIRK_TRY(mSystem->unlockDSP());
     return result;
@@ -137,7 +139,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     mActiveContainers.each(
         [&](EventContainer *container)
         {
-            result.note(container->update());
+            container->mPlaying.each([&](EventInstance *event) { result.note(event->update()); });
             result.note(container->refreshVirtualEvents());
         });
     mPhase = StartingDeferred;
