@@ -154,7 +154,6 @@ private:
     // Call `addSpawnTime` with the parent clock of each entry that must begin before `until`.
     template <class Add> void findSpawnTimesByInterval(ClockTime until, Add addSpawnTime);
     template <class Add> ZIRK_RESULT findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime);
-    ZIRK_RESULT makeRoomForEntry(ClockTime localClock, bool *hasRoom);
     ZIRK_RESULT spawn(ClockTime parentClock); // chooses an entry, and starts it at `parentClock` if there is room
     bool isEndless() const { return mSpawnLimit >= ScattererInstrumentModel::kUnlimitedSpawnCount; }
     bool isCountReached() const { return !isEndless() && mSpawnedEntries >= mSpawnLimit; } // no further entry may start

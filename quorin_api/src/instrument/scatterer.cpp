@@ -139,29 +139,18 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
 
 // --- One entry.
 
-// If the maximum number of entries is playing, stops the oldest one, provided that the model allows this. `hasRoom`
-// becomes true if a new entry may begin.
-ZIRK_RESULT ScattererInstrumentInstance::makeRoomForEntry(ClockTime localClock, bool *hasRoom)
-{
-    *hasRoom = true;
-    const int limit = scatterer().mMaxSpawnPolyphony;
-    if (limit == kUnlimited)
-        return ZIRK_OK;
-    if (mChildren.countActiveAt(localClock, nullptr) < limit)
-        return ZIRK_OK;
-    *hasRoom = limit > 0 && scatterer().mSpawnStealingMode == StealingMode_Oldest;
-    return *hasRoom ? mChildren.stopOldestInstrument(nullptr, localClock, limit) : ZIRK_OK;
-}
-
 ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
 {
     if (!mCore.hasRoomForInstrument(mParent.depth + 1))
         return ZIRK_OK;
     const ClockTime localClock = std::max(toLocalClock(parentClock), mLocalClock);
-    bool hasRoom;
-    ZIRK_TRY(makeRoomForEntry(localClock, &hasRoom));
-    if (!hasRoom)
-        return ZIRK_OK;
+    const int limit = scatterer().mMaxSpawnPolyphony;
+    if (limit != kUnlimited && mChildren.countActiveAt(localClock, nullptr) >= limit)
+    {
+        if (limit <= 0 || scatterer().mSpawnStealingMode != StealingMode_Oldest)
+            return ZIRK_OK; // no entry begins until another one has ended
+        ZIRK_TRY(mChildren.stopOldestInstrument(nullptr, localClock, limit));
+    }
     ++mSpawnedEntries;
     return scheduleNext({.startClock = localClock});
 }
