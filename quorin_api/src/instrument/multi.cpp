@@ -17,7 +17,6 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
 {
     ZIRK_TRY(resetOwnProperties());
     mEntriesLeft = request.loopCount; // the first entry is not counted
-    mStaysInSync = request.staysInSync;
 
     // The exact start lies a little after the clock `start`; see InstrumentStart.
     const double samplesAfterStart = request.samplesAfterStart + double(request.startFraction) / kTicksPerSecond;
@@ -25,6 +24,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
                                   .stopClock = mLocalStop,
                                   .offset = request.offset,
                                   .offsetPercent = request.offsetPercent,
+                                  .staysInSync = request.staysInSync,
                                   .samplesAfterStart = samplesAfterStart * getPitch() - lostOffsetFraction()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
     const PlaylistPosition savedPosition = positions.get(mModel.mID);
@@ -166,6 +166,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             scheduleNext({.startClock = start,
                           .stopClock = mLocalStop,
                           .offset = skippedTicks,
+                          .staysInSync = requestedStart().staysInSync,
                           .samplesAfterStart = samplesAfterClock + double(mCore.mRate.toClocks(skippedTicks))});
         if (result == ZIRK_ERR_NOT_FOUND)
             mEntriesLeft = 0;

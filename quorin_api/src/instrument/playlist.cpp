@@ -65,10 +65,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entryIndex, const Inst
     if (mForbidsEndlessEntries && model->mLoopCount == InstrumentModel::kEndless)
         return ZIRK_OK; // the playlist is stopping, so no endless loop may begin
     InstrumentInstance *child;
-    InstrumentStart adjusted = start;
-    adjusted.staysInSync = mStaysInSync;
     mChildren.setClock(mLocalClock);
-    ZIRK_TRY(mChildren.scheduleInstrument(*model, adjusted, &child));
+    ZIRK_TRY(mChildren.scheduleInstrument(*model, start, &child));
     child->mIsPlaylistChild = true;
     if (PlaylistInstrumentInstance *childPlaylist = child->asPlaylist(); childPlaylist && mForbidsEndlessEntries)
         childPlaylist->forbidEndlessEntries();

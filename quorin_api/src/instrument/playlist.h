@@ -78,7 +78,6 @@ protected:
     EndTime mScheduledEntriesEnd = {EndTime::Unknown, 0};
     bool mIsFinished = false;            // no further entry will begin
     bool mForbidsEndlessEntries = false; // the playlist is being stopped, so no endless loop may begin
-    bool mStaysInSync = false;           // a late entry skips what should have been heard by then
 
 private:
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
