@@ -47,17 +47,17 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
         return ZIRK_OK;
     }
     ZIRK_TRY(scheduleEntry(mLatestEntryIndex, firstStart));
-    // If no entry follows, scheduleEntriesUpTo only sets mIsFinished.
-    return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleEntriesUpTo(0, 0);
+    mIsFinished = mEntriesLeft == 0;
+    return mIsFinished ? ZIRK_OK : scheduleSequence(mLocalStop);
 }
 
-ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime localClock, ClockTime)
+ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime parentClock)
 {
     mIsFinished = mEntriesLeft == 0;
     if (mIsFinished)
         return ZIRK_OK;
     refreshLatestEntryEnd();
-    return scheduleSequence(localClock);
+    return scheduleSequence(toLocalClock(parentClock));
 }
 
 // Reads the end of the latest entry again, because the entry ends earlier or later if its pitch has changed. If the

@@ -156,7 +156,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     {
         if (!mIsFinished)
             // If memory is short, the next pass tries again.
-            if (const ZIRK_RESULT result = scheduleEntriesUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
+            if (const ZIRK_RESULT result = scheduleEntriesUpTo(end); result != ZIRK_ERR_NO_MEMORY)
                 failure.note(result);
     };
     failure.note(scheduleTimelineFade());
@@ -185,7 +185,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleUpTo(ClockTime clock)
     if (!mCore.mayScheduleAhead(mParent.depth))
         return ZIRK_OK;
     if (!mIsFinished)
-        return scheduleEntriesUpTo(toLocalClock(clock), clock);
+        return scheduleEntriesUpTo(clock);
     if (mScheduledEntriesEnd.state != EndTime::Unknown)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())

@@ -39,9 +39,8 @@ protected:
     // Plays the first entry, or the first few. `start` is the local clock at which the playlist starts. `request` has
     // the parent clock of this start, the offset and the number of repeats.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
-    // Schedules all entries that begin before a certain time. Both arguments are this same time, on the local and on
-    // the parent's clock.
-    virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) = 0;
+    // Schedules all entries that begin before a clock of the parent.
+    virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) = 0;
     // Schedules the entries that begin before `localClock`, and stops the playlist at this clock.
     virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) = 0;
     // When the last entry ends, on the local clock. getEndTime returns this end on the parent's clock. A scatterer only
@@ -112,7 +111,7 @@ public:
 private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
-    ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
+    ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     // Unknown until the last entry is scheduled.
     EndTime lastEntryEnd() override { return mIsFinished ? mScheduledEntriesEnd : EndTime{EndTime::Unknown, 0}; }
@@ -147,7 +146,7 @@ public:
 private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
-    ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
+    ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     // Call `addSpawnTime` with the parent clock of each entry that must begin before `until`.

@@ -21,8 +21,7 @@ ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const In
     mSpawnedUpTo = std::max(mStart, toParentClock(start));
     ZIRK_TRY(mChildren.toEventClock(mParent.group, mSpawnedUpTo, &mGridSpawnedUpTo));
     ZIRK_TRY(resetOwnProperties());
-    const ClockTime until = mSpawnedUpTo + std::max<ClockTime>(mEvent.scheduleDelay(), 1);
-    return scheduleEntriesUpTo(toLocalClock(until), until);
+    return scheduleEntriesUpTo(mSpawnedUpTo + std::max<ClockTime>(mEvent.scheduleDelay(), 1));
 }
 
 ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
@@ -92,7 +91,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnTimesOnGr
     }
 }
 
-ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTime parentClock)
+ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime parentClock)
 {
     if (!(getPitch() > 0))
     {
@@ -158,7 +157,7 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
 ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool cutsOff)
 {
     if (!mIsFinished)
-        ZIRK_TRY(scheduleEntriesUpTo(localClock, toParentClock(localClock)));
+        ZIRK_TRY(scheduleEntriesUpTo(toParentClock(localClock)));
     // Some entries may have a planned cut, to make room for an entry that was to begin after the stop. No entry begins
     // after the stop any more, so these cuts are cancelled.
     for (InstrumentInstance *child : mChildren.instances())
