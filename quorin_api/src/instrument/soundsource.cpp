@@ -291,11 +291,9 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     // Converts the clocks to ticks, and rounds up. (MixerRate::toTicks rounds down.)
     mStartSettings.offset = addTicks(mStartSettings.offset, TimelineAnchor{}.positionAt(missedClocks, mCore.mRate));
     mStart = start;
-    const uint64_t sample = sampleAt(mStartSettings.offset);
     mClocksPastEnd = clocksPastEnd();
-    if (mStartSettings.loopCount == kEndless)
-        return !mStop.clock || mStart < mStop.clock;
-    return mInfo.length == 0 || sample < SoundPosition{0, mStartSettings.loopCount}.samplesLeft(mInfo);
+    const bool isStoppedBefore = mStartSettings.loopCount == kEndless && mStop.clock && mStart >= mStop.clock;
+    return mClocksPastEnd == 0 && !isStoppedBefore;
 }
 
 // If the channel of an unfinished loop doesn't play any more, the channel was lost, and the loop must start again.
