@@ -13,18 +13,16 @@ ZIRK_RESULT MultiInstrumentInstance::resetOwnProperties()
     return resetProperties({PropertyIndex::Azimuth, PropertyIndex::Elevation, PropertyIndex::Distance});
 }
 
-ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &request)
+ZIRK_RESULT MultiInstrumentInstance::startPlaylist(const InstrumentStart &start)
 {
-    ZIRK_TRY(resetOwnProperties());
-    mEntriesLeft = request.loopCount; // the first entry is not counted
-
-    // The exact start lies a little after the clock `start`; see InstrumentStart.
-    const double samplesAfterStart = request.samplesAfterStart + double(request.startFraction) / kTicksPerSecond;
-    InstrumentStart firstStart = {.startClock = start,
+    mEntriesLeft = start.loopCount; // the first entry is not counted
+    // The exact start lies a little after mLocalStart; see InstrumentStart.
+    const double samplesAfterStart = start.samplesAfterStart + double(start.startFraction) / kTicksPerSecond;
+    InstrumentStart firstStart = {.startClock = mLocalStart,
                                   .stopClock = mLocalStop,
-                                  .offset = request.offset,
-                                  .offsetPercent = request.offsetPercent,
-                                  .staysInSync = request.staysInSync,
+                                  .offset = start.offset,
+                                  .offsetPercent = start.offsetPercent,
+                                  .staysInSync = start.staysInSync,
                                   .samplesAfterStart = samplesAfterStart * getPitch() - lostOffsetFraction()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
     const PlaylistPosition savedPosition = positions.get(mModel.mID);

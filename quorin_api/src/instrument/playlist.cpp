@@ -142,7 +142,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
     ZIRK_TRY(mGroup->setPaused(false));
     // If the clock of the stop has already passed, the playlist stops as soon as possible.
     mLocalStop = start.stopClock ? std::max(toLocalClock(start.stopClock), mLocalClock + 1) : 0;
-    return startPlaylist(mLocalClock, start);
+    ZIRK_TRY(resetOwnProperties());
+    return startPlaylist(start);
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime horizon)

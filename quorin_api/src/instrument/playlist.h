@@ -36,9 +36,8 @@ public:
 protected:
     // Sets the properties that only this kind of playlist has. Called at the start, and after the model has changed.
     virtual ZIRK_RESULT resetOwnProperties() = 0;
-    // Plays the first entry, or the first few. `start` is the local clock at which the playlist starts. `request` has
-    // the parent clock of this start, the offset and the number of repeats.
-    virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
+    // Plays the first entry, or the first few. The playlist starts at mStart and mLocalStart, which are the same time.
+    virtual ZIRK_RESULT startPlaylist(const InstrumentStart &start) = 0;
     // Schedules all entries that begin before a clock of the parent.
     virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) = 0;
     // Schedules the entries that begin before `localClock`, and stops the playlist at this clock.
@@ -110,7 +109,7 @@ public:
 
 private:
     ZIRK_RESULT resetOwnProperties() override;
-    ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
+    ZIRK_RESULT startPlaylist(const InstrumentStart &start) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     // Unknown until the last entry is scheduled.
@@ -145,7 +144,7 @@ public:
 
 private:
     ZIRK_RESULT resetOwnProperties() override;
-    ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
+    ZIRK_RESULT startPlaylist(const InstrumentStart &start) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;

@@ -16,11 +16,10 @@ ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
     return resetProperties({PropertyIndex::SpawnRate, PropertyIndex::SpawnCount});
 }
 
-ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &)
+ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(const InstrumentStart &)
 {
-    mSpawnedUpTo = std::max(mStart, toParentClock(start));
+    mSpawnedUpTo = std::max(mStart, mParentClock);
     ZIRK_TRY(mChildren.toEventClock(mParent.group, mSpawnedUpTo, &mGridSpawnedUpTo));
-    ZIRK_TRY(resetOwnProperties());
     return scheduleEntriesUpTo(mSpawnedUpTo + std::max<ClockTime>(mEvent.scheduleDelay(), 1));
 }
 
