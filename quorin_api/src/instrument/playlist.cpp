@@ -151,7 +151,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     const bool isOver = mStop.isCut && now >= mStop.clock;
     // Entries that begin before this clock are scheduled now.
     const ClockTime end = mStop.isCut && mStop.clock <= horizon ? mStop.clock : std::max(horizon, now);
-    const ClockTime localEnd = end >= mStart ? toLocalClock(end) : 0;
+    const ClockTime localEnd = toLocalClock(end);
     FirstFailure failure;
     const auto scheduleAhead = [&]
     {
@@ -252,11 +252,9 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyStop()
         cancel();
         return ZIRK_OK;
     }
-    if (const ClockTime localClock = mStop.clock >= mStart ? toLocalClock(mStop.clock) : 0)
-    {
-        ZIRK_TRY(stopChildren(localClock, mStop.isCut));
-        mLocalStop = mLocalStop ? std::min(mLocalStop, localClock) : localClock;
-    }
+    const ClockTime localClock = toLocalClock(mStop.clock);
+    ZIRK_TRY(stopChildren(localClock, mStop.isCut));
+    mLocalStop = localClock;
     refreshScheduledEntriesEnd();
     if (!mStop.isCut)
         return cutGroupIfEndless();
@@ -279,7 +277,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::cutGroupIfEndless()
 ZIRK_RESULT PlaylistInstrumentInstance::cutGroup()
 {
     ZIRK_TRY(fadeOutGroupAtStop());
-    return mGroup->setDelay(mStart, std::max(mStop.clock, mStart), true);
+    return mGroup->setDelay(mStart, mStop.clock, true);
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::undoStop(ClockTime clock)
