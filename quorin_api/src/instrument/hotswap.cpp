@@ -3,7 +3,6 @@
 #include "instrument/playlist.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"
-#include "model/eventapidata.h"
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
@@ -117,9 +116,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::replaceSound(const WaveformInstrument
         mStartSettings.offsetPercent = 0;
         mStart = std::max(mStart, mParentClock);
     }
-    mSourceState = SourceState::Loading;
-    ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().eventModel().mAPIData->ownerBank()));
-    return startChannelIfReady();
+    return loadAndStart();
 }
 
 // --- Playlists

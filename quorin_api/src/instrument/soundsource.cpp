@@ -65,17 +65,16 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
     ZIRK_ASSERT_TEXT(mSourceState == SourceState::Stopped, "mSoundSourceState == Stopped", ZIRK_ERR_INTERNAL_FAULT);
     mStartSettings = start;
     mStop = {start.stopClock, isCutAtStop()};
-    mSourceState = SourceState::Loading;
-    ZIRK_TRY(beginLoad());
-    return startChannelIfReady();
+    return loadAndStart();
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
+ZIRK_RESULT SoundSourceInstrumentInstance::loadAndStart()
 {
+    mSourceState = SourceState::Loading;
     // If several banks contain the sound, it is loaded from the bank of the event that the host has started.
     ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().eventModel().mAPIData->ownerBank()));
     waitIfOffline();
-    return ZIRK_OK;
+    return startChannelIfReady();
 }
 
 // If no audio device drives the mixer, the mixer runs in the update. The update then waits for sounds that are being
@@ -118,7 +117,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         if (!mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK)
         {
             ZIRK_TRY(createChannel());
-            ZIRK_TRY(configureChannel());
             waitIfOffline(); // a stream that has played before seeks back to its start first
         }
         const ZIRK_RESULT seekResult = applyStartOffset();
@@ -143,11 +141,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::createChannel()
 {
     if (mInfo.sound && !std::exchange(mHasReportedSoundPlayed, true))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED));
-    return mResource->play(*mCore.mSystem, mParent.group, int(mEvent.channelPriority()), &mChannel);
-}
-
-ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
-{
+    ZIRK_TRY(mResource->play(*mCore.mSystem, mParent.group, int(mEvent.channelPriority()), &mChannel));
     if (mIs3D)
     {
         ZIRK_TRY(ignoreIfEnded(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
@@ -360,9 +354,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
         mRetryClock = 1; // the next pass tries again. 0 would mean that the loop has never stopped
     else if (canGetChannel())
     {
-        mSourceState = SourceState::Loading;
         if (bool isReady; mResource->isReady(&isReady) != ZIRK_OK)
-            ZIRK_TRY(beginLoad());
+            return loadAndStart();
+        mSourceState = SourceState::Loading;
         return startChannelIfReady();
     }
     return ZIRK_OK;

@@ -65,7 +65,7 @@ private:
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override;
     ZIRK_RESULT replaceSound(const WaveformInstrumentModel &instrument); // replaces the sound after a live update
 
-    ZIRK_RESULT beginLoad();
+    ZIRK_RESULT loadAndStart();
     void waitIfOffline();              // waits for the sound if no audio device drives the mixer
     ZIRK_RESULT startChannelIfReady(); // does nothing while the sound is being loaded
     bool startsTogetherWithOthers() const;
@@ -78,7 +78,6 @@ private:
     bool canGetChannel() const;
     ZIRK_RESULT resumeIfAudible();
     ZIRK_RESULT createChannel();
-    ZIRK_RESULT configureChannel();
     ZIRK_RESULT applyStartOffset(); // seeks to the position where the sound begins to play
     double clocksPastEnd() const;
     ZIRK_RESULT setDelaysIfReady(); // tells the channel at which clocks it starts and stops
