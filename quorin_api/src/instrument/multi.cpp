@@ -54,7 +54,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime parentClock)
     mIsFinished = mEntriesLeft == 0;
     if (mIsFinished)
         return ZIRK_OK;
-    refreshLatestEntryEnd();
+    if (!mStop.clock) // a playlist that is being stopped begins only entries that are already due
+        refreshLatestEntryEnd();
     return scheduleSequence(toLocalClock(parentClock));
 }
 
@@ -177,17 +178,6 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         if (i >= playlist().mEntries.count() && mScheduledEntriesEnd.exactClock() <= initialEnd)
             break; // no entry of the playlist has a length, so this loop would never end
     }
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime localClock, bool cutsOff)
-{
-    // An endless loop that begins now would keep the playlist from ending.
-    mForbidsEndlessEntries = true;
-    if (!mIsFinished)
-        ZIRK_TRY(scheduleSequence(localClock)); // entries that begin before the stop are still heard
-    ZIRK_TRY(stopEntries(localClock, cutsOff));
-    mIsFinished = true;
     return ZIRK_OK;
 }
 

@@ -62,14 +62,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entryIndex, const Inst
 {
     const InstrumentModel *model = mCore.mLookup->get(playlist().mEntries[entryIndex].instrument);
     ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
-    if (mForbidsEndlessEntries && model->mLoopCount == InstrumentModel::kEndless)
-        return ZIRK_OK; // the playlist is stopping, so no endless loop may begin
+    if (!mayBegin(*model))
+        return ZIRK_OK;
     InstrumentInstance *child;
     mChildren.setClock(mLocalClock);
     ZIRK_TRY(mChildren.scheduleInstrument(*model, start, &child));
     child->mIsPlaylistChild = true;
-    if (PlaylistInstrumentInstance *childPlaylist = child->asPlaylist(); childPlaylist && mForbidsEndlessEntries)
-        childPlaylist->forbidEndlessEntries();
     mScheduledEntriesEnd = child->getEndTime();
     return ZIRK_OK;
 }
@@ -79,15 +77,6 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
     const int entryIndex = mOrder.chooseNextEntry();
     ZIRK_REQUIRE(entryIndex >= 0, ZIRK_ERR_NOT_FOUND);
     return scheduleEntry(entryIndex, start);
-}
-
-ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime localClock, bool cutsOff)
-{
-    cancelEntriesFrom(std::max(localClock, mLocalClock) + 1);
-    for (InstrumentInstance *child : mChildren.instances())
-        if (child->state() != State::Idle)
-            ZIRK_TRY(child->stopAsEntry(std::max(localClock, child->startClock() + 1), cutsOff));
-    return ZIRK_OK;
 }
 
 void PlaylistInstrumentInstance::cancelEntriesFrom(ClockTime localClock)
@@ -252,9 +241,20 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyStop()
         cancel();
         return ZIRK_OK;
     }
-    const ClockTime localClock = toLocalClock(mStop.clock);
-    ZIRK_TRY(stopChildren(localClock, mStop.isCut));
-    mLocalStop = localClock;
+    mLocalStop = toLocalClock(mStop.clock);
+    if (!mIsFinished)
+        ZIRK_TRY(scheduleEntriesUpTo(mStop.clock)); // entries that begin before the stop are still heard
+    mIsFinished = true;
+    const ClockTime lastStart = std::max(mLocalStop, mLocalClock);
+    cancelEntriesFrom(lastStart + 1);
+    for (InstrumentInstance *child : mChildren.instances())
+    {
+        // A scatterer may have planned a cut to make room for an entry that doesn't begin any more.
+        if (child->state() == State::Cut)
+            child->cancelStop(lastStart);
+        if (child->state() != State::Idle)
+            ZIRK_TRY(child->stopAsEntry(std::max(mLocalStop, child->startClock() + 1), mStop.isCut));
+    }
     refreshScheduledEntriesEnd();
     if (!mStop.isCut)
         return cutGroupIfEndless();
@@ -288,7 +288,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::undoStop(ClockTime clock)
     if (!mChildren.instances().isEmpty())
         mScheduledEntriesEnd = {EndTime::Unknown};
     mLocalStop = 0;
-    mIsFinished = mForbidsEndlessEntries = mFadesGroupAtStop = false;
+    mIsFinished = mFadesGroupAtStop = false;
     ZIRK_TRY(mGroup->setDelay(mStart, 0, true));
     return applyVolume();
 }

@@ -27,9 +27,6 @@ public:
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
     void reportPluginsDestroyed() override { mChildren.reportPluginsDestroyed(); }
-    // Called when this playlist is an entry of another playlist that is being stopped. An endless loop would keep that
-    // playlist from ending.
-    void forbidEndlessEntries() { mForbidsEndlessEntries = true; }
     ZIRK_RESULT scheduleUpTo(ClockTime clock) override;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
@@ -40,8 +37,8 @@ protected:
     virtual ZIRK_RESULT startPlaylist(const InstrumentStart &start) = 0;
     // Schedules all entries that begin before a clock of the parent.
     virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) = 0;
-    // Schedules the entries that begin before `localClock`, and stops the playlist at this clock.
-    virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) = 0;
+    // Whether an entry may still begin after the playlist's stop was planned.
+    virtual bool mayBegin(const InstrumentModel &) const { return true; }
     // When the last entry ends, on the local clock. getEndTime returns this end on the parent's clock. A scatterer only
     // takes the entries into account that are scheduled so far.
     virtual EndTime lastEntryEnd() { return mScheduledEntriesEnd; }
@@ -51,8 +48,6 @@ protected:
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     // Schedules the start of an entry. The clocks in `start` are local ones.
     ZIRK_RESULT scheduleEntry(int entryIndex, const InstrumentStart &start);
-    // Stops the entries that are scheduled already, and cancels those that were to begin after `localClock`.
-    ZIRK_RESULT stopEntries(ClockTime localClock, bool cutsOff);
     void cancelEntriesFrom(ClockTime localClock); // cancels entries that were to begin at `localClock` or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
@@ -74,8 +69,7 @@ protected:
     ClockTime mLocalStop = 0;  // no entry begins from this local clock on; 0: no stop is planned
     // End of the entries that are scheduled so far, on the local clock.
     EndTime mScheduledEntriesEnd = {EndTime::Unknown, 0};
-    bool mIsFinished = false;            // no further entry will begin
-    bool mForbidsEndlessEntries = false; // the playlist is being stopped, so no endless loop may begin
+    bool mIsFinished = false; // no further entry will begin
 
 private:
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
@@ -111,7 +105,11 @@ private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(const InstrumentStart &start) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) override;
-    ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
+    // Once the playlist is being stopped, an endless loop would keep it from ending.
+    bool mayBegin(const InstrumentModel &entry) const override
+    {
+        return !mStop.clock || entry.mLoopCount != InstrumentModel::kEndless;
+    }
     // Unknown until the last entry is scheduled.
     EndTime lastEntryEnd() override { return mIsFinished ? mScheduledEntriesEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
@@ -146,7 +144,6 @@ private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(const InstrumentStart &start) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) override;
-    ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     // Call `addSpawnTime` with the parent clock of each entry that must begin before `until`.
     template <class Add> void findSpawnTimesByInterval(ClockTime until, Add addSpawnTime);

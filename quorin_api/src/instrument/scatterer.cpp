@@ -152,17 +152,3 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
     ++mSpawnedEntries;
     return scheduleNext({.startClock = localClock});
 }
-
-ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool cutsOff)
-{
-    if (!mIsFinished)
-        ZIRK_TRY(scheduleEntriesUpTo(toParentClock(localClock)));
-    // Some entries may have a planned cut, to make room for an entry that was to begin after the stop. No entry begins
-    // after the stop any more, so these cuts are cancelled.
-    for (InstrumentInstance *child : mChildren.instances())
-        if (child->state() == State::Cut)
-            child->cancelStop(std::max(localClock, mLocalClock));
-    ZIRK_TRY(stopEntries(localClock, cutsOff));
-    mIsFinished = true;
-    return ZIRK_OK;
-}
