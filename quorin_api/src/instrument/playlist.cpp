@@ -139,8 +139,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
 {
     const bool isOver = mStop.isCut && now >= mStop.clock;
     // Entries that begin before this clock are scheduled now.
-    const ClockTime end = mStop.isCut && mStop.clock <= horizon ? mStop.clock : std::max(horizon, now);
-    const ClockTime localEnd = toLocalClock(end);
+    const ClockTime end = mStop.isCut ? std::min(mStop.clock, horizon) : horizon;
     FirstFailure failure;
     const auto scheduleAhead = [&]
     {
@@ -151,7 +150,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     };
     failure.note(scheduleTimelineFade());
     scheduleAhead();
-    failure.note(mChildren.update(mLocalClock, isOver ? mLocalClock : localEnd));
+    failure.note(mChildren.update(mLocalClock, toLocalClock(end)));
     if (mScheduledEntriesEnd.state == EndTime::Unknown)
     {
         refreshScheduledEntriesEnd();
