@@ -284,8 +284,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::undoStop(ClockTime clock)
     mChildren.destroyIdle(); // these are the entries that the stop has cancelled
     for (InstrumentInstance *child : mChildren.instances())
         child->cancelStop(toLocalClock(clock));
-    if (!mChildren.instances().isEmpty())
-        mScheduledEntriesEnd = {EndTime::Unknown};
+    refreshScheduledEntriesEnd();
     mLocalStop = 0;
     mIsFinished = mFadesGroupAtStop = false;
     ZIRK_TRY(mGroup->setDelay(mStart, 0, true));

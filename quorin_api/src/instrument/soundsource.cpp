@@ -556,7 +556,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::undoStop(ClockTime)
 ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *successor,
                                                                   Ticks successorOffset)
 {
-    const ClockTime stop = mEnd.actualStop();
     if (!mChannel || !mEnd.isCutBeforeNaturalEnd())
         return ZIRK_OK;
     const uint64_t successorSample = sampleAt(saturate<Ticks>(double(successorOffset) * playbackSpeed()));
@@ -566,7 +565,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const Instrume
     if (successorOffset == 0 && !needsNoFade)
         return ZIRK_OK;
     // Removes the fade-out that was to end at the stop.
-    ZIRK_TRY(ignoreIfEnded(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
+    ZIRK_TRY(ignoreIfEnded(mChannel->removeFadePoints(mStop.clock - std::min(mStop.clock, kFadeClocks), mStop.clock)));
     if (needsNoFade)
         mStop.skipsFade = true;
     else
@@ -615,7 +614,7 @@ ClockTime SoundSourceInstrumentInstance::channelStop() const
 
 ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
 {
-    return mEnd.needsFade() ? ignoreIfEnded(mChannel->setFadePointRamp(mEnd.actualStop(), 0)) : ZIRK_OK;
+    return mEnd.needsFade() ? ignoreIfEnded(mChannel->setFadePointRamp(mStop.clock, 0)) : ZIRK_OK;
 }
 
 EndTime SoundSourceInstrumentInstance::getEndTime()
