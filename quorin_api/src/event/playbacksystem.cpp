@@ -53,7 +53,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
 
 PlaybackSystem::~PlaybackSystem()
 {
-    eachRootEvent([](EventInstance &event) { PoolDelete()(&event); }); // together with the events nested in it
+    destroyAllEvents();
     while (ParameterLayoutInstance *layout = mGlobalLayouts.first())
         PoolDelete()(layout);
     relinquishMasterBus();
@@ -293,6 +293,21 @@ void PlaybackSystem::destroyReleasedEvents()
             else if (event->state() == EventInstance::State::Stopped)
                 PoolDelete()(event);
         });
+}
+
+// Needs no memory, so that the runtime can also end when memory is short.
+void PlaybackSystem::destroyAllEvents()
+{
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+        for (EventInstance *event = container->value->mInstances.first(); event;)
+        {
+            const bool isNested = event->parentEvent(); // the instrument that plays the event will destroy it
+            EventInstance *next = container->value->mInstances.next(event);
+            if (!isNested)
+                PoolDelete()(event);
+            // Other events in the list may have been destroyed together with the event.
+            event = isNested ? next : container->value->mInstances.first();
+        }
 }
 
 void PlaybackSystem::releaseAllEvents()

@@ -142,6 +142,7 @@ private:
     void adaptLookahead(Ticks ticksSinceLastPass);
     void reportLostLoops();             // warns if endless loops have lost their channels to other sounds
     ZIRK_RESULT finishStopsAfterFade(); // for events in mFadingEvents whose last block has faded out
+    void destroyAllEvents();
     static void destroyInstances(EventContainer &container); // called when the event is unloaded
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
