@@ -159,13 +159,16 @@ public:
     // this instrument would overlap the successor, the sample is removed.
     virtual ZIRK_RESULT endWhereSuccessorBegins(ClockTime) { return ZIRK_OK; }
 
-    // --- The event ends, because the host stops it or because its content is over.
+    // --- The event ends, because the host stops it with its releases, or because its timeline is over.
     //
-    // 1. `releaseAtEnd` begins all releases: of instruments, of the entries of playlists, and of nested events.
+    // 1. `releaseAtEnd` begins all releases: of instruments, of the entries of playlists, and of nested events. Each of
+    //    them ends when its own release is over, even if the event's release is longer.
     // 2. When the event's own release is over (immediately if it has none), `fadeOut` silences all that has no release,
-    //    within one block of the mixer. A nested event without a release goes by the release of the event around it.
-    // 3. `fadeOut` spares an instrument that still plays its release, all that plays in it, and the playlists and
-    //    nested events that contain it. They end when this release is over.
+    //    within one block of the mixer. If a nested event has no release, its content plays until the release of the
+    //    event around it is over.
+    // 3. `fadeOut` spares an instrument that still plays its release, all that plays in it, and all that contains it.
+    //
+    // After an immediate stop by the host, `fadeOut` silences all instruments now.
     //
     // Whether the instrument, or anything that plays in it, has a release.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }

@@ -3,8 +3,8 @@
 //
 //     the timeline leaves its clip    a time-locked instrument plays its release. If it has none, it is cut off.
 //                                     A triggered instrument plays its release, or else to its own end
-//     its playlist is stopped         the instrument plays no release, but to its own end, or is cut off together with
-//                                     the playlist
+//     its playlist is stopped         the instrument is cut off if the playlist is. Otherwise it plays to its own end,
+//                                     but a nested event plays its release
 //     too many instruments play       the oldest one is cut off
 //
 // If the stop begins a release, the instrument ends when this release is over. All other stops are kept as a
