@@ -240,10 +240,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyStop()
         cancel();
         return ZIRK_OK;
     }
-    mLocalStop = toLocalClock(mStop.clock);
     if (!mIsFinished)
         ZIRK_TRY(scheduleEntriesUpTo(mStop.clock)); // entries that begin before the stop are still heard
     mIsFinished = true;
+    mLocalStop = toLocalClock(mStop.clock);
     const ClockTime lastStart = std::max(mLocalStop, mLocalClock);
     cancelEntriesFrom(lastStart + 1);
     for (InstrumentInstance *child : mChildren.instances())
