@@ -310,8 +310,9 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
     planCutAfterSuccessorStart();
     if (!mStop.isCut || mFadesGroupAtStop || mStop.clock <= mParentClock)
         return ZIRK_OK;
-    for (InstrumentInstance *child : mChildren.instances())
-        child->cancelStop(mLocalStop - 1); // keeps earlier cuts, which make room for newer entries
+    if (mLocalStop) // otherwise, only the group has a planned end
+        for (InstrumentInstance *child : mChildren.instances())
+            child->cancelStop(mLocalStop - 1); // keeps earlier cuts, which make room for newer entries
     mFadesGroupAtStop = true;
     return cutGroup();
 }

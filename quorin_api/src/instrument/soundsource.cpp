@@ -371,7 +371,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     const bool isChannelGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
     if (isChannelGone && std::exchange(mHasReportedSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
-    // The entry of a playlist may know its stop from its start on. It then has another state until it is stopped again.
+    // An entry of a playlist can get its stop together with its start. Its state then stays Playing until the playlist
+    // itself is stopped.
     const bool isStopPlanned = mState == State::Stopping || (mState <= State::Playing && mStop.clock && !mStop.isCut);
     // Either the loop's channel was stolen, or its bank was unloaded while another bank still has the same sample data.
     if (!mIsPlaying && isUnfinishedLoop())
@@ -428,7 +429,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
     return ignoreIfEnded(mChannel->setPitch(getPitch()));
 }
 
-// If a cut was already planned, its fade-out is set again.
+// At the new pitch, the sound may last until a planned cut, and then needs a fade-out there.
 ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
     planCutAfterSuccessorStart();
