@@ -210,6 +210,35 @@ TEST(Threads, SetCallbackWaitsUntilTheOldCallbackHasReturned)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
+// The new callback runs immediately, and waits for a lock that the host holds while it sets the callback.
+TEST(Threads, SetCallbackDoesNotWaitForTheNewCallback)
+{
+    static std::atomic<bool> isOldRunning, isNewRunning, isSet;
+    isOldRunning = isNewRunning = isSet = false;
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->init(1, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    const auto oldCallback = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        isOldRunning = true;
+        ZIRK_OS_Time_Sleep(20); // until the host waits for this callback
+        return ZIRK_OK;
+    };
+    const auto newCallback = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        isNewRunning = true;
+        EXPECT_TRUE(waitUntil([] { return isSet.load(); }));
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(system->setCallback(oldCallback, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
+    EXPECT_TRUE(waitUntil([] { return isOldRunning.load(); }));
+    EXPECT_EQ(system->setCallback(newCallback, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
+    isSet = true;
+    EXPECT_TRUE(waitUntil([] { return isNewRunning.load(); }));
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
 TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
 {
     const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);

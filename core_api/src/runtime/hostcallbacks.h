@@ -11,14 +11,12 @@ constexpr int ZIRK_SYSTEMI_MAX = 8;
 class HostCallbacks
 {
 public:
-    // Sets the callback of a system for all types in `mask`. Returns the previous callback.
-    ZIRK_SYSTEM_CALLBACK set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask);
+    // Sets the callback of a system for all types in `mask`. If `waits` is true, then waits until no other thread is
+    // inside the previous callback.
+    void set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask, bool waits = true);
     void setUserData(uint32_t system, void *userData) { mEntry[system].userData = userData; }
     void *userData(uint32_t system) const { return mEntry[system].userData; }
-    // Waits until no other thread is inside the system's callback. Returns immediately when the calling thread itself
-    // is inside a callback, because it would wait for itself.
-    void waitForCalls(uint32_t system) const;
-    // Removes the callback and its user data. Waits as waitForCalls() does.
+    // Removes the callback and its user data. Waits until no other thread is inside the callback.
     void remove(uint32_t system);
 
     bool isWanted(ZIRK_SYSTEM_CALLBACK_TYPE type) const { return findNewest(type) >= 0; }
@@ -29,15 +27,26 @@ public:
     ZIRK_RESULT call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
 
 private:
+    struct Callback
+    {
+        void waitForCalls() const;
+
+        std::atomic<ZIRK_SYSTEM_CALLBACK> function = nullptr;
+        std::atomic<int> threadsInside = 0; // number of threads inside the function
+    };
     struct Entry
     {
-        std::atomic<ZIRK_SYSTEM_CALLBACK> callback = nullptr;
+        // The current callback and the previous one. set() waits for the previous one only: the current one may already
+        // be running, and may wait for a lock that the caller of set() holds.
+        Callback callbacks[2];
+        std::atomic<int> current = 0; // index into `callbacks`
         std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mask = 0;
         // Numbers the calls of set(): the newest callback has the highest number. 0 before set() and after remove().
         std::atomic<uint32_t> setOrder = 0;
         std::atomic<void *> userData = nullptr;
-        std::atomic<int> threadsInside = 0; // number of threads inside the callback
     };
+    // Returns the current callback. It counts the calling thread as inside until the thread lowers `threadsInside`.
+    static Callback &enterCurrent(Entry &entry);
     // The system whose callback was set last; -1 if there is none, or if it doesn't want this type of event.
     int findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const;
 

@@ -244,13 +244,10 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 
 // Sets the callback, and waits until running calls of the old callback have returned. Afterwards the host may free the
 // data of the old callback. This function does not wait if it is called inside another call of the engine, because that
-// call may hold a lock that the callback needs. If there was no old callback, it does not wait either: only the new
-// callback can then be running, and may itself be waiting for this thread.
+// call may hold a lock that the callback needs.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
-    const bool isFirst = !gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask) && callback;
-    if (!isFirst && !isInsideCall())
-        gGlobal.mHostCallbacks.waitForCalls(mSystemIndex);
+    gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask, /*waits*/ !isInsideCall());
     return ZIRK_OK;
 }
 
