@@ -3,6 +3,7 @@
 #include "support/host_bank.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
+#include "support/wait_until.h"
 
 #include <gtest/gtest.h>
 
@@ -205,6 +206,31 @@ TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
         EXPECT_EQ(HostFile::openCount, 0);
         EXPECT_FALSE(bank->isValid());
     }
+}
+
+// A host may free what its callback uses as soon as setCallback(nullptr) has returned.
+TEST(Waiting, SetCallbackWaitsUntilTheOldCallbackHasReturned)
+{
+    static std::atomic<bool> isRunning;
+    isRunning = false;
+    Quorin::System *runtime = nullptr;
+    ZIRK::System *engine = nullptr;
+    ASSERT_EQ(Quorin::System::create(&runtime), ZIRK_OK);
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(runtime->initialize(32, ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    const auto slowCallback = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *)
+    {
+        isRunning = true;
+        ZIRK_OS_Time_Sleep(50);
+        isRunning = false;
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(runtime->setCallback(slowCallback, ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
+    EXPECT_TRUE(waitUntil([] { return isRunning.load(); }));
+    EXPECT_EQ(runtime->setCallback(nullptr), ZIRK_OK);
+    EXPECT_FALSE(isRunning);
+    EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
 // In an offline render, the output must not depend on the speed of the disk. So each call that waits mixes exactly one

@@ -2,9 +2,8 @@
 // system: failed calls, failed allocations, threads that all systems share. They are only reported to the callback that
 // was set last, if it wants this type of event. `system` is always an index of Global::mSystem.
 #pragma once
+#include "runtime/systemcallback.h"
 #include "zirk_common.h"
-
-#include <atomic>
 
 constexpr int ZIRK_SYSTEMI_MAX = 8;
 
@@ -12,7 +11,7 @@ class HostCallbacks
 {
 public:
     // Sets the callback of a system for all types in `mask`. If `waits` is true, then waits until no other thread is
-    // inside the previous callback.
+    // inside the previous callback. Never waits inside a callback, because the calling thread would wait for itself.
     void set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask, bool waits = true);
     void setUserData(uint32_t system, void *userData) { mEntry[system].userData = userData; }
     void *userData(uint32_t system) const { return mEntry[system].userData; }
@@ -20,33 +19,23 @@ public:
     void remove(uint32_t system);
 
     bool isWanted(ZIRK_SYSTEM_CALLBACK_TYPE type) const { return findNewest(type) >= 0; }
-    bool isWanted(uint32_t system, ZIRK_SYSTEM_CALLBACK_TYPE type) const { return mEntry[system].mask & type; }
+    bool isWanted(uint32_t system, ZIRK_SYSTEM_CALLBACK_TYPE type) const
+    {
+        return mEntry[system].callback.isWanted(type);
+    }
     // The first function reports an event that belongs to no single system, the second one an event of `system`. They
     // return the callback's result, or ZIRK_OK when no callback wants this type.
     ZIRK_RESULT call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
     ZIRK_RESULT call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
 
 private:
-    struct Callback
-    {
-        void waitForCalls() const;
-
-        std::atomic<ZIRK_SYSTEM_CALLBACK> function = nullptr;
-        std::atomic<int> threadsInside = 0; // number of threads inside the function
-    };
     struct Entry
     {
-        // The current callback and the previous one. set() waits for the previous one only: the current one may already
-        // be running, and may wait for a lock that the caller of set() holds.
-        Callback callbacks[2];
-        std::atomic<int> current = 0; // index into `callbacks`
-        std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mask = 0;
+        SystemCallback<ZIRK_SYSTEM_CALLBACK> callback;
         // Numbers the calls of set(): the newest callback has the highest number. 0 before set() and after remove().
         std::atomic<uint32_t> setOrder = 0;
         std::atomic<void *> userData = nullptr;
     };
-    // Returns the current callback. It counts the calling thread as inside until the thread lowers `threadsInside`.
-    static Callback &enterCurrent(Entry &entry);
     // The system whose callback was set last; -1 if there is none, or if it doesn't want this type of event.
     int findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const;
 

@@ -18,9 +18,7 @@ ZIRK_RESULT Manager::create(Manager **result)
     Owned<Manager> manager = make<Manager>();
     if (manager)
         manager->mPlayback = make<PlaybackSystem>();
-    ZIRK_RESULT createResult = manager && manager->mPlayback ? manager->mCallbackLock.create() : ZIRK_ERR_NO_MEMORY;
-    if (createResult == ZIRK_OK)
-        createResult = manager->mCallbackRunningLock.create();
+    ZIRK_RESULT createResult = manager && manager->mPlayback ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     if (createResult == ZIRK_OK)
         createResult = SystemI::validate(system, &manager->mEngine, nullptr);
     if (createResult != ZIRK_OK)

@@ -13,6 +13,7 @@
 #include "manager/shadowbank.h"
 #include "model/eventapidata.h"
 #include "model/registry.h"
+#include "runtime/systemcallback.h"
 
 #include <optional>
 
@@ -185,11 +186,8 @@ private:
     ZIRK_QUORIN_ADVANCEDSETTINGS mSettings = {};
     String mEncryptionKey;
 
-    OwnedCrit mCallbackRunningLock; // held while the host's callback runs
-    OwnedCrit mCallbackLock;        // guards the next three fields
-    ZIRK_QUORIN_SYSTEM_CALLBACK mCallback = nullptr;
-    uint32_t mCallbackMask = 0;
-    void *mUserData = nullptr;
+    SystemCallback<ZIRK_QUORIN_SYSTEM_CALLBACK> mCallback;
+    std::atomic<void *> mUserData = nullptr;
 };
 
 template <> inline Manager *findObject<Manager>(uint32_t handle)

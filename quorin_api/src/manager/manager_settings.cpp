@@ -77,46 +77,30 @@ ZIRK_RESULT Manager::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 
 // --- Callback and user data, which any thread may change
 
-// Returns when the previous callback isn't running any more, so that the host may free the callback's data.
+// Returns when the previous callback isn't running any more, so that the host may free the callback's data. Doesn't
+// wait if setCallback was called from inside a callback, because the wait might then never end: this callback may be
+// the previous one itself, or the thread that runs the previous callback may be waiting for this callback.
 ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask)
 {
-    {
-        const CritScope lock(mCallbackLock);
-        mCallback = callback;
-        mCallbackMask = mask;
-    }
-    // Doesn't wait if setCallback was called from inside a callback, because the wait might then never end: this
-    // callback may be the previous one itself, or the thread that runs the previous callback may be waiting for this
-    // callback.
-    if (isInitialized() && mAsyncManager->mayWait())
-    {
-        const CritScope waitForPreviousCallback(mCallbackRunningLock);
-    }
+    mCallback.set(callback, mask, /*waits*/ isInitialized() && mAsyncManager->mayWait());
     return ZIRK_OK;
 }
 
 ZIRK_RESULT Manager::setUserData(void *userData)
 {
-    const CritScope lock(mCallbackLock);
     mUserData = userData;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT Manager::getUserData(void *&userData) const
 {
-    const CritScope lock(mCallbackLock);
     userData = mUserData;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
 {
-    const CritScope callbackIsRunning(mCallbackRunningLock); // setCallback waits for this lock
-    CritScope lock(mCallbackLock);
-    const ZIRK_QUORIN_SYSTEM_CALLBACK callback = mCallbackMask & type ? mCallback : nullptr;
-    void *userData = mUserData;
-    lock.leave();
-    return callback ? callback(hostPointerOf<ZIRK_QUORIN_SYSTEM>(handle()), type, commandData, userData) : ZIRK_OK;
+    return mCallback.call(hostPointerOf<ZIRK_QUORIN_SYSTEM>(handle()), type, commandData, mUserData.load());
 }
 
 // --- Statistics
