@@ -33,9 +33,8 @@ ZIRK_RESULT HostCallbacks::call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, voi
 ZIRK_RESULT HostCallbacks::call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
                                 void *data2)
 {
-    Entry &entry = mEntry[system];
     ++gCallbackDepth;
-    const ZIRK_RESULT result = entry.callback.call(handle, type, data1, data2, entry.userData.load());
+    const ZIRK_RESULT result = mEntry[system].callback.call(handle, type, data1, data2);
     --gCallbackDepth;
     return result;
 }

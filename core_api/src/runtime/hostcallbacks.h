@@ -13,8 +13,8 @@ public:
     // Sets the callback of a system for all types in `mask`. If `waits` is true, then waits until no other thread is
     // inside the previous callback. Never waits inside a callback, because the calling thread would wait for itself.
     void set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask, bool waits = true);
-    void setUserData(uint32_t system, void *userData) { mEntry[system].userData = userData; }
-    void *userData(uint32_t system) const { return mEntry[system].userData; }
+    void setUserData(uint32_t system, void *userData) { mEntry[system].callback.setUserData(userData); }
+    void *userData(uint32_t system) const { return mEntry[system].callback.userData(); }
     // Removes the callback and its user data. Waits until no other thread is inside the callback.
     void remove(uint32_t system);
 
@@ -34,7 +34,6 @@ private:
         SystemCallback<ZIRK_SYSTEM_CALLBACK> callback;
         // Numbers the calls of set(): the newest callback has the highest number. 0 before set() and after remove().
         std::atomic<uint32_t> setOrder = 0;
-        std::atomic<void *> userData = nullptr;
     };
     // The system whose callback was set last; -1 if there is none, or if it doesn't want this type of event.
     int findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const;

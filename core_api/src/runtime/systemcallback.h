@@ -1,5 +1,5 @@
-// The callback of the host to which a system reports, be it a system of the engine or of the event runtime. The host may
-// replace the callback at any time, also while other threads are inside it.
+// The host's callback for the reports of one system, either of the engine or of the event runtime. The host may replace
+// it at any time, also while other threads are inside it.
 #pragma once
 #include "runtime/os.h"
 
@@ -24,15 +24,19 @@ public:
             mVersions[previous].waitForCalls();
     }
 
+    void setUserData(void *userData) { mUserData = userData; }
+    void *userData() const { return mUserData; }
+
     bool isWanted(uint32_t type) const { return mVersions[mCurrent].mask & type; }
-    // Returns the function's result, or ZIRK_OK if the function doesn't want this type.
-    template <class System, class... Arguments> ZIRK_RESULT call(System *system, uint32_t type, Arguments... arguments)
+    // Calls the function with these arguments and the user data, and returns its result. Returns ZIRK_OK if the
+    // function doesn't want this type.
+    template <class System, class... Data> ZIRK_RESULT call(System *system, uint32_t type, Data *...data)
     {
         if (!isWanted(type))
             return ZIRK_OK;
         Version &version = enterCurrent();
         const Function function = version.mask & type ? version.function.load() : nullptr;
-        const ZIRK_RESULT result = function ? function(system, type, arguments...) : ZIRK_OK;
+        const ZIRK_RESULT result = function ? function(system, type, data..., mUserData) : ZIRK_OK;
         --version.threadsInside;
         return result;
     }
@@ -69,4 +73,5 @@ private:
 
     Version mVersions[2]; // the current version and the previous one
     std::atomic<int> mCurrent = 0;
+    std::atomic<void *> mUserData = nullptr;
 };

@@ -187,7 +187,6 @@ private:
     String mEncryptionKey;
 
     SystemCallback<ZIRK_QUORIN_SYSTEM_CALLBACK> mCallback;
-    std::atomic<void *> mUserData = nullptr;
 };
 
 template <> inline Manager *findObject<Manager>(uint32_t handle)

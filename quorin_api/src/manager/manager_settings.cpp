@@ -88,19 +88,19 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
 
 ZIRK_RESULT Manager::setUserData(void *userData)
 {
-    mUserData = userData;
+    mCallback.setUserData(userData);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT Manager::getUserData(void *&userData) const
 {
-    userData = mUserData;
+    userData = mCallback.userData();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
 {
-    return mCallback.call(hostPointerOf<ZIRK_QUORIN_SYSTEM>(handle()), type, commandData, mUserData.load());
+    return mCallback.call(hostPointerOf<ZIRK_QUORIN_SYSTEM>(handle()), type, commandData);
 }
 
 // --- Statistics
