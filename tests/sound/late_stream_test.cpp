@@ -147,18 +147,21 @@ bool isStarving(SoundI &stream, uint32_t bytes)
 }
 
 // Renders `blocks` blocks, and lists the levels that are heard: one entry for each change, without the fades. Before
-// each block, the function waits until the data of `healthyStream` has arrived.
-std::vector<float> listLevels(OfflineEngine &engine, ZIRK::Sound *healthyStream, int blocks)
+// each block, the function waits until the data of all `healthyStreams` has arrived.
+std::vector<float> listLevels(OfflineEngine &engine, const std::vector<ZIRK::Sound *> &healthyStreams, int blocks)
 {
-    SoundI *implementation = nullptr;
-    EXPECT_EQ(SoundI::validate(healthyStream, &implementation, nullptr), ZIRK_OK);
     SystemI *system = nullptr;
     EXPECT_EQ(SystemI::validate(engine.system(), &system, nullptr), ZIRK_OK);
     std::vector<float> levels;
     for (int i = 0; i < blocks; ++i)
     {
         system->refillStreams(true); // the stream thread may be late on a busy machine
-        EXPECT_TRUE(waitUntil([&] { return !isStarving(*implementation, UINT32_MAX); }));
+        for (ZIRK::Sound *stream : healthyStreams)
+        {
+            SoundI *implementation = nullptr;
+            EXPECT_EQ(SoundI::validate(stream, &implementation, nullptr), ZIRK_OK);
+            EXPECT_TRUE(waitUntil([&] { return !isStarving(*implementation, UINT32_MAX); }));
+        }
         for (float previousSample = -1; float sample : engine.renderBlocks(1).left())
             if (std::exchange(previousSample, sample) == sample && (levels.empty() || levels.back() != sample))
                 levels.push_back(sample);
@@ -186,19 +189,13 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
         engine.renderBlocks(2);
         lateFiles[0].setAsleep(true);
         lateFiles[1].setAsleep(true);
-        const std::vector<float> levelsWhileLate = listLevels(engine, streams[2], 200);
+        const std::vector<float> levelsWhileLate = listLevels(engine, {streams[2]}, 200);
         EXPECT_EQ(levelsWhileLate.front(), 0.875f);
         EXPECT_EQ(levelsWhileLate.back(), 0.5f);
         EXPECT_LE(levelsWhileLate.size(), 3u) << "each pauses once";
         lateFiles[0].setAsleep(false);
         lateFiles[1].setAsleep(false);
-        for (int i = 0; i < 2; ++i)
-        {
-            SoundI *implementation = nullptr;
-            EXPECT_EQ(SoundI::validate(streams[i], &implementation, nullptr), ZIRK_OK);
-            EXPECT_TRUE(waitUntil([&] { return !isStarving(*implementation, 1); }));
-        }
-        EXPECT_EQ(listLevels(engine, streams[2], 60).back(), 0.875f);
+        EXPECT_EQ(listLevels(engine, {std::begin(streams), std::end(streams)}, 60).back(), 0.875f);
         for (ZIRK::Sound *stream : streams)
             EXPECT_EQ(stream->release(), ZIRK_OK);
     }
@@ -424,7 +421,7 @@ TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
     EXPECT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
     // Whenever this thread waits for a thread of the engine, that thread may read from the disk. So `fromDisk` may be
     // heard for a moment.
-    const std::vector<float> levels = listLevels(engine, fromHost, 200);
+    const std::vector<float> levels = listLevels(engine, {fromHost}, 200);
     EXPECT_EQ(levels.front(), 0.75f);
     EXPECT_EQ(*std::min_element(levels.begin(), levels.end()), 0.5f);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
