@@ -353,6 +353,38 @@ TEST(Instruments, AStoppedPlaylistEndsIfItsEntryTurnsOutToBeEndless)
     }
 }
 
+// When the playlist chooses its second entry, it is known already that the playlist will stop during this entry. An
+// endless loop doesn't begin any more then, nor does a playlist begin one. Other sounds still begin, and play in full.
+TEST(Instruments, AStoppedPlaylistBeginsNoEndlessLoop)
+{
+    enum Nesting
+    {
+        None,
+        InPlaylist,
+        InScatterer,
+        InTwoPlaylists
+    };
+    for (const Nesting nesting : {None, InPlaylist, InScatterer, InTwoPlaylists})
+        for (const bool isEndless : {false, true})
+        {
+            Rig rig;
+            const InstrumentItem item{.isEntry = true};
+            uint32_t entry = rig.bank.instrument(rig.bank.waveform(constant(0.2f, 2400)), rig.event,
+                                                 {.loopCount = isEndless ? -1 : 0, .isEntry = true});
+            if (nesting == InScatterer)
+                entry = rig.bank.scatterer({entry}, 0, 1, rig.event, item);
+            for (int i = 0; i < (nesting == InPlaylist ? 1 : nesting == InTwoPlaylists ? 2 : 0); ++i)
+                entry = rig.bank.multi({entry}, rig.event, 0, item);
+            const uint32_t firstEntry =
+                rig.bank.instrument(rig.bank.waveform(constant(0.1f, 24000)), rig.event, {.isEntry = true});
+            rig.event.triggered = {{rig.bank.multi({firstEntry, entry}, rig.event, 0, {.loopCount = 1}), 0, 24100}};
+            EventRuntime runtime;
+            rig.load(runtime);
+            EXPECT_EQ(levelsOfNewInstance(runtime, 60), isEndless ? std::vector{0.1f} : std::vector({0.1f, 0.2f}))
+                << nesting << isEndless;
+        }
+}
+
 // Each turn of the event's loop plays a new inner event, which is cut off before the loop in its playlist has begun.
 TEST(Instruments, ALoopOfACutInnerEventLeavesNoChannel)
 {

@@ -2,6 +2,7 @@
 // channel group into which the inner event plays.
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
+#include "instrument/playlist.h"
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"

@@ -7,7 +7,7 @@
 
 class InstrumentInstance;
 class InstrumentModel;
-class SoundInstrumentInstance;
+class PlaylistInstrumentInstance;
 class TimelineInstance;
 class Triggers;
 namespace ZIRK
@@ -29,7 +29,7 @@ enum TimelineSlot : uint32_t
 struct InstrumentParent
 {
     BusInstance *track = nullptr;
-    const SoundInstrumentInstance *playlist = nullptr;
+    const PlaylistInstrumentInstance *playlist = nullptr;
     ZIRK::ChannelGroup *group = nullptr; // the channel group of the track or playlist
     int depth = 0;                       // how many playlists and events contain the instrument
 };

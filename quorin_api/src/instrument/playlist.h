@@ -37,8 +37,11 @@ protected:
     virtual ZIRK_RESULT startPlaylist(const InstrumentStart &start) = 0;
     // Schedules all entries that begin before a clock of the parent.
     virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) = 0;
-    // Whether an entry may still begin after the playlist's stop was planned.
-    virtual bool mayBegin(const InstrumentModel &) const { return true; }
+    // Whether the entry may begin in this playlist, and in the playlists that contain this one.
+    virtual bool mayBegin(const InstrumentModel &entry) const
+    {
+        return !mParent.playlist || mParent.playlist->mayBegin(entry);
+    }
     // When the last entry ends, on the local clock. getEndTime returns this end on the parent's clock. A scatterer only
     // takes the entries into account that are scheduled so far.
     virtual EndTime lastEntryEnd() { return mScheduledEntriesEnd; }
@@ -108,7 +111,8 @@ private:
     // Once the playlist is being stopped, an endless loop would keep it from ending.
     bool mayBegin(const InstrumentModel &entry) const override
     {
-        return !mStop.clock || entry.mLoopCount != InstrumentModel::kEndless;
+        return (!mStop.clock || entry.mLoopCount != InstrumentModel::kEndless) &&
+               PlaylistInstrumentInstance::mayBegin(entry);
     }
     // Unknown until the last entry is scheduled.
     EndTime lastEntryEnd() override { return mIsFinished ? mScheduledEntriesEnd : EndTime{EndTime::Unknown, 0}; }

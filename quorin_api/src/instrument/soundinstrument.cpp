@@ -1,12 +1,18 @@
 // A volume point sets the volume of the instrument's channel or channel group at a certain clock; the engine calls it a
 // fade point. Between two points, the volume changes linearly.
 #include "instrument/soundinstrument.h"
+#include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "playback/bus.h"
 #include "runtime/firstfailure.h"
 
 #include <algorithm>
 #include <cmath>
+
+const SoundInstrumentInstance &SoundInstrumentInstance::onTimeline() const
+{
+    return mParent.playlist ? mParent.playlist->onTimeline() : *this;
+}
 
 // The parameter has no effect on silences, nor on sounds that the host provides.
 ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()

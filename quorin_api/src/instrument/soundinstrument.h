@@ -20,12 +20,9 @@ public:
 
     const BusInstance *track() const override { return mParent.track; }
     // The playlist that plays this instrument, or null.
-    const SoundInstrumentInstance *parentPlaylist() const { return mParent.playlist; }
+    const PlaylistInstrumentInstance *parentPlaylist() const { return mParent.playlist; }
     // The outermost playlist that plays this instrument, or the instrument itself.
-    const SoundInstrumentInstance &onTimeline() const
-    {
-        return mParent.playlist ? mParent.playlist->onTimeline() : *this;
-    }
+    const SoundInstrumentInstance &onTimeline() const;
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume, ClockTime eventClock) override;
     void setPositioned(bool is3D) override;
