@@ -277,6 +277,13 @@ struct BankWriter
     std::vector<uint32_t> curves, timelineCurves; // of the event that is being written
 };
 
+// How much processor time one update may take. With the address sanitizer, it takes three to four times as long.
+#ifdef __SANITIZE_ADDRESS__
+constexpr double kMaxUpdateSeconds = 2;
+#else
+constexpr double kMaxUpdateSeconds = 0.5;
+#endif
+
 double threadCpuSeconds()
 {
     timespec time;
@@ -341,7 +348,7 @@ TEST_P(HostileBanks, UpdatesReturnSoonAndTheOutputIsFinite)
     }
     for (const float sample : runtime.rendered())
         ASSERT_TRUE(std::isfinite(sample));
-    EXPECT_LT(longestUpdate, 0.5);
+    EXPECT_LT(longestUpdate, kMaxUpdateSeconds);
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, HostileBanks, testing::Range(0u, 50u));
 // With this seed, an event contained itself, and was scheduled again while its transition was being scheduled.
