@@ -1287,6 +1287,18 @@ TEST(Timeline, APauseKeepsThePositionAndASeekChangesIt)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
+// Plays the bank's event until shortly before the end of its clip, and seeks back. The tone in the clip must play on.
+static void expectToneAfterSeekBack(const EventBank &bank)
+{
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(88);
+    EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
+    for (const float sample : runtime.renderBlocks(20).left())
+        ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f);
+}
+
 // At the time of the seek, the end of the sound's clip is already scheduled. The seek goes back into the clip and must
 // cancel this end. If the clip repeats, the next sound was also to replace this one, because only one may play.
 TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsSoundPlaying)
@@ -1296,6 +1308,7 @@ TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsSoundPlaying)
         for (const uint32_t flags : {0u, kEndsWithClip})
             for (const bool repeats : {false, true})
             {
+                SCOPED_TRACE(testing::Message() << flags << hasEnvelope << repeats);
                 EventBank bank;
                 EventItem event{.number = 100, .markers = {{50, 0, "start"}}};
                 InstrumentItem item{
@@ -1307,13 +1320,7 @@ TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsSoundPlaying)
                 if (repeats)
                     event.transitions = {{51, 50, 48000, 48000}};
                 bank.add(event);
-                EventRuntime runtime;
-                runtime.load(bank);
-                ZIRK::Quorin::EventInstance *instance = start(runtime);
-                runtime.renderBlocks(88);
-                EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
-                for (const float sample : runtime.renderBlocks(20).left())
-                    ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f) << flags << hasEnvelope << repeats;
+                expectToneAfterSeekBack(bank);
             }
 }
 
@@ -1322,6 +1329,7 @@ TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsInnerEventPlaying)
 {
     for (const bool isInPlaylist : {false, true})
     {
+        SCOPED_TRACE(isInPlaylist);
         EventBank bank;
         EventItem inner{.number = 200}, outer{.number = 100};
         inner.trackProperties = {
@@ -1333,13 +1341,7 @@ TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsInnerEventPlaying)
             instrument = bank.multi({instrument}, outer);
         outer.triggered = {{instrument, 0, 48000}};
         bank.add(outer);
-        EventRuntime runtime;
-        runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(88);
-        EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
-        for (const float sample : runtime.renderBlocks(20).left())
-            ASSERT_NEAR(sample, 0.25f * kSpeakerGain, 1e-4f) << isInPlaylist;
+        expectToneAfterSeekBack(bank);
     }
 }
 

@@ -34,8 +34,8 @@ public:
     void onPitchChanged(double clocksPerSample) { mIsCalculated &= clocksPerSample == mClocksPerSample; }
     bool isCalculated() const { return mIsCalculated; }
 
-    // Whether the sound ends by itself at the stop, apart from rounding. If the sound is a sample or two
-    // longer, these samples are dropped, because the next sound plays there.
+    // Whether the sound ends by itself at the stop, apart from rounding. If the sound is a sample or two longer, these
+    // samples are dropped, because the next sound plays there.
     bool endsNaturallyAtStop() const;
     // The clock at which the channel stops, because the sound is cut off or has reached its own end. 0: not yet known,
     // or never.

@@ -18,9 +18,8 @@ ZIRK_RESULT Manager::create(Manager **result)
     Owned<Manager> manager = make<Manager>();
     if (manager)
         manager->mPlayback = make<PlaybackSystem>();
-    ZIRK_RESULT createResult = manager && manager->mPlayback ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
-    if (createResult == ZIRK_OK)
-        createResult = SystemI::validate(system, &manager->mEngine, nullptr);
+    const ZIRK_RESULT createResult =
+        manager && manager->mPlayback ? SystemI::validate(system, &manager->mEngine, nullptr) : ZIRK_ERR_NO_MEMORY;
     if (createResult != ZIRK_OK)
     {
         system->release();
