@@ -21,7 +21,7 @@ enum Controller : uint8_t
 };
 
 constexpr uint16_t kPitchBendRangeParameter = 0;
-constexpr uint16_t kNoParameter = 0xFFFF;
+constexpr uint16_t kNoParameter = 0x7F7F;
 
 void CodecMIDIChannel::init(CodecMIDI *song, int number)
 {
@@ -69,7 +69,15 @@ void CodecMIDIChannel::processEvent(uint8_t message, uint8_t data1, uint8_t data
     }
 }
 
-// The controllers for a high byte set the whole number. Those for a low byte add their bits to it.
+static void setHighByte(uint16_t *value, uint8_t high)
+{
+    *value = uint16_t(high << 8 | (*value & 0xFF));
+}
+static void setLowByte(uint16_t *value, uint8_t low)
+{
+    *value = uint16_t((*value & 0xFF00) | low);
+}
+
 void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
 {
     switch (controller)
@@ -78,7 +86,7 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         selectBank(uint16_t(value << 8));
         break;
     case BANK_LOW:
-        selectBank(mBank | value);
+        selectBank(uint16_t((mBank & 0xFF00) | value));
         break;
     case MODULATION:
         mControls.modulation = value;
@@ -96,10 +104,10 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         mIsPedalDown = value != 0;
         break;
     case PARAMETER_HIGH:
-        mRegisteredParameter = uint16_t(value << 8);
+        setHighByte(&mRegisteredParameter, value);
         break;
     case PARAMETER_LOW:
-        mRegisteredParameter |= value;
+        setLowByte(&mRegisteredParameter, value);
         break;
     case OTHER_PARAMETER_HIGH:
     case OTHER_PARAMETER_LOW:
@@ -111,7 +119,7 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         break;
     case DATA_LOW:
         if (mRegisteredParameter == kPitchBendRangeParameter)
-            mPitchBendRange |= value;
+            setLowByte(&mPitchBendRange, value);
         break;
     default:
         break;
