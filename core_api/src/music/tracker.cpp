@@ -61,9 +61,8 @@ ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
 void TrackerSong::reset(bool newSeed)
 {
     MusicSong::reset(newSeed);
-    if (newSeed) // effects may have changed the rates while the length was measured
-        for (MusicSample &sample : mSamples)
-            sample.mMiddleCRate = sample.mFileRate;
+    for (MusicSample &sample : mSamples)
+        sample.mMiddleCRate = sample.mFileRate; // effects may have changed it
 }
 
 MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)

@@ -137,9 +137,8 @@ float CodecXM::frequency(int period) const
 void CodecXM::reset(bool newSeed)
 {
     TrackerSong::reset(newSeed);
-    if (newSeed) // effects may have changed them while the length was measured
-        for (XMSample &sample : mXMSamples)
-            sample.mFinetune = sample.mFileFinetune;
+    for (XMSample &sample : mXMSamples)
+        sample.mFinetune = sample.mFileFinetune;
 }
 
 // After an end marker, the song continues at its restart order.
