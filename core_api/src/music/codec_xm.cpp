@@ -20,7 +20,7 @@ enum
     FORWARD_LOOP = 0x1,
     PING_PONG_LOOP = 0x2,
     BITS_16 = 0x10,
-    STEREO = 0x20 // the file contains first the left channel, then the right
+    STEREO = 0x20 // the file contains first the left channel, then the right; only the left one is played
 };
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecXM::getDescription()
@@ -200,9 +200,9 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
             file.skip(1);
             ZIRK_TRY(tagSample(index, file.take(22)));
             file.seek(dataOffset);
-            ZIRK_TRY(readSampleData(sample, file.take(dataBytes), type));
+            ZIRK_TRY(readSampleData(sample, file.take(dataBytes), dataBytes, type));
             // The file states the start and the length of the loop in bytes. In a stereo sample, these include both
-            // channels. The data itself plays as one channel: first the left half, then the right one.
+            // channels.
             const int frameShift = (type & BITS_16 ? 1 : 0) + (type & STEREO ? 1 : 0);
             const uint32_t loopMode = type & PING_PONG_LOOP ? ZIRK_LOOP_BIDIRECTIONAL
                                       : type & FORWARD_LOOP ? ZIRK_LOOP_NORMAL
@@ -226,10 +226,12 @@ template <class Value> static void decodeDeltas(uint8_t *to, std::span<const uin
     }
 }
 
-ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> data, int type)
+ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t bytesInFile, int type)
 {
     if (data.size() >= 8 && hasId(&data[4], "OggS")) // 4 other bytes precede the Ogg file
         return decodeOgg(sample, data.subspan(4));
+    if (type & STEREO) // the second half is the right channel, which is not played
+        data = data.first(std::min<size_t>(data.size(), bytesInFile / 2));
     const uint32_t sampleBytes = type & BITS_16 ? 2 : 1;
     const uint32_t frames = uint32_t(data.size()) / sampleBytes;
     if (!frames)

@@ -104,8 +104,9 @@ private:
     ZIRK_RESULT load(ModuleReader &file);
     ZIRK_RESULT readPattern(ModuleReader &file, MusicPattern &pattern);
     ZIRK_RESULT readInstrument(ModuleReader &file, int index);
-    // `type` contains the flags of the sample.
-    ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, int type);
+    // `bytesInFile` is the size of the sample that the file states. `data` is shorter if the file is truncated. `type`
+    // contains the flags of the sample.
+    ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t bytesInFile, int type);
     ZIRK_RESULT decodeOgg(XMSample &sample, std::span<const uint8_t> data);
 
     // --- xm_player.cpp
