@@ -111,10 +111,15 @@ ZIRK_RESULT CodecS3M::readChannels(ModuleReader &file)
 
 ZIRK_RESULT CodecS3M::readOrders(ModuleReader &file, int count)
 {
+    mNumFileOrders = std::min(count, kMaxMusicOrders);
     const uint32_t endOfOrders = file.position() + uint32_t(count);
-    for (int i = 0; i < std::min(count, kMaxMusicOrders); ++i)
-        if (const uint8_t order = file.get<uint8_t>(); order < kFirstMarker)
+    for (int i = 0; i < mNumFileOrders; ++i)
+    {
+        const uint8_t order = file.get<uint8_t>();
+        mIndexOfFileOrder[i] = uint8_t(mNumOrders);
+        if (order < kFirstMarker)
             mOrders[mNumOrders++] = order;
+    }
     file.seek(endOfOrders);
     return mNumOrders ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
@@ -321,7 +326,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         mSpeed = parameter ? parameter : mSpeed;
         break;
     case JUMP:
-        jumpToOrder(parameter);
+        jumpToOrder(parameter < mNumFileOrders ? mIndexOfFileOrder[parameter] : 0);
         break;
     case BREAK:
         breakToRow(cell);

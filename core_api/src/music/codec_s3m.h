@@ -43,5 +43,9 @@ private:
     static constexpr int kChannelSettings = 32;
     // The index in mChannels for each of the 32 channel settings in the file; -1 if the channel is off.
     int mChannelOfSetting[kChannelSettings] = {};
+    // The list of orders in the file may contain markers, but mOrders doesn't. This array converts an index in the
+    // file's list to the index in mOrders.
+    uint8_t mIndexOfFileOrder[kMaxMusicOrders] = {};
+    int mNumFileOrders = 0;      // length of the file's list, with its markers
     bool mHasFastSlides = false; // volume slides also act on the first tick of a row
 };
