@@ -525,10 +525,12 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
         EXPECT_NEAR(20 * std::log10(playAndMeasureLevel({.cutoff = c.cutoff}, c.flags) / unfilteredLevel),
                     40 * std::log10(c.cutoffHz / toneHz), 2);
     EXPECT_EQ(playAndMeasureLevel({.cutoff = 0xFF}, 8), unfilteredLevel); // a fully open filter is bypassed
-    // An envelope with the flag 128 controls the filter, but can't turn it on.
-    const ITFile::Envelope closingEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}};
-    EXPECT_LT(playAndMeasureLevel({.cutoff = 0xFF, .pitchEnvelope = closingEnvelope}, 8), 0.01 * unfilteredLevel);
-    EXPECT_EQ(playAndMeasureLevel({.cutoff = 0x7F, .pitchEnvelope = closingEnvelope}, 8), unfilteredLevel);
+    // An envelope with the flag 128 controls the filter. An instrument with such an envelope always uses the filter,
+    // also without the 128 in its cutoff.
+    for (const int cutoff : {0xFF, 0x7F, 0})
+        EXPECT_LT(
+            playAndMeasureLevel({.cutoff = cutoff, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
+            0.01 * unfilteredLevel);
 }
 
 // The sample ends in the middle of a tick. If the end of a block cut off the filter, the size of the blocks would be

@@ -325,7 +325,7 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
         uint8_t samples;
         uint8_t reserved;
         char name[26];
-        uint8_t cutoff; // if bit 7 isn't set, the instrument has no filter
+        uint8_t cutoff; // only valid if bit 7 is set
         uint8_t resonance;
         uint8_t midiChannel; // if bit 7 is set: number of an effect slot, counted from 1
         uint8_t midiProgram;
@@ -347,7 +347,7 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
     instrument->panCentre = record.panCentre;
     instrument->globalVolume = std::min<int>(record.globalVolume, 128);
     instrument->pan = record.pan & 0x80 ? -1 : record.pan;
-    if (record.cutoff & 0x80)
+    if (record.cutoff & 0x80) // otherwise the filter is fully open, unless an envelope closes it
         instrument->cutoff = record.cutoff & 127;
     instrument->resonance = record.resonance & 127;
     instrument->effectSlot = record.midiChannel & 0x80 ? (record.midiChannel & 127) - 1 : -1;

@@ -73,7 +73,7 @@ struct ITInstrument
     int panCentre = 0;      // the note at which panSeparation has no effect
     int globalVolume = 128; // 0 to 128; scales the volume of all notes of the instrument
     int pan = -1;           // 0 (left) to 64 (right); -1: the channel's pan is used
-    int cutoff = -1;        // 0 to 127; 127: the filter is fully open; -1: the instrument has no filter
+    int cutoff = 127;       // 0 to 127; 127: the filter is fully open
     int resonance = 0;      // 0 to 127
     int effectSlot = -1;    // counted from 0; -1: none
     Key keys[kITNotes];
@@ -81,7 +81,7 @@ struct ITInstrument
     ITEnvelope panEnvelope;
     ITEnvelope pitchEnvelope;
 
-    bool usesFilter() const { return cutoff >= 0 && (cutoff != 127 || pitchEnvelope.isFilter); }
+    bool usesFilter() const { return cutoff != 127 || pitchEnvelope.isFilter; }
 };
 
 struct ITSample : MusicSample
