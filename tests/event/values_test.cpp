@@ -827,13 +827,12 @@ TEST(Values, AnOscillatorRunsUntilItsClipEnds)
     EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSpeakerGain), 1, 0.05f);
 }
 
-// A tremolo with one cycle for each beat must rise on the beats, wherever its instrument begins. An instrument that
-// begins later takes the phase of the moment when it is scheduled, so its cycles are late by the lookahead.
+// A tremolo with one cycle for each beat must rise on the beats, wherever its instrument begins.
 TEST(Values, ATempoSyncedOscillatorStartsItsCyclesOnTheBeat)
 {
-    constexpr int kBeatFrames = 24000, kRampFrames = 64, kLookaheadFrames = 4800 + 2 * kBlock;
+    constexpr int kBeatFrames = 24000, kRampFrames = 64;
     constexpr uint32_t kSquare = 1, kTempoSync = 1;
-    for (const uint32_t clipStart : {0u, 36000u, 48000u})
+    for (const uint32_t clipStart : {0u, 30000u, 48000u})
     {
         EventBank bank;
         EventItem song{.number = 100, .tempos = {{0, 120}}};
@@ -850,8 +849,7 @@ TEST(Values, ATempoSyncedOscillatorStartsItsCyclesOnTheBeat)
         for (int i = int(clipStart) + kBeatFrames; i < int(out.size()); ++i)
             if (out[i - 1] < 0.05f && out[i] >= 0.05f)
                 largestDelay = std::max(largestDelay, i % kBeatFrames);
-        // The oscillator moves once in each update pass.
-        EXPECT_LE(largestDelay, kBlock + kRampFrames + (clipStart > 0 ? kLookaheadFrames : 0)) << clipStart;
+        EXPECT_LE(largestDelay, kBlock + kRampFrames) << clipStart; // the oscillator moves once in each update pass
     }
 }
 

@@ -82,7 +82,12 @@ ZIRK_RESULT LFOModulatorInstance::start()
     ZIRK_TRY(resetProperty(PropertyIndex::Phase));
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
-        mPhase += cyclesPerSecond() * mContext.event->timelinePosition() / kTicksPerSecond;
+    {
+        // Instruments are scheduled ahead, so their first position on the timeline can be later than the present one.
+        const TimelinePoint *start = mContext.property.owner().automationContext();
+        const Ticks position = start ? start->position : mContext.event->timelinePosition();
+        mPhase += cyclesPerSecond() * position / kTicksPerSecond;
+    }
     mPhase = std::fmod(mPhase, 1);
     mLastUpdateTime = elapsedTime();
     mHalfCycle = std::floor(mPhase * 2);
