@@ -286,9 +286,8 @@ TEST(Music, AJumpThatKeepsItsPositionInTheBarLandsOnTheSameBeat)
                                     .quantizationCount = int(2 * quartersBeforeJump)}};
         const std::vector<Note> heard = perform(piece, 4, 0.2);
         ASSERT_FALSE(heard.empty());
-        EXPECT_EQ(heard[0].number, int(quartersBeforeJump)) << oldTempo.tempo << " to " << newTempo.tempo;
-        // The destination is rounded down to a whole tick, so the cursor may arrive just before the beat.
-        EXPECT_NEAR(heard[0].frame, long(jumpPosition), 1) << oldTempo.tempo << " to " << newTempo.tempo;
+        EXPECT_EQ(heard[0], (Note{int(quartersBeforeJump), long(jumpPosition)}))
+            << oldTempo.tempo << " to " << newTempo.tempo;
         EXPECT_NE(heard[1].frame, heard[0].frame);
     }
 }

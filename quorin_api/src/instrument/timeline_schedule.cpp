@@ -357,6 +357,15 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     }
     if (mModel.barsToTime(destination.position, &destinationOffset, bars) != ZIRK_OK)
         return 0;
+    // The position before the jump and the destination are both rounded to whole ticks. So a jump that should arrive on
+    // a beat may miss the beat by 1 or 2 ticks. Such a jump is moved exactly onto the beat.
+    constexpr Ticks kRoundingTicks = 2;
+    const Ticks destinationPosition = Ticks(destination.position) + destinationOffset;
+    uint64_t beat;
+    if (destinationOffset > kRoundingTicks &&
+        mModel.quantize(destinationPosition - kRoundingTicks, {Quantization::Unit::Eighth, 1}, &beat) == ZIRK_OK &&
+        beat <= destinationPosition + kRoundingTicks)
+        destinationOffset = uint32_t(beat - destination.position);
     return destinationLength != 0 ? std::min<Ticks>(destinationOffset, destinationLength - 1) : destinationOffset;
 }
 
