@@ -291,8 +291,7 @@ TEST(Tracker, ASlideOfTheGlobalVolumeIsHeardFromTheNextRowOn)
         EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01);
 }
 
-// In the second row, the effect L moves the envelope back to tick 0. From there, the envelope goes on at its second
-// point.
+// In the second row, the effect L moves the envelope back to tick 0.
 TEST(Tracker, AnEnvelopeAndAFadeoutReduceTheVolume)
 {
     constexpr int kEnvelopePosition = 21; // the number of the effect L
@@ -306,7 +305,7 @@ TEST(Tracker, AnEnvelopeAndAFadeoutReduceTheVolume)
     OpenSong song(ModuleFile::XM, file.xm());
     // The envelope falls to its second point, the sustain point, and stays at 32 until the key-off. After the key-off,
     // the rest of the envelope and the fadeout both reduce the volume.
-    for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 64.0, 32.0, 32.0, 32.0, 32.0, 32.0, //
+    for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 64.0, 56.0, 48.0, 40.0, 32.0, 32.0, //
                             32 * 0.75, 24 * 0.5, 16 * 0.25, 0.0})
         EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01);
 }

@@ -57,7 +57,7 @@ int XMEnvelope::delta(int point) const
 void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
 {
     const auto isPointReached = [&] { return state.point < pointCount && state.tick == points[state.point].tick; };
-    if (state.point < pointCount && (!state.tick || isPointReached()))
+    if (state.point < pointCount && (!state.point || isPointReached()))
     {
         int pointsPassed = 0;
         do
