@@ -451,8 +451,8 @@ TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
     }
 }
 
-// An envelope with the flag 8 continues where that of the previous note was, if the new note cuts this note and takes
-// its voice. Here, the previous note was still rising, and the next node of the new envelope comes much later.
+// An envelope with the flag 8 continues where that of the previous note was. The previous note was still rising. The
+// next node of the new envelope comes much later.
 TEST(ITPlayer, ACarriedEnvelopeDoesNotRiseAboveTheFullVolume)
 {
     ITFile file = songWithInstruments({{.volumeEnvelope = {.flags = 1, .nodes = {{0, 0}, {4, 64}}}},
@@ -461,15 +461,6 @@ TEST(ITPlayer, ACarriedEnvelopeDoesNotRiseAboveTheFullVolume)
     file.speed = 1;
     file.patterns[0].resize(64);
     EXPECT_EQ(Song(file).playTicks(8), (std::vector{0, 16, 32, 48, 64, 64, 64, 64}));
-}
-
-// The first note continues in the background, so the second note gets a voice of its own. Its envelope begins at its
-// first node, also with the flag 8.
-TEST(ITPlayer, ACarriedEnvelopeStartsAgainInANewVoice)
-{
-    ITFile file = songWithInstruments({{.newNote = 1, .volumeEnvelope = {.flags = 9, .nodes = {{0, 64}, {4, 0}}}}},
-                                      {"C-5 1", "C-5 1"});
-    EXPECT_EQ(Song(file).playTicks(6), (std::vector{64, 48, 32, 16 + 64, 48, 32}));
 }
 
 // From the second tick on, the pan envelope is at the left, and the pitch envelope raises the pitch by 24 half

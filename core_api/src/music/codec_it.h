@@ -98,9 +98,7 @@ private:
     void releaseNote(ITVoice &voice);
     // startVoice() sets the initial values of a voice. At the end of the tick, startSource() starts its sample.
     void startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
-    // Starts the envelopes of a note. If the voice is reused (`isReused`: it has played the channel's previous note),
-    // an envelope with the flag isCarried continues at its position.
-    void startEnvelopes(ITVoice &voice, bool isReused, const ITInstrument *instrument);
+    void startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const ITInstrument *instrument);
     // Plays one tick of a voice: updates its envelopes, and passes the changes to the voice's source.
     void processVoice(ITChannel &channel, ITVoice &voice);
     void processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstrument &instrument);

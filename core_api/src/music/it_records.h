@@ -48,7 +48,7 @@ struct ITEnvelope
     };
 
     bool isOn = false;
-    bool isCarried = false; // continues when its voice plays a new note
+    bool isCarried = false; // a new note continues the envelope of the previous note
     bool isFilter = false;  // only for pitch envelopes: changes the cutoff of the filter instead of the pitch
     Loop loop;
     Loop sustain; // a loop that ends when the note is released

@@ -68,8 +68,8 @@ void CodecIT::playNote(ITChannel &channel)
     // effect as its command (G or L) or in its volume column.
     const ITCell &cell = channel.cell;
     const bool slidesToNote = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
-    const MusicVoice *const previousVoice = channel.voice;
-    const bool keepsVoice = slidesToNote && previousVoice;
+    const bool hadVoice = channel.voice, keepsVoice = slidesToNote && hadVoice;
+    const ITVoice previousVoice = voiceOf(channel);
     ITVoice &voice = keepsVoice ? voiceOf(channel) : takeVoice(channel);
     if (!keepsVoice)
     {
@@ -89,7 +89,7 @@ void CodecIT::playNote(ITChannel &channel)
     if (!keepsVoice)
         startVoice(channel, voice, instrument);
     if (!keepsVoice || mHasOwnTonePortamento) // in some modules, a tone portamento also starts the envelopes again
-        startEnvelopes(voice, &voice == previousVoice, instrument);
+        startEnvelopes(voice, hadVoice ? &previousVoice : nullptr, instrument);
 }
 
 void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
@@ -173,22 +173,25 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     }
 }
 
-void CodecIT::startEnvelopes(ITVoice &voice, bool isReused, const ITInstrument *instrument)
+// Starts the envelopes of a note. An envelope with the flag isCarried continues at the position of the previous note's
+// envelope.
+void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const ITInstrument *instrument)
 {
     if (!instrument)
         return;
     voice.isReleased = voice.isFading = false;
     voice.fadeout = kUnfadedVolume;
     voice.vibratoPosition = voice.vibratoSweep = 0;
-    const auto start = [&](MusicEnvelope &state, const ITEnvelope &envelope, int firstOutput)
+    const auto start = [&](MusicEnvelope MusicVoice::*state, const ITEnvelope &envelope, int firstOutput)
     {
-        if (!isReused || !envelope.isCarried || voice.newNoteAction == ITNoteAction::CUT)
-            state = {.value = firstOutput * 65536, .output = firstOutput};
-        state.finished = false;
+        const bool isCarriedOver = previousVoice && envelope.isCarried && voice.newNoteAction != ITNoteAction::CUT;
+        voice.*state =
+            isCarriedOver ? previousVoice->*state : MusicEnvelope{.value = firstOutput * 65536, .output = firstOutput};
+        (voice.*state).finished = false;
     };
-    start(voice.volumeEnvelope, instrument->volumeEnvelope, 64);
-    start(voice.panEnvelope, instrument->panEnvelope, 0);
-    start(voice.pitchEnvelope, instrument->pitchEnvelope, 0);
+    start(&MusicVoice::volumeEnvelope, instrument->volumeEnvelope, 64);
+    start(&MusicVoice::panEnvelope, instrument->panEnvelope, 0);
+    start(&MusicVoice::pitchEnvelope, instrument->pitchEnvelope, 0);
 }
 
 // --- Updates of a voice at each tick
