@@ -335,7 +335,8 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
     else if (effect < 6) // pitch slide down, up
     {
-        const int periodChange = 16 * storeParameter(&channel.portamento, uint8_t(effectValue));
+        const int step = storeParameter(&channel.portamento, uint8_t(effectValue));
+        const int periodChange = step < 0xE0 ? 16 * step : 0; // from 0xE0 on, a fine slide, which the column ignores
         if (!voice.isBackground)
             slidePitch(voice, effect == 4 ? periodChange : -periodChange);
     }
