@@ -47,7 +47,7 @@ struct MusicSample : SoundData
 
     uint32_t mMiddleCRate = 8363; // playback rate of middle C, in Hz
     uint32_t mFileRate = 8363;    // initial value of mMiddleCRate, which effects may change
-    uint8_t mVolume = 255;        // default volume of notes, for cells that don't set one
+    uint8_t mVolume = 0;          // default volume of notes, for cells that don't set one
 
 private:
     AlignedArray<uint8_t> mMemory;
