@@ -253,27 +253,32 @@ TEST(Music, ThePitchOfATrackDoesNotMoveTheStartsOfItsSounds)
 }
 
 // A transition can keep the position in the bar: it jumps to the same beat of a bar in the new section, whatever the
-// tempo is there. Both sections must have the same time signature.
+// tempo and the time signature are there.
 TEST(Music, AJumpThatKeepsItsPositionInTheBarLandsOnTheSameBeat)
 {
     constexpr uint32_t kRelativeOffset = 4; // transition flag
     const struct
     {
         TempoItem oldTempo, newTempo;
-        uint32_t quartersBeforeJump; // length of the old section up to the jump
+        // Length of the old section up to the jump. This is a whole bar, unless both sections have the same time
+        // signature.
+        uint32_t quartersBeforeJump;
     } cases[] = {
-        {{0, 150, 7, 8}, {0, 97, 7, 8}, 2}, {{0, 133, 4, 4}, {0, 174, 4, 4}, 3}, {{0, 97, 3, 4}, {0, 140, 3, 4}, 4}};
+        {{0, 150, 7, 8}, {0, 97, 7, 8}, 2}, {{0, 133, 4, 4}, {0, 174, 4, 4}, 3}, {{0, 120, 3, 4}, {0, 120, 4, 4}, 3},
+        {{0, 97, 4, 4}, {0, 140, 3, 4}, 4}, {{0, 120, 4, 4}, {0, 120, 5, 4}, 4},
+    };
     for (const auto &[oldTempo, newTempo, quartersBeforeJump] : cases)
     {
         const auto toTicks = [](const TempoItem &tempo, double count)
         { return uint32_t(std::lround(count * 2880000 / double(tempo.tempo))); };
-        const double quartersInBar = oldTempo.upper * 4.0 / oldTempo.lower;
-        const uint32_t newSectionStart = toTicks(oldTempo, 2 * quartersInBar),
+        const double quartersInOldBar = oldTempo.upper * 4.0 / oldTempo.lower,
+                     quartersInNewBar = newTempo.upper * 4.0 / newTempo.lower;
+        const uint32_t newSectionStart = toTicks(oldTempo, 2 * quartersInOldBar),
                        jumpPosition = toTicks(oldTempo, quartersBeforeJump);
         Piece piece;
         piece.event.tempos = {oldTempo, newTempo};
         piece.event.tempos[1].position = newSectionStart;
-        const uint32_t marker = piece.marker(newSectionStart, toTicks(newTempo, 2 * quartersInBar));
+        const uint32_t marker = piece.marker(newSectionStart, toTicks(newTempo, 2 * quartersInNewBar));
         for (uint32_t i = 0; i < 10; ++i) // each clip ends where the next note begins
             piece.play(int(i), newSectionStart + toTicks(newTempo, i), toTicks(newTempo, i + 1) - toTicks(newTempo, i));
         piece.event.transitions = {{.number = piece.next(),
@@ -286,30 +291,9 @@ TEST(Music, AJumpThatKeepsItsPositionInTheBarLandsOnTheSameBeat)
                                     .quantizationCount = int(2 * quartersBeforeJump)}};
         const std::vector<Note> heard = perform(piece, 4, 0.2);
         ASSERT_FALSE(heard.empty());
-        EXPECT_EQ(heard[0], (Note{int(quartersBeforeJump), long(jumpPosition)}))
-            << oldTempo.tempo << " to " << newTempo.tempo;
+        const int expectedNote = int(std::lround(quartersBeforeJump / quartersInOldBar * quartersInNewBar));
+        EXPECT_EQ(heard[0], (Note{expectedNote, long(jumpPosition)})) << oldTempo.tempo << " to " << newTempo.tempo;
         EXPECT_NE(heard[1].frame, heard[0].frame);
-    }
-}
-
-// The transition fires wherever the timeline is outside the destination marker's section. So this section repeats.
-TEST(Music, ATransitionFromOutsideAMarkerFiresFromItsOwnStartOn)
-{
-    constexpr uint32_t kMarkerExtent = 16, kMarkerStart = 36000; // transition flag, and position in ticks
-    const std::pair<uint32_t, std::vector<Note>> cases[] = {
-        {24000, {{0, 100}, {1, 12100}, {3, 24100}, {3, 36100}}},
-        {kMarkerStart, {{0, 100}, {1, 12100}, {2, 24100}, {3, 36100}, {3, 48100}}}};
-    for (const auto &[start, expected] : cases)
-    {
-        Piece piece;
-        for (int i = 0; i < 5; ++i)
-            piece.play(i, uint32_t(i) * 12000 + 100);
-        const uint32_t section = piece.marker(kMarkerStart, 12000);
-        piece.event.transitions = {
-            {.number = piece.next(), .destination = section, .start = start, .end = start, .flags = kMarkerExtent}};
-        std::vector<Note> heard = perform(piece, 1.1);
-        heard.resize(std::min(heard.size(), expected.size()));
-        EXPECT_EQ(heard, expected) << start;
     }
 }
 

@@ -116,8 +116,8 @@ TEST(MusicalTime, BarsConvertToTimeAndBackAcrossTempos)
     double bars = 0;
     EXPECT_EQ(timeline.timeToBars(0, 96000, &bars), ZIRK_OK);
     EXPECT_DOUBLE_EQ(bars, 3); // two quarter notes at 120 beats per minute, one at 60
-    EXPECT_EQ(timeline.timeToBars(100000, 128000, &bars), ZIRK_OK);
-    EXPECT_DOUBLE_EQ(bars, 3); // 90 * 6 / 8 = 67.5 units last a minute, so one unit lasts 42,667 ticks
+    EXPECT_EQ(timeline.timeToBars(100000, 96000, &bars), ZIRK_OK);
+    EXPECT_DOUBLE_EQ(bars, 4); // a bar of 6/8 lasts three quarter notes, here at 90 beats per minute
     for (const uint32_t duration : {0u, 1000u, 70000u, 500000u})
     {
         uint32_t convertedBack = 0;

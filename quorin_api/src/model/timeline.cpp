@@ -187,12 +187,13 @@ public:
     const TempoMarker &current() const { return *mCurrent; }
     const TempoMarker *next() const { return mNext == mEnd ? nullptr : mNext; }
     void advance() { mCurrent = mNext++; }
-    // Ticks in one unit of barsToTime() and timeToBars(). Infinite at a tempo of 0.
-    double ticksPerUnit() const
+    // Ticks in a quarter of a bar. Infinite at a tempo of 0.
+    double ticksPerBarQuarter() const
     {
         const auto &[upper, lower] = mCurrent->timeSignature;
-        const double unitsPerMinute = double(mCurrent->tempo) * upper / lower;
-        return unitsPerMinute > 0 && std::isfinite(unitsPerMinute) ? kTicksPerMinute / unitsPerMinute : INFINITY;
+        const double barQuartersPerMinute = double(mCurrent->tempo) * lower / upper;
+        return barQuartersPerMinute > 0 && std::isfinite(barQuartersPerMinute) ? kTicksPerMinute / barQuartersPerMinute
+                                                                               : INFINITY;
     }
 
 private:
@@ -262,8 +263,8 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
     uint32_t totalTicks = 0;
     for (uint32_t currentPosition = start; bars > 0;)
     {
-        const double ticksPerUnit = cursor.ticksPerUnit();
-        const uint32_t neededTicks = saturate<uint32_t>(ticksPerUnit * bars);
+        const double ticksPerBarQuarter = cursor.ticksPerBarQuarter();
+        const uint32_t neededTicks = saturate<uint32_t>(ticksPerBarQuarter * bars + 0.5);
         const TempoMarker *next = cursor.next();
         if (!next || neededTicks <= next->position - currentPosition)
         {
@@ -272,7 +273,7 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
         }
         const uint32_t spanTicks = next->position - currentPosition;
         totalTicks = saturatedSum(totalTicks, spanTicks);
-        bars -= spanTicks / ticksPerUnit;
+        bars -= spanTicks / ticksPerBarQuarter;
         currentPosition = next->position;
         cursor.advance();
     }
@@ -289,7 +290,7 @@ ZIRK_RESULT TimelineModel::timeToBars(uint32_t start, uint32_t duration, double 
     {
         const TempoMarker *next = cursor.next();
         const uint32_t spanTicks = next ? std::min(next->position - currentPosition, duration) : duration;
-        *bars += spanTicks / cursor.ticksPerUnit();
+        *bars += spanTicks / cursor.ticksPerBarQuarter();
         duration -= spanTicks;
         if (!duration)
             break;

@@ -157,8 +157,8 @@ public:
     // Returns the next point of the grid at or after `position`, or the next tempo marker if that comes first. Without
     // a grid, returns `position`.
     ZIRK_RESULT quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const;
-    // Convert between ticks and musical time for a span that begins at `start`. `bars` counts a unit that is a beat in
-    // 4/4. In other time signatures, `tempo * upper / lower` of these units last a minute.
+    // Convert between ticks and musical time for a span that begins at `start`. `bars` counts quarters of a bar: a
+    // whole bar is 4.0.
     ZIRK_RESULT barsToTime(uint32_t start, uint32_t *time, double bars) const;
     ZIRK_RESULT timeToBars(uint32_t start, uint32_t duration, double *bars) const;
 
