@@ -364,7 +364,6 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
             {
                 ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
                 ZIRK_TRY(checkIndex(shadow, index));
-                ZIRK_REQUIRE(!shadow.mParameters[index].model->isBuiltInKind(), ZIRK_ERR_BAD_ARGUMENT);
             }
         for (auto &[index, value] : parameters)
             if (index != -1)
