@@ -540,10 +540,10 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
     if (mReverbWet[instance] == 0)
     {
         DSPConnectionI *const oldSend = std::exchange(send, nullptr);
-        return oldSend ? mSystem->post(DisconnectConnectionCmd{oldSend}) : ZIRK_OK;
+        return DSPConnectionI::isReverbSend(oldSend, mFader, reverb) ? mSystem->post(DisconnectConnectionCmd{oldSend})
+                                                                     : ZIRK_OK;
     }
-    // The host may have disconnected the send.
-    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send);
+    const bool isConnected = DSPConnectionI::isReverbSend(send, mFader, reverb);
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
     if (!isConnected)
         ZIRK_TRY(reverb->addReverbSend(mFader, &send));
@@ -552,12 +552,12 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
 
 ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
 {
-    if (!mReverbConnection[instance])
+    if (!DSPConnectionI::isReverbSend(mReverbConnection[instance], mFader, mSystem->mReverb[instance]))
         return ZIRK_OK;
     ZIRK_ASSERT(mChannelGroupParent, ZIRK_ERR_INTERNAL_FAULT);
     const ZIRK_RESULT result = mReverbConnection[instance]->setMix(
         finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->sendLevel()));
-    return result == ZIRK_ERR_BAD_HANDLE ? ZIRK_OK : result; // the host may have disconnected the send
+    return result == ZIRK_ERR_BAD_HANDLE ? ZIRK_OK : result; // the mixer may have disconnected the send by now
 }
 
 ZIRK_RESULT ChannelGroupI::updateReverbConnectionRecursive(int instance)

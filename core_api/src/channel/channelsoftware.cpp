@@ -6,7 +6,6 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
-#include "core/systemobjects.h"
 #include "dsp/dsp_codecpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
@@ -17,6 +16,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 constexpr float kLowestCutoff = 10;     // Hz; at this cutoff, the high-pass filter removes nothing
 constexpr float kHighestCutoff = 22050; // Hz; at this cutoff, the low-pass filter removes nothing
@@ -449,10 +449,10 @@ ZIRK_RESULT ChannelSoftware::connectSends()
 
 ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 {
-    DSPConnectionI *send = mSend[instance];
-    mSend[instance] = nullptr;
-    // If the reverb was released, its connections were freed with it.
-    return send && mSystem->mReverb[instance] ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
+    DSPConnectionI *const send = std::exchange(mSend[instance], nullptr);
+    return send && DSPConnectionI::isReverbSend(send, mChannel->mFader, mSystem->mReverb[instance])
+               ? mSystem->post(DisconnectConnectionCmd{send})
+               : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
@@ -460,8 +460,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || wet == 0 || has(kVoiceStopped))
         return disconnectSend(instance);
-    // The host may have disconnected the send.
-    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]);
+    const bool isConnected = DSPConnectionI::isReverbSend(mSend[instance], mChannel->mFader, reverb);
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
     if (!isConnected)
         ZIRK_TRY(reverb->addReverbSend(mChannel->mFader, &mSend[instance]));
@@ -472,7 +471,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 // through the groups, so the send level must include their levels.
 ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNewSend)
 {
-    if (!gSystemObjects<DSPConnectionI>.contains(mSend[instance]))
+    if (!DSPConnectionI::isReverbSend(mSend[instance], mChannel->mFader, mSystem->mReverb[instance]))
         return ZIRK_OK;
     ChannelI &channel = *mChannel;
     const float groupLevel = channel.mChannelGroupParent->sendLevel();

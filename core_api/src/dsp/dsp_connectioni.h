@@ -41,6 +41,9 @@ public:
     ~DSPConnectionI() { release(); }
 
     static ZIRK_RESULT validate(const void *handle, DSPConnectionI **connection, SystemLockScope *scope);
+    // Is `send` still the connection that the engine has made from the unit `fader` to `reverb`? The host may have
+    // disconnected it, and its memory may belong to another connection by now.
+    static bool isReverbSend(const DSPConnectionI *send, const DSPI *fader, const DSPI *reverb);
 
     // --- Host threads, under the API lock.
     // getInput() and getOutput() return ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
