@@ -694,8 +694,9 @@ public:
        value. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
        Note: a 3D group is heard from one place. The 3D channels and groups in it keep the effects of their distance,
        cone and speed, but are all heard from the direction of the group.
-       Note: a sound high above the listener comes from all speakers around the listener. To use the upper speakers of
-       7.1.4, add a ZIRK_DSP_TYPE_PAN unit. */
+       Note: surround speakers stand in one plane, so height only adds to the distance. A sound that passes right above
+       or below the listener changes sides within a short way; set3DSpread makes this softer. To use the upper speakers
+       of 7.1.4, add a ZIRK_DSP_TYPE_PAN unit. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *pos, ZIRK_VECTOR *vel);
     /* Sets the distances between which the sound gets softer: nearer than `mindistance` it gets no louder, farther than
@@ -727,7 +728,9 @@ public:
        objects block. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);
     /* Sets how far apart the channels of the sound are placed around the listener, 0 to 360 degrees, 0 by default.
-       Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D. */
+       Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
+       Note: at 0, all channels come from one place, where they add up. So a stereo file can be 6 dB louder than the
+       same sound in mono. */
     ZIRK_RESULT set3DSpread(float angle);
     ZIRK_RESULT get3DSpread(float *angle);
     /* Blends between 3D and 2D: 1, the default, places the sound in the world, 0 plays it on the speakers like a 2D

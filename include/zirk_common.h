@@ -614,8 +614,9 @@ typedef unsigned int ZIRK_TIMEUNIT;
 #define ZIRK_TIMEUNIT_PCMBYTES 0x00000004    /* bytes of the decoded sound */
 #define ZIRK_TIMEUNIT_RAWBYTES 0x00000008    /* bytes of the sound data in the file */
 #define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* how far the position is past a sample, in 1/2^32 of a sample */
-/* Music modules: place in the order list. After a seek, the song has the tempo of its beginning, and its position in ms
-   counts from 0. S3M modules with ZIRK_ACCURATE_LENGTH have the tempo and the position of that place instead. */
+/* Music modules: place in the order list. Like the row, it is up to 0.4 s ahead of what is heard. After a seek, the
+   song has the tempo of its beginning, and its position in ms counts from 0. S3M modules with ZIRK_ACCURATE_LENGTH have
+   the tempo and the position of that place instead. */
 #define ZIRK_TIMEUNIT_ORDER 0x00000100
 #define ZIRK_TIMEUNIT_ROW 0x00000200     /* music modules: row in the pattern; can't be set */
 #define ZIRK_TIMEUNIT_PATTERN 0x00000400 /* music modules: number of the pattern; can't be set */

@@ -200,7 +200,7 @@ enum
 };
 
 /* ZIRK_DSP_TYPE_DELAY: delays each channel by its own time. No delay is longer than ZIRK_DSP_DELAY_MAX_DELAY, which is
-   only 10 ms by default. So for longer delays, set this parameter too. Changes are not smoothed and click;
+   only 10 ms by default. So for longer delays, set this parameter first. Changes are not smoothed and click;
    ZIRK_DSP_TYPE_ECHO crossfades. */
 enum
 {
