@@ -963,11 +963,10 @@ TEST(Instruments, ACommandStopsAnotherEvent)
 }
 
 // A command in a playlist or an inner event is scheduled ahead of time. Nevertheless, the command must run at the same
-// time as a command on a track. The clips are longer than the runtime schedules ahead, because a command runs as soon
-// as the end of its clip is scheduled.
+// time as a command on a track.
 TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 {
-    constexpr uint32_t kStartEvent = 4, kClipTicks = 9600; // kStartEvent: a command
+    constexpr uint32_t kStartEvent = 4; // a command
     // Plays an event with a command that starts another event, the hit. `where` says what contains the command. Returns
     // the frames in which a hit begins.
     const auto findHits = [](const char *where)
@@ -976,14 +975,14 @@ TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
         EventItem hit{.number = 200}, inner{.number = 300};
         hit.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 480)), hit), 0, 480}};
         rig.bank.add(hit);
-        inner.triggered = {{rig.bank.command(kStartEvent, 200, 0, inner), 0, kClipTicks}};
+        inner.triggered = {{rig.bank.command(kStartEvent, 200, 0, inner), 0, 480}};
         rig.bank.add(inner);
         const uint32_t entry = rig.bank.command(kStartEvent, 200, 0, rig.event, {.isEntry = true});
         rig.event.triggered = {{where == std::string("playlist") ? rig.bank.multi({entry}, rig.event)
                                 : where == std::string("inner event")
                                     ? rig.bank.nested(300, rig.event)
                                     : rig.bank.command(kStartEvent, 200, 0, rig.event),
-                                24000, kClipTicks}};
+                                24000, 480}};
         EventRuntime runtime;
         rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);

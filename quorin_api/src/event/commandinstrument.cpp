@@ -39,13 +39,11 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     return ZIRK_OK;
 }
 
-// Called in each pass. Executes the command once: when its time has come, or as soon as the timeline has scheduled the
-// end of its clip.
+// Called in each pass. Executes the command once, when its time has come.
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     // Before a playlist begins, its clock may already have the value mStart. So the event's clock is checked, too.
-    const bool hasBegun = now >= mStart && mStartOnEventClock < mEventInstance.timeline().playedUpTo();
-    if (mHasExecuted || !(hasBegun || mState == State::Stopping))
+    if (mHasExecuted || now < mStart || mStartOnEventClock >= mEventInstance.timeline().playedUpTo())
         return ZIRK_OK;
     mHasExecuted = true;
     return execute();
