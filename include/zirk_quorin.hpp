@@ -256,7 +256,8 @@ public:
     ZIRK_RESULT getListenerAttributes(int index, ZIRK_3D_ATTRIBUTES *attributes,
                                       ZIRK_VECTOR *attenuationposition = nullptr);
     /* Sets how much a listener counts, 0 to 1, 1 by default. Use it to fade from one listener to another. The weights
-       of all listeners should add up to 1 or more; with less, events get softer.
+       of all listeners that hear an event should add up to 1 or more. With less, it gets softer, and its parameters get
+       distances that are too short.
        If a listener is the only one that hears an event (EventInstance::setListenerMask), it hears the event in full at
        any weight above 0. If there is only one listener at all, its weight has no effect. For events with an object
        panner, all listeners with a weight above 0 count alike. */

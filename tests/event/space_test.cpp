@@ -392,6 +392,19 @@ TEST(Space, ThePitchFollowsTheSpeedsOfTheEventAndTheListener)
         EXPECT_EQ(instance->getPitch(nullptr, &finalPitch), ZIRK_OK);
         EXPECT_NEAR(finalPitch, pitch, 1e-4f * pitch) << eventSpeed << ", listener " << listenerSpeed;
     }
+    // Nothing moves any more. The pitch is 1, although the weights of both listeners only add up to 0.5.
+    EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
+    const ZIRK_3D_ATTRIBUTES position = at(0, 0, 100), listener = at(0, 0, 0);
+    for (const int index : {0, 1})
+    {
+        EXPECT_EQ(scene.runtime->setListenerAttributes(index, &listener), ZIRK_OK);
+        EXPECT_EQ(scene.runtime->setListenerWeight(index, 0.25f), ZIRK_OK);
+    }
+    EXPECT_EQ(instance->set3DAttributes(&position), ZIRK_OK);
+    scene.renderLevels();
+    float finalPitch = -1;
+    EXPECT_EQ(instance->getPitch(nullptr, &finalPitch), ZIRK_OK);
+    EXPECT_NEAR(finalPitch, 1, 1e-4f);
 }
 
 TEST(Space, ListenersWithWeight0AndRemovedListenersHearNothing)

@@ -155,7 +155,7 @@ ZIRK_RESULT EventPosition::updateDoppler()
         const Listeners &listeners = mCore.mListeners;
         // The closest listener has the greatest influence. Listeners that are far away can have the weight 0.
         const ListenerWeights listenerWeights = listeners.getClosestListenerInfo(mState);
-        float sumOfWeightedShifts = 0;
+        float sumOfWeights = 0, sumOfWeightedShifts = 0;
         for (int i = 0; i < listeners.count(); ++i)
         {
             const ZIRK_VECTOR fromListener = mState.attributes.position - listeners[i].distancePosition();
@@ -167,11 +167,12 @@ ZIRK_RESULT EventPosition::updateDoppler()
             const float relativeToListener = relativeSpeedOfSound(listeners[i].attributes.velocity);
             const float shift =
                 relativeToEvent != 0 ? std::clamp(relativeToListener / relativeToEvent, 0.0f, kMaxShift) : 0;
+            sumOfWeights += listenerWeights.weights[i];
             sumOfWeightedShifts += listenerWeights.weights[i] * shift;
         }
         // An event that no listener hears keeps its pitch. With the pitch 0, it would never end.
-        if (std::ranges::max(listenerWeights.weights) > 0)
-            factor = sumOfWeightedShifts;
+        if (sumOfWeights > 0)
+            factor = sumOfWeightedShifts / sumOfWeights;
     }
     mDopplerFactor = factor;
     return ZIRK_OK;
