@@ -186,8 +186,7 @@ ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)
 // number isn't used.
 static constexpr uint8_t kUnitTypes[] = {0,  1,  2,  3,  4, 5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 0,  0,  15, 16,
                                          17, 18, 19, 20, 0, 21, 22, 23, 24, 25, 26, 27, 0,  28, 29, 30, 31, 32, 33};
-
-constexpr uint32_t kPannerType = 24; // ZIRK_DSP_TYPE_PAN
+static_assert(kUnitTypes[std::size(kUnitTypes) - 1] == ZIRK_DSP_TYPE_MAX - 1, "banks need a number for the new unit");
 
 void BuiltInEffectModel::serializeDSPType(BankStream &s)
 {
@@ -210,7 +209,7 @@ void BuiltInEffectModel::serialize(BankStream &s)
         serializeBypass(s);
     }
     serializeParameters(s);
-    if (s.isReading() && s.mVersion < 59 && mDSPType == kPannerType)
+    if (s.isReading() && s.mVersion < 59 && mDSPType == ZIRK_DSP_TYPE_PAN)
         convertOldPanner(s);
     serializeEffect(s);
 }
