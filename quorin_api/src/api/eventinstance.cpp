@@ -475,7 +475,7 @@ void printStart(CommandPrinter &printer, const Shadow &instance)
     // getPlaybackState() can't tell whether the event is stopping: at a sustain point, it always returns "sustaining".
     if (event.isStoppingByConditions() || event.state() > EventInstance::State::Playing)
         print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
-    if (event.isReleased())
+    if (event.isReleasedByOwner())
         print<Release>(printer, handle);
 }
 

@@ -154,7 +154,7 @@ private:
 ZIRK_RESULT EventInstance::startForHost()
 {
     // A released event ends as soon as it is stopped, even if the host has made both calls in this frame.
-    ZIRK_REQUIRE(!mIsReleased || mIsHostStartPending || mState != State::Stopped, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!mIsReleasedByOwner || mIsHostStartPending || mState != State::Stopped, ZIRK_ERR_BAD_HANDLE);
     if (mSystem.mPhase != PlaybackCore::HostCalls && !mCallbacks.mustHostCallsWait())
         return start();
     // Seeks and key-offs that still wait are carried out now: the host made them before this start, so they must not
@@ -425,7 +425,7 @@ void EventInstance::publishValues()
 
 ZIRK_RESULT EventInstance::updatePaused()
 {
-    if (mIsReleased && mState > State::Playing) // the host can't resume a released event
+    if (mIsReleasedByOwner && mState > State::Playing) // the host can't resume a released event
         return resetToStopped(/*skipsCallback*/ false);
     FirstFailure result;
     result.note(mTimeline.repeatSeekIfEarlier(clock(), horizon()));
@@ -505,7 +505,7 @@ bool EventInstance::hasEnded() const
 
 void EventInstance::release()
 {
-    if (!std::exchange(mIsReleased, true) && !mParent) // nested events are destroyed by their instrument
+    if (!std::exchange(mIsReleasedByOwner, true) && !mParent) // nested events are destroyed by their instrument
         mSystem.mReleasedEvents.pushBack(this);
 }
 

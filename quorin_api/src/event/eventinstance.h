@@ -63,7 +63,7 @@ public:
     // The order matters: in all states after Playing, the event is ending.
     enum class State : uint8_t
     {
-        Stopped,
+        Stopped, // may still fade out for one block: see isFadingAfterStop()
         PreparingToStart,
         DelayedForSampleData,
         Playing,
@@ -86,10 +86,11 @@ public:
     ZIRK_RESULT update();
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT seekTo(Ticks position);
-    // Called when the event is no longer needed. The event continues to play, and is destroyed at the end of the update
-    // pass in which it has stopped. This function starts no release envelopes: for those, see State::Releasing.
+    // Called when the event's owner, usually the host, no longer needs the event. The event continues to play, and is
+    // destroyed at the end of the update pass in which it has stopped. This function starts no release envelopes: for
+    // those, see State::Releasing.
     void release();
-    bool isReleased() const { return mIsReleased; }
+    bool isReleasedByOwner() const { return mIsReleasedByOwner; }
 
     // --- The parts of the event, see above.
     TimelineInstance &timeline() override { return mTimeline; }
@@ -365,8 +366,8 @@ private:
     // The host has called start, but the event has not started yet. If the host stops the event in this state, the host
     // gets the callback STARTREFUSED.
     bool mIsHostStartPending = false;
-    bool mIsReleased = false; // see release
-    bool mIsStarted = false;  // the timeline and the instruments have started, and the event has not stopped
+    bool mIsReleasedByOwner = false; // see release
+    bool mIsStarted = false;         // the timeline and the instruments have started, and the event has not stopped
     bool mIsStoppingByConditions = false; // its conditions are ending the event; see stopByConditions
     bool mIsPaused = false;               // set by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;              // see setVirtual. Kept when the event ends: only the limit changes it

@@ -417,7 +417,7 @@ void PlaybackSystem::destroyInstances(EventContainer &container)
     container.mIsUnloading = true;
     while (EventInstance *event = container.mInstances.first())
     {
-        if (event->shadow() && !event->isReleased())
+        if (event->shadow() && !event->isReleasedByOwner())
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
                      "Destroying event instance '%x' due to event description %s unload\n", event->shadow()->handle(),
                      IDText(container.eventModel().mID).text);

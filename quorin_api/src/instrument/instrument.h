@@ -118,20 +118,24 @@ public:
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     virtual ZIRK_RESULT cacheClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
 
-    // --- How the instrument ends; see plannedstop.h. Clocks are those of the parent's channel group.
+    // --- Stops; see plannedstop.h. Clocks are those of the parent's channel group.
     //
-    // Stops the instrument at `clock`; 0: now.
+    // For the timeline, triggers and instance limits: stops the instrument at `clock`; 0: now. A release may follow.
     ZIRK_RESULT stop(ClockTime clock, AtStop atStop);
-    // Plans a stop, unless the instrument already stops earlier. Unlike `stop`, this never begins a release.
-    virtual ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff);
-    // Called by a playlist that is being stopped. Its entries play no release, except nested events.
+    // For a playlist that is being stopped: stops this entry. Only a nested event plays a release.
     ZIRK_RESULT stopAsEntry(ClockTime clock, bool cutsOff);
-    // Cancels a planned stop, or a release, that would begin after the given clock. The instrument then continues until
-    // it is stopped again. Returns false if nothing could be cancelled.
+    // Plans a stop without any release, unless the instrument already stops earlier. The last step of `stop` and
+    // `stopAsEntry`.
+    virtual ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff);
+    // Takes back a stop, or a release, that would begin after the given clock. The instrument then continues until it
+    // is stopped again. Returns false if there was no such stop.
     bool cancelStop(ClockTime clock);
-    void cancel(); // ends the instrument immediately, with a short fade if it is heard already
-    // Cancels the instance if it begins at `clock`, on the event's clock, or later. Returns whether it did.
+    // Ends the instrument now, whatever was planned, with a short fade if it is heard already.
+    void cancel();
+    // Calls `cancel` if the instrument begins at `clock`, on the event's clock, or later. Returns whether it did.
     bool cancelStartFrom(ClockTime clock);
+
+    // --- When the instrument ends.
     const PlannedStop &plannedStop() const { return mStop; }
     // Returns when the instrument ends after the planned stop: at the stop if this is a cut, otherwise at its own end.
     // 0: no stop is planned, or the end isn't known yet.
