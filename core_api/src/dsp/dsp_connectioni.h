@@ -102,7 +102,7 @@ public:
         snapIfUnheard();
         return mVolumePrevious == 0 && !mRampCount;
     }
-    // Call this before a block is mixed through the connection. `unit` is the DSPClock of the input unit, or of the
+    // Call this before a block is mixed through the connection. `unit` is the clock of the input unit, or of the
     // fader that owns the connection. If a new sound starts in this block, the function ends the ramp, which would
     // soften the start of the sound. A sound counts as new if none was mixed through this connection in the
     // unit's previous block, or if `isAfterSilence` is set.

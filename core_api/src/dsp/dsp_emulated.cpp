@@ -81,7 +81,7 @@ static DSPI *firstUnitAbove(const DSPI *unit)
 // feeds. With a `parentClock` of 0, the result is false for each unit that has a delay.
 static bool isSilentUntilChanged(const DSPI &unit, uint64_t parentClock)
 {
-    const DSPClock &job = unit.mJob;
+    const DSPJob &job = unit.mJob;
     return job.is(DSP_ACTIVE) && job.is(DSP_IDLE) && job.mDelayStart <= parentClock && !job.mDelayEnd && !job.mEnded;
 }
 
@@ -109,7 +109,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
         unit->mJob.mSleepingVoice = &source;
     for (DSPConnectionI *output : head.mOutputs)
     {
-        DSPClock &unitAbove = output->mOutputUnit->mJob;
+        DSPJob &unitAbove = output->mOutputUnit->mJob;
         unitAbove.mInputs.unlink(output);
         unitAbove.mSleepingInputs.pushBack(output);
     }
@@ -140,7 +140,7 @@ void SleepingVoices::wake(DSPEmulated &source)
         unit->mJob.mSleepingVoice = nullptr;
     for (DSPConnectionI *output : head->mOutputs)
     {
-        DSPClock &unitAbove = output->mOutputUnit->mJob;
+        DSPJob &unitAbove = output->mOutputUnit->mJob;
         unitAbove.mSleepingInputs.unlink(output);
         unitAbove.mInputs.pushBack(output);
     }

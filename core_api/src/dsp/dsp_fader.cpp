@@ -268,11 +268,11 @@ float DSPFader::highestVolumeFrom(uint64_t clock)
 
 DSPFader::FadeClock DSPFader::fadeClock() const
 {
-    const DSPClock &clockSource = mClockSource ? *mClockSource : mJob;
-    const DSPClock *parent = clockSource.mParent ? clockSource.mParent : mJob.mParent;
+    const DSPClock *clockSource = mClockSource ? mClockSource : &mJob;
+    const DSPClock *parent = clockSource->mParent ? clockSource->mParent : mJob.mParent;
     if (!parent)
         return {};
-    return {std::max<uint64_t>(clockSource.mDelayStart, parent->mClock),
+    return {std::max<uint64_t>(clockSource->mDelayStart, parent->mClock),
             std::max<uint32_t>(parent->mClockIncrement, 1)};
 }
 

@@ -1,6 +1,6 @@
 // Decides before each block which units run, in which order, and in which part of the block each unit is heard.
 //
-// Each unit has its own clock, in its DSPClock. This clock runs at the speed of the clock above, times the pitch of the
+// Each unit has its own clock (DSPClock). This clock runs at the speed of the clock above, times the pitch of the
 // unit. The parent of a unit is the unit that it feeds. The list is built from the head, the unit whose output is the
 // mix, down to the sources. The words tree, above and below are explained in dspi.h.
 #include "dsp/dsp_joblist.h"
@@ -14,7 +14,7 @@
 ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 {
     mSystem = system;
-    mJobs = makeArray<DSPClock *>(capacity);
+    mJobs = makeArray<DSPJob *>(capacity);
     ZIRK_REQUIRE(mJobs, ZIRK_ERR_NO_MEMORY);
     mCapacity = capacity;
     mGrowBy = growBy;
@@ -39,7 +39,7 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
     }
 }
 
-ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
+ZIRK_RESULT DSPJobList::addJob(DSPJob *job)
 {
     if (mNumJobs == mCapacity) // the list could not grow when its last place was taken
         ZIRK_REQUIRE_OK(grow());
@@ -54,7 +54,7 @@ ZIRK_RESULT DSPJobList::grow()
     const int capacity = mCapacity + mGrowBy;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPJobList", "addJob",
              "DSP JobList expanding job from %d entries to %d entries.\n", mCapacity, capacity);
-    OwnedArray<DSPClock *> jobs = makeArray<DSPClock *>(capacity);
+    OwnedArray<DSPJob *> jobs = makeArray<DSPJob *>(capacity);
     if (!jobs)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPJobList", "addJob", "Failed expanding job list from %d to %d entries!.\n",
@@ -68,12 +68,12 @@ ZIRK_RESULT DSPJobList::grow()
 }
 
 // Advances a unit's clock and calculates the unit's window, the part of the block in which the unit is heard. `parent`
-// is the DSPClock of the unit that this unit feeds. The unit's window is the parent's window, shortened by the unit's
+// is the job of the unit that this unit feeds. The unit's window is the parent's window, shortened by the unit's
 // own delay.
 //
 // The head of the graph feeds no unit and is its own parent. The clock of the head also advances outside the window:
 // otherwise the delay of the head would never end.
-void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
+void DSPI::runClock(DSPJob &unit, DSPJob &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
     unit.mClock = unit.mClockNext;
@@ -191,14 +191,14 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
     jobs.mBuildNumber = ++buildCount;
     jobs.mNumJobs = 0;
 
-    DSPClock &headClock = head->mJob;
+    DSPJob &headClock = head->mJob;
     headClock.mBlockOffset = 0;
     headClock.mBlockLength = length;
     headClock.mClockIncrement = DSPClock::kUnity;
 
     // Starts the visit of a unit, which the walk reaches from `unitAbove`. `bySend`: the unit feeds `unitAbove` only
     // through a send. Returns false if the walk must neither visit the unit's inputs nor list the unit.
-    const auto startVisit = [&](DSPClock &unit, DSPClock &unitAbove, bool bySend)
+    const auto startVisit = [&](DSPJob &unit, DSPJob &unitAbove, bool bySend)
     {
         // The walk may reach the resampler that is running this graph: see DSP_RUNS_INPUTS.
         if (unit.mTick == tick || unit.is(DSP_RUNS_INPUTS) ||
@@ -228,17 +228,17 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         return true;
     };
 
-    DSPClock *current = startVisit(headClock, headClock, false) ? &headClock : nullptr;
+    DSPJob *current = startVisit(headClock, headClock, false) ? &headClock : nullptr;
     while (current)
     {
         if (DSPConnectionI *connection = current->mNextInput)
         {
             current->mNextInput = current->mInputs.next(connection);
-            DSPClock &input = connection->mInputUnit->mJob;
+            DSPJob &input = connection->mInputUnit->mJob;
             const bool bySend =
                 current->mIsReachedOnlyBySend || connection->mFlags & CONNECTION_SEND ||
                 (input.is(DSP_IN_TREE) && !connection->isInTree() && feedsThroughTree(head, input.mUnit));
-            DSPClock &unit = *current;
+            DSPJob &unit = *current;
             if (startVisit(input, unit, bySend))
                 current = &input;
             if (input.mTick != tick && (connection->wasMixedIn(unit.mUnit->previousTick(tick)) ||
@@ -252,9 +252,9 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         current = current == &headClock ? nullptr : current->mWalkedFrom;
     }
 
-    DSPClock **firstJob = jobs.mJobs.get(), **endOfJobs = firstJob + jobs.mNumJobs;
+    DSPJob **firstJob = jobs.mJobs.get(), **endOfJobs = firstJob + jobs.mNumJobs;
     jobs.mNumJobs =
-        int(std::remove_if(firstJob, endOfJobs, [=](DSPClock *job) { return job->mTick != tick; }) - firstJob);
+        int(std::remove_if(firstJob, endOfJobs, [=](DSPJob *job) { return job->mTick != tick; }) - firstJob);
 }
 
 // Begins with the head, because each clock depends on the clock above.
@@ -262,14 +262,14 @@ void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
 {
     if (!jobs.mNumJobs)
         return;
-    DSPClock &headClock = *jobs.mJobs[jobs.mNumJobs - 1];
+    DSPJob &headClock = *jobs.mJobs[jobs.mNumJobs - 1];
     headClock.mBlockOffset = 0;
     headClock.mBlockLength = length;
     headClock.mClockIncrement = DSPClock::kUnity;
     for (int i = jobs.mNumJobs - 1; i >= 0; --i)
     {
-        jobs.prefetch(i - 6, sizeof(DSPClock));
-        DSPClock &unit = *jobs.mJobs[i];
+        jobs.prefetch(i - 6, sizeof(DSPJob));
+        DSPJob &unit = *jobs.mJobs[i];
         runClock(unit, *unit.mParent, jobs);
         unit.mUnit->runClockEvent();
         unit.enterBlock(tick, false);

@@ -184,10 +184,10 @@ static bool reachesGraphHead(const DSPI &unit)
     while (walk.moveUp());
     if (const DSPJobList *const jobs = walk->mSystem->mDSPJobList; jobs && jobs->mHead == &*walk)
         return true;
-    const DSPClock *clock = &walk->mJob;
-    while (clock && clock->is(DSP_ACTIVE) && clock->mParent != clock)
-        clock = clock->mParent;
-    return clock && clock->is(DSP_ACTIVE);
+    const DSPJob *job = &walk->mJob;
+    while (job && job->is(DSP_ACTIVE) && job->mParent != job)
+        job = job->mParent;
+    return job && job->is(DSP_ACTIVE);
 }
 
 ZIRK_RESULT DSPI::resetInternal(bool byHost)

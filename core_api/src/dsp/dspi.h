@@ -20,6 +20,7 @@
 #include "core/systemcore.h"
 #include "dsp/dsp_bufferhandle.h"
 #include "dsp/dsp_joblist.h"
+#include "dsp/dsp_registration.h"
 #include "dsp/lastframes.h"
 #include "runtime/live_objects.h"
 #include "runtime/memory_tracking.h"
@@ -30,192 +31,11 @@
 #include <optional>
 
 class ChannelControlI;
-class DSPConnectionI;
-class DSPEmulated;
-class DSPI;
 class SystemLockScope;
 struct BlockLevels;
 struct DSPMeter;
 
-struct UnitsWithLostInput; // list of the units from which a playing input was disconnected since the last block
-struct InputConnections;   // list of a unit's inputs
-struct OutputConnections;  // list of a unit's outputs
-
-// Bits of DSPClock::mFlags.
-enum DSPFlag : uint32_t
-{
-    DSP_BYPASS = 0x1,               // the host has bypassed the unit
-    DSP_OWNS_DESCRIPTION = 0x2,     // the description is a copy, which is freed with the unit
-    DSP_FROM_PLUGIN = 0x4,          // created from a plugin, which can't be unloaded before its last unit is freed
-    DSP_READS_SIDECHAIN = 0x8,      // has a parameter for a sidechain
-    DSP_SYSTEM_OWNED = 0x20,        // the host must not release it
-    DSP_IN_CHAIN = 0x40,            // in the chain of a channel or group: must be removed there before its release
-    DSP_ACTIVE_USER = 0x80,         // DSP_ACTIVE as the host last set it
-    DSP_OUTSIDE_GRAPH = 0x100,      // not in a running graph: changes apply immediately, without a command
-    DSP_OWNER_FREES = 0x200,        // a pool or port owns the unit's memory
-    DSP_RELEASING = 0x400,          // released by the host: its handle is invalid, but the mixer may still use the unit
-    DSP_POSITION_QUEUED = 0x800,    // a seek is queued: getPosition returns the target of the seek
-    DSP_DISCONNECT_QUEUED = 0x1000, // a command to disconnect the unit is queued
-    DSP_REPLACE_QUEUED = 0x2000,    // a command to replace another source with this one is queued
-    DSP_ACTIVE = 0x4000,            // the mixer runs only active units
-    DSP_IDLE = 0x8000,              // had no output in the last block
-    DSP_FROM_HOST = 0x10000,        // the host has created it, and may release it
-    // Set on a resampler while it runs the units below it. If the graph leads back to the resampler, the resampler must
-    // not run a second time.
-    DSP_RUNS_INPUTS = 0x20000,
-    DSP_BUS = 0x40000,             // the bus of a group; its input has a fixed format
-    DSP_IN_TREE = 0x80000,         // feeds another unit of the tree
-    DSP_MONITORED = 0x100000,      // its level or spectrum is being read, so the channels below need real voices
-    DSP_SUBSAMPLE_START = 0x200000 // starts exactly at its planned clock, even between two samples
-};
-
-// Types of internal units, which a host cannot create, in addition to ZIRK_DSP_TYPE.
-enum InternalDSPType : int32_t
-{
-    DSP_TYPE_WAVETABLE = 1000,
-    DSP_TYPE_RESAMPLER = 1001,
-    DSP_TYPE_EMULATED = 1002,
-    DSP_TYPE_CODEC = 1010
-};
-
-// Events of a unit's event callback. A unit only gets the events that are set in DSPRegistration::mEventMask.
-enum DSPEvent : uint32_t
-{
-    DSP_EVENT_CLOCK = 1,   // before each block, after the unit's clock and mBlockLength were updated
-    DSP_EVENT_COMMAND = 2, // the mixer executes a command that the unit has posted (UnitEventCmd); data1 points to it
-    DSP_EVENT_DIALOG = 8,  // shows or hides the settings dialog; data1: parent window, data2: 1 shows it
-    DSP_EVENT_DISCONNECTED = 16, // all inputs or all outputs of the unit were disconnected
-    // Asks for the size of the settings dialog; data1 and data2 point to its width and height (int).
-    DSP_EVENT_CONFIG_SIZE = 32,
-    // Called by each update while the unit is in the list PendingParameters: the unit then posts its changed parameters
-    // to the mixer.
-    DSP_EVENT_PARAMETERS = 64,
-    DSP_EVENT_MIXER_RELEASE = 128, // the mixer no longer uses the released unit, and the next update frees it
-    DSP_EVENT_LEVEL = 256          // data1 points to a float: the product of all fader levels from the unit to the mix
-};
-using DSPEventCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2);
-
-// What a unit is created from. Each built-in type has a registration, and a plugin library may contain its own. Every
-// unit keeps a copy.
-struct DSPRegistration
-{
-    const ZIRK_DSP_DESCRIPTION *mDescription;
-    const char *mName;     // null: the name in the description
-    int32_t mInstanceSize; // size of the unit's object in bytes
-    uint32_t mHandle;      // handle of the plugin
-    int32_t mType;         // ZIRK_DSP_TYPE or InternalDSPType; 0 for plugins
-    const void *mSetup;    // the DSPResamplerSetup of a resampler; null for other units
-    void *mLibrary;        // the shared library that contains the plugin; null for built-in units
-    uint16_t mChannels;    // initial number of channels; 0: as many as the input has
-    uint16_t mEventMask;   // the events that the unit wants to get (DSPEvent)
-    DSPEventCallback mEvent;
-
-    // Constructs the unit's object in mInstanceSize bytes; null for a plain DSPI. Registrations in plugin libraries
-    // don't have this field.
-    DSPI *(*mConstruct)(void *memory);
-};
-// Plugins with this `sdkversion` or a higher one get 3D attributes in left-handed axes. Older plugins get them in the
-// host's axes.
-constexpr uint32_t kFirstLeftHandedVersion = 109;
-static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
-              offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);
-
-// The part of a unit (DSPI::mJob) with which the mixer's job list works: the unit's clock, its flags, and its window,
-// which is the part of the current block in which the unit is heard. A clock counts samples, as fixed point with 20
-// fractional bits, and runs faster or slower with the pitch.
-//
-// Unless a comment says otherwise, fields belong to the mixer, or to the caller while the unit is outside the graph.
-struct DSPClock
-{
-    static constexpr int kFraction = 20;                // bits
-    static constexpr uint32_t kUnity = 1u << kFraction; // one sample
-
-    bool is(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
-    // Sets the flags, or clears them if `on` is false. Any thread may do so. If the flags already have this value,
-    // nothing is written. A thread that reads a changed flag with acquire also sees everything that was written before
-    // the change.
-    void set(uint32_t flags, bool on = true)
-    {
-        const uint32_t now = mFlags.load(std::memory_order_relaxed);
-        if (on && ~now & flags)
-            mFlags.fetch_or(flags, std::memory_order_release);
-        else if (!on && now & flags)
-            mFlags.fetch_and(~flags, std::memory_order_release);
-    }
-
-    Relaxed<uint64_t> mClock;     // clock at the start of the current block; any thread may read it
-    Relaxed<uint64_t> mClockNext; // clock at the end of the current block; any thread may read it
-    Relaxed<DSPClock *> mParent;  // clock of the unit that this one feeds; any thread may read it
-    uint64_t mDelayStart = 0;     // parent's clock at which the unit starts to be heard; 0: no delay
-    uint64_t mDelayEnd = 0;       // parent's clock at which the unit stops being heard; 0: never
-    uint32_t mPitch = kUnity;     // pitch of this unit alone, as fixed point with 20 fractional bits
-    // Advance of the clock per output sample. It includes the pitches of all units above. Any thread may read it.
-    Relaxed<uint32_t> mClockIncrement = kUnity;
-    // 0, unless the unit's sound reaches its planned end in this block, or less than one sample after this block. Then
-    // it is the increment of the clock on which the end was planned: mDelayEnd of this unit or of a unit above.
-    uint32_t mDelayEndIncrement = 0;
-    uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
-    uint32_t mBlockLength = 0; // number of frames in which the unit is heard; 0 while it is not heard
-    Relaxed<uint32_t> mTick;   // the last mixer block in which the unit ran
-    // The last block before mTick in which the unit ran, usually mTick - 1. While the clock of a group is stopped, or a
-    // unit has pitch 0, none of the units below run, not even effects. Later they resume as if no time had passed: in
-    // the first block after the stop, mPreviousTick is the last block before the stop. While the clock is stopped,
-    // mPreviousTick equals mTick.
-    uint32_t mPreviousTick = UINT32_MAX;
-    std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
-    // 0, unless the unit starts in this block, and its planned start lies between two samples. Then it is the time from
-    // the planned start to the first sample, on the unit's own clock.
-    uint32_t mSubsampleOffset = 0;
-    bool mStopAtEnd = false; // the channel is to stop at mDelayEnd
-    bool mEnded = false;     // mDelayEnd of this unit, or of a unit above, has been reached, and the channel is to stop
-
-    // DSPI::setClockStopped has stopped the clocks of this unit and of all units below. Only the head of a group's
-    // chain has this flag.
-    bool mStopsClock = false;
-    // Set if perhaps one of the inputs does not run in this block, although its sound has not ended.
-    // DSPI::fadeOutMissingInputs then finds and handles that input.
-    bool mMayMissInput = false;
-    // The unit's last output was mixed into the bus of a group: the unit was the head of its chain.
-    bool mLastOutputFedBus = false;
-
-    // Temporary data of DSPI::runJobList, which walks the graph depth first.
-    uint32_t mListedInBuild = 0;          // DSPJobList::mBuildNumber when the unit was last added to a list
-    uint32_t mSendReachedInBuild = 0;     // DSPJobList::mBuildNumber when the walk last reached the unit through a send
-    bool mIsReachedOnlyBySend = false;    // the current walk has reached the unit only through a send
-    DSPClock *mWalkedFrom = nullptr;      // the unit to which the walk returns
-    DSPConnectionI *mNextInput = nullptr; // the input that the walk visits next
-
-    // Called while the clock is stopped, so that the unit resumes from its last block as soon as it runs again.
-    void markClockStopped() { mPreviousTick = mTick; }
-    // Has the clock been stopped since the last block in which the unit ran?
-    bool wasClockStopped() const { return mPreviousTick == mTick; }
-    // Is this the first block of the unit after its clock was stopped?
-    bool isResuming() const { return mPreviousTick + 1 != mTick; }
-    // Called when the unit runs in the block `tick`. `resumes`: the unit's clock was stopped before this block.
-    void enterBlock(uint32_t tick, bool resumes)
-    {
-        mPreviousTick = resumes ? uint32_t(mTick) : tick - 1;
-        mTick = tick;
-    }
-    // Returns the clock increment for a unit that feeds this one and has the pitch `pitch` (see mPitch).
-    uint32_t clockIncrementOfInput(uint32_t pitch) const
-    {
-        return uint32_t(std::min<uint64_t>(uint64_t(pitch) * mClockIncrement >> 20, UINT32_MAX));
-    }
-
-    DSPI *mUnit = nullptr; // the unit whose mJob this is
-    IntrusiveList<DSPConnectionI, InputConnections> mInputs;
-    // Inputs from sleeping virtual voices, which the mixer skips: see dsp_emulated.h.
-    IntrusiveList<DSPConnectionI, InputConnections> mSleepingInputs;
-    // While the unit belongs to a sleeping virtual voice: the source of that voice. Otherwise null. Any thread may read
-    // it.
-    std::atomic<DSPEmulated *> mSleepingVoice = nullptr;
-
-    // The delay as the host last set it. Guarded by the API lock.
-    uint64_t mDelayStartUser = 0;
-    uint64_t mDelayEndUser = 0;
-    bool mStopAtEndUser = false;
-};
+struct OutputConnections; // list of a unit's outputs
 
 // A unit. The ListNode bases let a unit be in several lists at the same time. Except for UnitsWithLostInput, these
 // lists belong to SystemCore.
@@ -446,7 +266,7 @@ public:
     // this before any change that affects which units run, or when.
     void wakeAndMarkGraphChanged();
 
-    DSPClock mJob; // the unit's clock and flags (DSPFlag), which the mixer's job list uses
+    DSPJob mJob; // the unit's clock, flags (DSPFlag) and inputs
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
     DSPRegistration mRegistration = {}; // copy of the registration from which the unit was created
@@ -681,8 +501,8 @@ private:
     ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames);
 
     // Clocks.
-    static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs); // advances the unit's clock by one block
-    void runClockEvent();                                                     // sends DSP_EVENT_CLOCK to the unit
+    static void runClock(DSPJob &unit, DSPJob &parent, DSPJobList &jobs); // advances the unit's clock by one block
+    void runClockEvent();                                                 // sends DSP_EVENT_CLOCK to the unit
     void reportFailure(ZIRK_RESULT result, const char *function);
     // The part of a block in which the unit has an output. For effects, this is the whole block. A source has no output
     // outside its delay window (from the start to the end that setDelay sets).

@@ -1,5 +1,5 @@
 // How units are connected. The words chain, head, bus, tree, above and below are explained in dspi.h. A unit's mJob (a
-// DSPClock) contains its clock, its flags and its inputs.
+// DSPJob) contains its clock, its flags and its inputs.
 //
 // Before a connection is cut or moved, fadeOutInput() is called. Then the sound that the connection carried fades out
 // in the unit that it fed. If the sound continues through another connection, it fades in there at the same time: see
@@ -316,7 +316,7 @@ ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_D
         ZIRK_TRY(disconnectFromInternal(input, connection, true, type));
         return ZIRK_OK;
     }
-    DSPClock &disconnectedUnit = input ? input->mJob : mJob;
+    DSPJob &disconnectedUnit = input ? input->mJob : mJob;
     // The flag must be set before the command is posted, because the mixer clears it afterwards.
     disconnectedUnit.set(DSP_DISCONNECT_QUEUED);
     const ZIRK_RESULT result = mSystem->post(DisconnectCmd{this, input, connection, type});
@@ -580,7 +580,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     }
     if (const DSPConnectionI *input = firstInTree(bottom->wakeInputs()))
     {
-        DSPClock &below = input->mInputUnit->mJob;
+        DSPJob &below = input->mInputUnit->mJob;
         moveClockStop(mJob, below);
         // If this unit did not change its input, the unit below had the same output. So if this output was mixed into a
         // bus, that of the unit below was, too: see cancelFadeOutOfMissingInput().

@@ -11,14 +11,14 @@ ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
     return mLevelConnection ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames)
+bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPI &unit, float level, uint32_t frames)
 {
     // A bypassed unit still runs during its fade into the bypass. Its sound in the buffer must fade out, too.
-    if (buffer && unitClock.mUnit->mIsBypassed)
+    if (buffer && unit.mIsBypassed)
         level = 0;
     const bool hasMissedTurn =
         buffer && !hasRecentlyWritten(buffer->updateTurn(mLevelConnection->mSystem->mMixerBlockNumber));
-    if (hasMissedTurn || !unitClock.mBlockLength) // the unit was paused, or its end time has passed
+    if (hasMissedTurn || !unit.mJob.mBlockLength) // the unit was paused, or its end time has passed
         addFadeOut(buffer);
     else if (!frames) // the sound has ended by itself and needs no fade-out
         mLastFrames.mTick = 0;
@@ -27,26 +27,25 @@ bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, flo
         // After a pause, the level ramps up from 0 in two cases. In the first case, the buffer was used by other units
         // during the pause. In the second case, the input of this unit comes from a return, which first plays the sound
         // that was sent to it before the pause.
-        const uint32_t framesToSettle = unitClock.mUnit->settlingFrames(frames);
+        const uint32_t framesToSettle = unit.settlingFrames(frames);
         const bool fadesIn =
-            (mLevelConnection->continuesAfterClockStop(unitClock) && hasMissedTurn) || framesToSettle > kRampSamples;
+            (mLevelConnection->continuesAfterClockStop(unit.mJob) && hasMissedTurn) || framesToSettle > kRampSamples;
         mLevelConnection->setMixInternal(kRampSamples, fadesIn, level);
         if (fadesIn)
             mLevelConnection->mMutedFrames = framesToSettle;
-        mLevelConnection->beginBlock(unitClock.mTick, unitClock);
+        mLevelConnection->beginBlock(unit.mJob.mTick, unit.mJob);
     }
     return buffer && (level != 0 || !mLevelConnection->isSilent());
 }
 
-ZIRK_RESULT CarryWriter::mix(CarryBuffer &buffer, const DSPClock &unitClock, const float *in, int channels,
-                             uint32_t frames)
+ZIRK_RESULT CarryWriter::mix(CarryBuffer &buffer, const DSPI &unit, const float *in, int channels, uint32_t frames)
 {
     bool overwrite = false;
     float *const samples = buffer.beginWrite(mLevelConnection->mSystem->mMixerBlockNumber, frames, &overwrite);
     if (!samples)
         return ZIRK_OK;
     // The frame after the last one in which the unit is heard.
-    uint32_t soundEnd = std::clamp(unitClock.mBlockOffset + unitClock.mBlockLength, 1u, frames);
+    uint32_t soundEnd = std::clamp(unit.mJob.mBlockOffset + unit.mJob.mBlockLength, 1u, frames);
     const auto isHeard = [](float sample) { return std::fabs(sample) >= kSilentGain; };
     if (soundEnd < frames && std::any_of(&in[soundEnd * channels], &in[(soundEnd + 1) * channels], isHeard))
         soundEnd = frames; // an effect that feeds this unit still plays its tail, which fades out by itself

@@ -25,9 +25,9 @@ public:
     // --- Called by the mixer. `buffer` is null for a unit without a target.
     // Call this before each block of the unit, with 0 frames if the block is silent. Returns whether mix() must be
     // called.
-    bool beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames);
+    bool beginBlock(CarryBuffer *buffer, const DSPI &unit, float level, uint32_t frames);
     // Adds the unit's sound of this block to the buffer.
-    ZIRK_RESULT mix(CarryBuffer &buffer, const DSPClock &unitClock, const float *in, int channels, uint32_t frames);
+    ZIRK_RESULT mix(CarryBuffer &buffer, const DSPI &unit, const float *in, int channels, uint32_t frames);
     // Two functions that end the sound with a fade-out. Call endSoundInBlock() within a block, after the buffer's
     // updateTurn(), and endSoundBetweenBlocks() between two blocks.
     void endSoundInBlock(CarryBuffer *buffer);

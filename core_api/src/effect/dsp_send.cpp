@@ -58,11 +58,11 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
         if (mReturn)
             mReturnGain = mReturn->gain();
         const bool mustMix =
-            mWriter.beginBlock(returnBuffer(), mJob, value<float>(ZIRK_DSP_SEND_SEND_LEVEL), inputsIdle ? 0 : frames);
+            mWriter.beginBlock(returnBuffer(), *this, value<float>(ZIRK_DSP_SEND_SEND_LEVEL), inputsIdle ? 0 : frames);
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : mustMix ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
     }
     std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
-    return mReturn ? mWriter.mix(*returnBuffer(), mJob, in->buffers[0], channels, frames) : ZIRK_OK;
+    return mReturn ? mWriter.mix(*returnBuffer(), *this, in->buffers[0], channels, frames) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPSend::getData(int, void **data, uint32_t *length, char *)

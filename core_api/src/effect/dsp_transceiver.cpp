@@ -141,7 +141,7 @@ public:
             // in which this unit ran.
             if (frames > 0 && continuesSound && mLastReceived.mTick != mJob.mPreviousTick)
                 mWriter.levelConnection().setMixInternal(kRampSamples, /*fromSilence*/ true, level);
-            mWriter.beginBlock(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);
+            mWriter.beginBlock(mTarget, *this, level, mTransmits && inputsIdle ? 0 : frames);
             if (!mTransmits && !receivedChannels) // the next sound starts at full level, so that its attack is heard
                 mWriter.levelConnection().snapToTarget();
             receivedChannels = std::max(receivedChannels, channelsToFadeOut());
@@ -159,7 +159,7 @@ public:
             mLastReceived.fadeOut(out->buffers[0], frames);
         mMustFadeOut = false;
         if (mTransmits)
-            return mTarget ? mWriter.mix(*mTarget, mJob, in->buffers[0], channels, frames) : ZIRK_OK;
+            return mTarget ? mWriter.mix(*mTarget, *this, in->buffers[0], channels, frames) : ZIRK_OK;
         return receive(out->buffers[0], frames, channels);
     }
 

@@ -152,10 +152,10 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
 {
     if (mNodeCount == mNodeCapacity)
         return false;
-    const DSPClock &clock = unit->mJob;
+    const DSPJob &job = unit->mJob;
     RawValues &values = mRawValues[mNodeCount];
-    values.start = clock.mDelayStart >> DSPClock::kFraction;
-    values.end = clock.mDelayEnd >> DSPClock::kFraction;
+    values.start = job.mDelayStart >> DSPClock::kFraction;
+    values.end = job.mDelayEnd >> DSPClock::kFraction;
     Node &node = reinterpret_cast<GraphSnapshot *>(mPacket.get())->nodes[mNodeCount++];
     node = {};
     node.unit = uint64_t(unit);
@@ -163,12 +163,12 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
     if (isBuiltIn<DSPSend>(*unit))
         node.returnTo = uint64_t(static_cast<DSPI *>(static_cast<DSPSend *>(unit)->getReturn()));
     node.numInputs = int16_t(std::min(unit->mNumInputs, INT16_MAX));
-    if (clock.is(DSP_ACTIVE) && currentTick - clock.mTick < kRecentBlocks)
+    if (job.is(DSP_ACTIVE) && currentTick - job.mTick < kRecentBlocks)
     {
         node.flags = Node::ACTIVE;
         node.cpuMicroseconds = uint16_t(std::min<uint32_t>(unit->mCPUExclusive, UINT16_MAX));
     }
-    if (clock.is(DSP_BYPASS))
+    if (job.is(DSP_BYPASS))
         node.flags |= Node::BYPASSED;
     if (connection && connection->mFlags & CONNECTION_SEND)
         node.flags |= Node::SEND;
