@@ -174,7 +174,7 @@ private:
         static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&sidechain};
         static ZIRK_DSP_DESCRIPTION doubles = GraphRig::describe("doubles"),
                                     timesSidechain = GraphRig::describe("times sidechain");
-        doubles.processquery = timesSidechain.processquery = DSPI::defaultProcessQuery;
+        doubles.processquery = timesSidechain.processquery = GraphRig::runOneMoreBlock;
         doubles.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
         {
             std::transform(in, in + length * channels, out, [](float sample) { return 2 * sample; });

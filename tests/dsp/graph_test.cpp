@@ -327,7 +327,7 @@ TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
         std::copy_n(in, length * channels, out);
         return ZIRK_OK;
     };
-    description.processquery = DSPI::defaultProcessQuery;
+    description.processquery = GraphRig::runOneMoreBlock;
     DSPI *head = rig.effect(), *effect = rig.unit(&description);
     head->addInput(effect);
     effect->addInput(rig.source(inBothChannels(countUp(kBlock))));

@@ -6,6 +6,7 @@
 //     EXPECT_EQ(rig.render(head).left(), left);
 #pragma once
 #include "bank_writer/signal.h"
+#include "dsp/builtin_unit.h"
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 
@@ -91,6 +92,14 @@ public:
         std::snprintf(description.name, sizeof description.name, "%s", name);
         description.numinputbuffers = description.numoutputbuffers = 1;
         return description;
+    }
+
+    // A `processquery` callback, with which a unit runs for one more block after its input has ended.
+    static ZIRK_RESULT runOneMoreBlock(ZIRK_DSP_STATE *state, bool inputsIdle, uint32_t length, uint32_t, int,
+                                       ZIRK_SPEAKERMODE)
+    {
+        DSPI &unit = *DSPI::from(state);
+        return runUntilTailEnds(unit, inputsIdle, length, unit.mSystem->mDSPBlockSize);
     }
 
     // Mixes one block as the mixer thread does, and passes the mixed samples to the function `use`.

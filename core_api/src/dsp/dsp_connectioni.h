@@ -19,7 +19,6 @@ enum DSPConnectionFlag : uint32_t
     CONNECTION_REVERB = 0x20       // the send of a channel or group to one of the system's reverbs
 };
 
-constexpr uint32_t kRampSamples = 64; // length of the ramp when the host changes a level
 // A ramp to silence that a host thread has posted is finished after this number of mixer blocks.
 constexpr uint32_t kFadeOutBlocks = 2;
 
@@ -167,8 +166,8 @@ public:
     uint32_t mRampCount = 0;      // remaining samples of the running ramp; 0: none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
     uint32_t mLastSoundTick = kNever; // number of the last mixer block in which a sound was mixed
-    uint32_t mMutedFrames = 0; // number of silent frames before a sound fades in: see DSPI::SoundStart::silentFrames
-    bool mFromSilence = false; // the next ramp starts at 0
+    uint32_t mMutedFrames = 0;        // number of silent frames before a sound fades in: see startSound()
+    bool mFromSilence = false;        // the next ramp starts at 0
     bool mIsBetweenMatrices = false;  // a ramp leads from mMixMatrixBefore to mMixMatrix
     int16_t mMixedOutputChannels = 0; // number of output channels in the last mix; 0 when unknown
     float mEnvelopeVolume = 1.0f;     // current value of the envelope: see setEnvelope()

@@ -6,7 +6,7 @@
 #include "dsp/builtin_unit.h"
 #include "dsp/connectionpool.h"
 #include "dsp/decibels.h"
-#include "dsp/dsp_connectioni.h"
+#include "dsp/dspi_declick.h"
 #include "dsp/pooled_unit.h"
 #include "runtime/strings.h"
 #include "zirk_units.h"
@@ -418,7 +418,7 @@ void DSPFader::skipEnvelope(uint32_t length)
     }
     // This fader has to fade to silence, but a fader above was at 0, so nothing was heard. If the fader above ramps up
     // in this block, the fade-out would become audible. So this fader jumps to 0.
-    const bool wasUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
+    const bool wasUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader(*this);
     mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || wasUnheard || wasInputSilent());
     if (mMustCrossfadeOutput) // the crossfade leads to the new gains, which need no ramp of their own
         mConnection->snapToTarget();

@@ -5,7 +5,7 @@
 // mix, down to the sources. The words tree, above and below are explained in dspi.h.
 #include "dsp/dsp_joblist.h"
 
-#include "dsp/dsp_connectioni.h"
+#include "dsp/dspi_declick.h"
 #include "dsp/resample_kernels.h"
 #include "runtime/errorcallback.h"
 
@@ -35,7 +35,7 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
     while (DSPI *unit = mUnitsWithLostInput.first())
     {
         mUnitsWithLostInput.unlink(unit);
-        unit->moveDeclickFramesUp(tick);
+        moveDeclickFramesUp(*unit, tick);
     }
 }
 
@@ -147,15 +147,15 @@ void DSPI::runClock(DSPJob &unit, DSPJob &parent, DSPJobList &jobs)
     unit.mBlockLength = heardFrames;
 }
 
-// If the event fails, the unit still runs.
-void DSPI::runClockEvent()
+// Sends DSP_EVENT_CLOCK to the unit. If the event fails, the unit still runs.
+static void runClockEvent(DSPI &unit)
 {
-    if (!(mRegistration.mEventMask & DSP_EVENT_CLOCK))
+    if (!(unit.mRegistration.mEventMask & DSP_EVENT_CLOCK))
         return;
-    const auto memoryOwner = setMemoryOwner();
-    const ZIRK_RESULT result = callEvent(DSP_EVENT_CLOCK);
+    const auto memoryOwner = unit.setMemoryOwner();
+    const ZIRK_RESULT result = unit.callEvent(DSP_EVENT_CLOCK);
     if (result != ZIRK_OK) [[unlikely]]
-        reportFailure(result, "runClockTree");
+        unit.reportFailure(result, "runClockTree");
 }
 
 // Logs the failure of a callback, and reports it to the host's error callback.
@@ -209,7 +209,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         else
         {
             runClock(unit, unitAbove, jobs);
-            unit.mUnit->runClockEvent();
+            runClockEvent(*unit.mUnit);
             // Marks the unit if its clock does not advance in this block.
             if (unit.mStopsClock || !unitAbove.mClockIncrement)
                 unit.markClockStopped();
@@ -242,7 +242,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             if (startVisit(input, unit, bySend))
                 current = &input;
             if (input.mTick != tick && (connection->wasMixedIn(unit.mUnit->previousTick(tick)) ||
-                                        (!bySend && input.mUnit->entersMidSound(*connection, tick))))
+                                        (!bySend && entersMidSound(*connection, tick))))
                 unit.mMayMissInput = true;
             continue;
         }
@@ -271,7 +271,7 @@ void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
         jobs.prefetch(i - 6, sizeof(DSPJob));
         DSPJob &unit = *jobs.mJobs[i];
         runClock(unit, *unit.mParent, jobs);
-        unit.mUnit->runClockEvent();
+        runClockEvent(*unit.mUnit);
         unit.enterBlock(tick, false);
     }
 }

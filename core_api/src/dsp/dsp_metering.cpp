@@ -3,7 +3,7 @@
 #include "dsp/dsp_metering.h"
 
 #include "dsp/dsp_connectioni.h"
-#include "dsp/dspi.h"
+#include "dsp/dspi_declick.h"
 #include "runtime/convert.h"
 #include "runtime/give.h"
 #include "runtime/lanes.h"
@@ -122,44 +122,40 @@ static void clearLevels(DSPMeter &meter)
 }
 
 // Measures mOutputBuffer, which contains the unit's input until the unit has processed the block, and then its output.
-void DSPI::measure(uint32_t frames, BlockLevels *levels) const
+static void measure(const DSPI &unit, uint32_t frames, BlockLevels *levels)
 {
-    const float *const samples = mOutputBuffer.get();
-    const int channels = mOutputBuffer.mNumChannels;
+    const float *const samples = unit.mOutputBuffer.get();
+    const int channels = unit.mOutputBuffer.mNumChannels;
     // After a stop of the unit's clock, the block starts with frames that are not heard, and must not be measured.
-    const uint32_t settling = std::min(settlingFrames(frames), frames);
+    const uint32_t settling = std::min(settlingFrames(unit, frames), frames);
     levels->measure(samples ? samples + settling * channels : nullptr, channels, frames - settling);
 }
 
-// Measures the unit's input, before the unit processes the block. Later, meterOutput() adds these levels to the meter.
-// `meters`: METERS_* bits.
-void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
+void meterInput(const DSPI &unit, uint32_t frames, int meters, BlockLevels *input)
 {
     if (meters & METERS_INPUT)
-        measure(frames, input);
+        measure(unit, frames, input);
 }
 
-// Measures the unit's output, and adds the levels of input and output to the meters. `isUnchanged`: the output equals
-// the input, apart from the gains that mixIntoOutputs() applies later (mDeferredLevels).
-void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged)
+void meterOutput(const DSPI &unit, uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged)
 {
     BlockLevels output;
     const bool equalsMeteredInput = isUnchanged && meters & METERS_INPUT;
     if (meters & METERS_OUTPUT && !equalsMeteredInput)
-        measure(frames, &output);
+        measure(unit, frames, &output);
 
-    SystemCrit lock(mSystem, CRIT_METERING);
-    DSPMeteringContext *context = mMetering;
+    SystemCrit lock(unit.mSystem, CRIT_METERING);
+    DSPMeteringContext *context = unit.mMetering;
     if (!context)
         return;
     // The number of the mixer block. The unit's own tick can't be used, because units in other graphs have different
     // ticks.
-    const uint32_t tick = uint32_t(mSystem->mMixerBlockNumber - 1);
+    const uint32_t tick = uint32_t(unit.mSystem->mMixerBlockNumber - 1);
     if (meters & METERS_INPUT && context->mInput.mEnabled)
         addBlock(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
         addBlock(context->mOutput, equalsMeteredInput ? input : output,
-                 mDeferredLevels ? mDeferredLevels->steadyGain() : 1.0f, frames, tick);
+                 unit.mDeferredLevels ? unit.mDeferredLevels->steadyGain() : 1.0f, frames, tick);
 }
 
 // `tick` is the number of the mixer's block.
@@ -186,13 +182,12 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
     meter.mSamples = 0;
 }
 
-// Clears the levels of both meters.
-void DSPI::resetMetering()
+void resetMeters(DSPI &unit)
 {
-    if (!mMeters.load(std::memory_order_relaxed))
+    if (!unit.mMeters.load(std::memory_order_relaxed))
         return;
-    SystemCrit lock(mSystem, CRIT_METERING);
-    if (DSPMeteringContext *context = mMetering)
+    SystemCrit lock(unit.mSystem, CRIT_METERING);
+    if (DSPMeteringContext *context = unit.mMetering)
     {
         clearLevels(context->mInput);
         clearLevels(context->mOutput);

@@ -4,6 +4,8 @@
 #include "container/intrusivelist.h"
 #include "zirk_dsp.h"
 
+class DSPI;
+
 // Sum and peak of the squared samples of one channel. System::update calculates the square roots, to save time in the
 // mixer.
 struct SquaredLevel
@@ -33,9 +35,23 @@ struct BlockLevels
     void measure(const float *samples, int numChannels, uint32_t frames);
 };
 
+// Bits of DSPI::mMeters.
+enum : uint8_t
+{
+    METERS_INPUT = 1,
+    METERS_OUTPUT = 2
+};
+
 // The meters of one unit. This context is in the system's list while at least one of its two meters is on.
 struct DSPMeteringContext : ListNode<DSPMeteringContext>
 {
     DSPMeter mInput;
     DSPMeter mOutput;
 };
+
+// Called by the mixer for a unit whose `meters` (METERS_* bits) are on: meterInput() before the unit processes the
+// block, and meterOutput() afterwards, with the levels from meterInput(). `isUnchanged`: the output equals the input,
+// apart from the gains that the graph applies later (DSPI::mDeferredLevels).
+void meterInput(const DSPI &unit, uint32_t frames, int meters, BlockLevels *input);
+void meterOutput(const DSPI &unit, uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged);
+void resetMeters(DSPI &unit); // clears the levels of both meters

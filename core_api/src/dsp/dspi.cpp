@@ -1,6 +1,4 @@
-// Creates, resets and frees units, and changes their settings. The other functions of DSPI are in dspi_graph.cpp
-// (connections), dspi_run.cpp (mixing of a block), dspi_declick.cpp (smooth changes of the graph), dspi_parameter.cpp
-// and dsp_metering.cpp. Members whose names end with "User" contain what the host has set last.
+// Creates, resets and frees units, and changes their settings.
 #include "dsp/dspi.h"
 
 #include "core/position.h"
@@ -8,6 +6,8 @@
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_emulated.h"
+#include "dsp/dsp_metering.h"
+#include "dsp/dspi_declick.h"
 #include "runtime/give.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
@@ -46,6 +46,25 @@ const char *DSPI::name() const
     if (mRegistration.mName)
         return mRegistration.mName;
     return mRegistration.mDescription ? mRegistration.mDescription->name : "";
+}
+
+// The process callback of a unit that has a `read` callback instead.
+static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                                 ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    const DSPI &unit = *DSPI::from(state);
+    const ZIRK_DSP_DESCRIPTION &description = *unit.mRegistration.mDescription;
+    const int channels = in->buffernumchannels[0];
+    if (operation == ZIRK_DSP_PROCESS_PERFORM)
+    {
+        out->buffernumchannels[0] = channels;
+        return description.read(state, in->buffers[0], out->buffers[0], length, channels, out->buffernumchannels);
+    }
+    const DSPI::Format own = unit.ownFormat();
+    out->buffernumchannels[0] = own.channels ? own.channels : channels;
+    out->speakermode = own.mode ? own.mode : in->speakermode;
+    return description.processquery ? description.processquery(state, inputsidle, length, 0, channels, in->speakermode)
+                                    : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
@@ -190,39 +209,26 @@ static bool reachesGraphHead(const DSPI &unit)
     return job && job->is(DSP_ACTIVE);
 }
 
-ZIRK_RESULT DSPI::resetInternal(bool byHost)
-{
-    resetMetering();
-    if (byHost && hadOutput() && reachesGraphHead(*this))
-    {
-        if (!mStartsMidSound && !isPassThrough())
-            ZIRK_TRY(resetMidSound());
-    }
-    else if (!mStartsMidSound) // a unit that starts in mid-sound needs the history for the crossfade at its start
-        clearChainHistory();
-    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
-    return description && description->reset ? description->reset(&mState) : ZIRK_OK;
-}
-
 // Prepares a reset by the host while a sound is playing: the last output fades out, and the input fades in. If the
 // input started abruptly, an echo would repeat the click. A sound that begins in the next block does not fade in, so
 // its attack stays unchanged.
-ZIRK_RESULT DSPI::resetMidSound()
+static ZIRK_RESULT resetMidSound(DSPI &unit)
 {
-    if (std::exchange(mMustCrossfadeOutput, true))
+    if (std::exchange(unit.mMustCrossfadeOutput, true))
         return ZIRK_OK;
-    const uint32_t lastTick = mJob.mTick;
-    for (const DSPConnectionI *input : mJob.mInputs)
+    const uint32_t lastTick = unit.mJob.mTick;
+    for (const DSPConnectionI *input : unit.mJob.mInputs)
         if (input->wasMixedIn(lastTick) && input->mInputUnit->mLastOutput.mTick == lastTick &&
             !(input->mFlags & CONNECTION_SIDECHAIN))
             ZIRK_TRY(fadeInInput(*input, *input->mInputUnit, lastTick + 1, input->mMixedOutputChannels));
     return ZIRK_OK;
 }
 
-void DSPI::clearChainHistory()
+// Calls clearSoundHistory() for the unit and the units above it in its chain.
+static void clearChainHistory(DSPI &lowest)
 {
-    DSPI *top = this;
-    for (DSPI *unit = this; unit;)
+    DSPI *top = &lowest;
+    for (DSPI *unit = &lowest; unit;)
     {
         top = unit;
         unit->clearSoundHistory();
@@ -241,7 +247,20 @@ void DSPI::clearChainHistory()
         for (DSPConnectionI *input : unit->mJob.mInputs)
             input->clearSoundHistory();
     }
-    mHasRun = false;
+    lowest.mHasRun = false;
+}
+
+ZIRK_RESULT DSPI::resetInternal(bool byHost)
+{
+    resetMeters(*this);
+    const bool isHeard = byHost && hadOutput() && reachesGraphHead(*this);
+    // A unit that starts in mid-sound still needs its history, for the crossfade at its start.
+    if (!isHeard && !mWetDry.mStartsMidSound)
+        clearChainHistory(*this);
+    if (isHeard && !mWetDry.mStartsMidSound && !isPassThrough())
+        ZIRK_TRY(resetMidSound(*this));
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
+    return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::setActive(bool active)
@@ -297,28 +316,28 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
     const auto snapToOne = [](float value) { return value > 0.99999f && value < 1.00001f ? 1.0f : value; };
     ZIRK_TRY(std::isfinite(prewet) && std::isfinite(postwet) && std::isfinite(dry) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT);
     const WetDry mix = {snapToOne(prewet), snapToOne(postwet), snapToOne(dry)};
-    if (mix == mWetDryUser)
+    if (mix == mWetDry.mUser)
         return ZIRK_OK;
     ZIRK_TRY(mSystem->post(SetWetDryCmd{this, mix.mPreWet, mix.mPostWet, mix.mDry}));
-    mWetDryUser = mix;
+    mWetDry.mUser = mix;
     return ZIRK_OK;
 }
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
     const bool isHeard = endedAudibly() || mInputTick == mJob.mTick;
-    const bool isBypassSettled = mIsBypassed && !mWetDryRamp;
-    mWetDry = {prewet, postwet, dry};
-    mWetDryRamp = kRampSamples;
+    const bool isBypassSettled = mWetDry.isBypassSettled();
+    mWetDry.mGains = {prewet, postwet, dry};
+    mWetDry.startRamp();
     if (isBypassSettled || !isHeard) // nothing is heard of the old levels, so no ramp is needed
-        snapLevelsToTarget();
+        mWetDry.snapToTarget();
 }
 
 ZIRK_RESULT DSPI::getWetDryMix(float *prewet, float *postwet, float *dry)
 {
-    give(prewet, mWetDryUser.mPreWet);
-    give(postwet, mWetDryUser.mPostWet);
-    give(dry, mWetDryUser.mDry);
+    give(prewet, mWetDry.mUser.mPreWet);
+    give(postwet, mWetDry.mUser.mPostWet);
+    give(dry, mWetDry.mUser.mDry);
     return ZIRK_OK;
 }
 

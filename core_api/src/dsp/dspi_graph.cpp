@@ -3,13 +3,13 @@
 //
 // Before a connection is cut or moved, fadeOutInput() is called. Then the sound that the connection carried fades out
 // in the unit that it fed. If the sound continues through another connection, it fades in there at the same time: see
-// dspi_declick.cpp.
+// dspi_declick.h.
 #include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
-#include "dsp/dsp_fader.h"
+#include "dsp/dspi_declick.h"
 #include "runtime/give.h"
 #include "runtime/member.h"
 
@@ -76,12 +76,13 @@ bool TreeWalk::moveUp()
     return true;
 }
 
-// When a voice wakes, its connection moves from mSleepingInputs to mInputs.
-IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
+// Wakes all sleeping voices that feed the unit, so that its mInputs is complete, and returns mInputs. For code that
+// changes the inputs.
+static IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs(DSPI *unit)
 {
-    while (const DSPConnectionI *connection = mJob.mSleepingInputs.first())
-        connection->mInputUnit->wakeAndMarkGraphChanged();
-    return mJob.mInputs;
+    while (const DSPConnectionI *connection = unit->mJob.mSleepingInputs.first())
+        connection->mInputUnit->wakeAndMarkGraphChanged(); // moves the connection from mSleepingInputs to mInputs
+    return unit->mJob.mInputs;
 }
 
 // Has the unit's clock been stopped since the last block in which the unit ran? If the clocks were stopped at a unit
@@ -95,71 +96,74 @@ static bool wasClockStoppedHereOrAbove(const DSPI *unit)
     return true;
 }
 
-void DSPI::addOrRemoveInput(DSPConnectionI *connection, int change)
+// Adds the connection to the unit's inputs (`change` is 1), or removes it from them (-1). The caller must then do the
+// same with the outputs of the unit at the other end.
+static void addOrRemoveInput(DSPI *unit, DSPConnectionI *connection, int change)
 {
-    wakeAndMarkGraphChanged();
+    unit->wakeAndMarkGraphChanged();
     if (DSPI *input = connection->mInputUnit)
     {
         input->wakeAndMarkGraphChanged();
         input->mJob.mParent = nullptr; // set again when the mixer prepares its next block
         // While the clock of this unit is stopped, its inputs do not run. If such an input is disconnected, its own
         // clock counts as stopped. So its sound continues where it stopped as soon as it runs elsewhere.
-        if (change < 0 && connection->isInTree() && wasClockStoppedHereOrAbove(this))
+        if (change < 0 && connection->isInTree() && wasClockStoppedHereOrAbove(unit))
             input->mJob.markClockStopped();
     }
-    mNumInputs += change;
+    unit->mNumInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
-        mNumSidechainInputs += change;
-    connection->mOutputUnit = change > 0 ? this : nullptr;
+        unit->mNumSidechainInputs += change;
+    connection->mOutputUnit = change > 0 ? unit : nullptr;
     if (change > 0)
-        mJob.mInputs.pushBack(connection);
+        unit->mJob.mInputs.pushBack(connection);
     else
-        mJob.mInputs.unlink(connection);
+        unit->mJob.mInputs.unlink(connection);
 }
 
-void DSPI::addOrRemoveOutput(DSPConnectionI *connection, int change)
+static void addOrRemoveOutput(DSPI *unit, DSPConnectionI *connection, int change)
 {
-    wakeAndMarkGraphChanged();
-    mNumOutputs += change;
+    unit->wakeAndMarkGraphChanged();
+    unit->mNumOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
-        mNumSidechainOutputs += change;
+        unit->mNumSidechainOutputs += change;
     if (connection->mFlags & CONNECTION_REVERB)
-        mNumReverbOutputs += change;
+        unit->mNumReverbOutputs += change;
     // Sends to reverbs are no extra outputs: whether such a send is audible depends on the groups above (see
     // ChannelI::feedsReverb).
-    const bool hasSeveralOutputs = mNumOutputs - mNumReverbOutputs > 1;
-    if (const bool hasExtraOutputs = hasSeveralOutputs || mNumSidechainOutputs; hasExtraOutputs != mHasExtraOutputs)
+    const bool hasSeveralOutputs = unit->mNumOutputs - unit->mNumReverbOutputs > 1;
+    if (const bool hasExtraOutputs = hasSeveralOutputs || unit->mNumSidechainOutputs;
+        hasExtraOutputs != unit->mHasExtraOutputs)
     {
-        mHasExtraOutputs = hasExtraOutputs;
-        if (mOwner) // the next update must check all channels: those that feed the unit may now need a real voice
-            mSystem->mPlaying.queueAllChannels();
+        unit->mHasExtraOutputs = hasExtraOutputs;
+        if (unit->mOwner) // the next update must check all channels: those that feed the unit may now need a real voice
+            unit->mSystem->mPlaying.queueAllChannels();
     }
-    connection->mInputUnit = change > 0 ? this : nullptr;
+    connection->mInputUnit = change > 0 ? unit : nullptr;
     if (connection->isInTree() && connection->isStandard())
-        mJob.set(DSP_IN_TREE, change > 0);
+        unit->mJob.set(DSP_IN_TREE, change > 0);
     if (change > 0)
-        mOutputs.pushBack(connection);
+        unit->mOutputs.pushBack(connection);
     else
-        mOutputs.unlink(connection);
-    mJob.mParent = nullptr; // set again when the mixer prepares its next block
+        unit->mOutputs.unlink(connection);
+    unit->mJob.mParent = nullptr; // set again when the mixer prepares its next block
 }
 
 // Makes the connection carry the output of `input` instead of another unit's. The connection keeps its levels, and
 // still feeds the same unit.
 static void changeInputUnit(DSPConnectionI *connection, DSPI *input)
 {
-    connection->mOutputUnit->fadeOutInput(*connection);
-    connection->mInputUnit->addOrRemoveOutput(connection, -1);
-    input->addOrRemoveOutput(connection, 1);
+    fadeOutInput(*connection);
+    addOrRemoveOutput(connection->mInputUnit, connection, -1);
+    addOrRemoveOutput(input, connection, 1);
 }
 
 // Makes the connection feed `output` instead of another unit. The connection keeps its levels and its source.
 static ZIRK_RESULT changeOutputUnit(DSPConnectionI *connection, DSPI *output)
 {
     ZIRK_ASSERT_TEXT(output->mNumInputs != kMaxInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
-    connection->mOutputUnit->fadeOutInput(*connection);
-    connection->mOutputUnit->addOrRemoveInput(connection, -1);
-    output->addOrRemoveInput(connection, 1);
+    fadeOutInput(*connection);
+    addOrRemoveInput(connection->mOutputUnit, connection, -1);
+    addOrRemoveInput(output, connection, 1);
     return ZIRK_OK;
 }
 
@@ -183,13 +187,14 @@ static void moveClockStop(DSPClock &from, DSPClock &to)
 
 // --- Connecting.
 
-// Checks that `input` has an output, and that this unit has an input. `function` is the caller's name for the log.
-ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) const
+// Checks that `input` has an output, and that `unit` has an input. `function` is the caller's name for the log.
+static ZIRK_RESULT checkConnectable(const DSPI &unit, const DSPI *input, const char *function)
 {
-    if (isGenerator())
+    if (unit.isGenerator())
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", function,
-                 "ERROR - Tried to connect a unit (%s) to a unit with 0 input buffers (%s)\n", input->name(), name());
+                 "ERROR - Tried to connect a unit (%s) to a unit with 0 input buffers (%s)\n", input->name(),
+                 unit.name());
         return ZIRK_ERR_DSP_CONNECT;
     }
     const ZIRK_DSP_DESCRIPTION *description = input->mRegistration.mDescription;
@@ -197,7 +202,7 @@ ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) cons
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", function,
                  "ERROR - Tried to connect a unit (%s) with 0 output buffers to another unit (%s)\n", input->name(),
-                 name());
+                 unit.name());
         return ZIRK_ERR_DSP_CONNECT;
     }
     return ZIRK_OK;
@@ -223,52 +228,54 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
     return ZIRK_OK;
 }
 
+// Connects `input` to `unit`. `flags` (DSPConnectionFlag) are set in the new connection. `connection` gets the new
+// connection. For ZIRK_DSPCONNECTION_TYPE_PREALLOCATED, it already contains the connection to use.
+static ZIRK_RESULT connect(DSPI &unit, DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type,
+                           uint32_t flags)
+{
+    ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkConnectable(unit, input, "addInput"));
+    const bool isPreallocated = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED;
+    DSPConnectionI *added = isPreallocated && connection ? *connection : nullptr;
+    if (isPreallocated)
+        ZIRK_TRY(checkPreallocated(added, unit.mSystem));
+    else
+        ZIRK_TRY(unit.mSystem->mConnectionPool->alloc(&added, true));
+
+    added->mFlags &= ~CONNECTION_PREALLOCATED;
+    added->mFlags |= flags;
+    added->setType(type); // the host may call getType() before the mixer has executed the command
+    const ZIRK_RESULT result = unit.inGraph() && input->inGraph()
+                                   ? unit.mSystem->post(AddInputCmd{&unit, input, added, type})
+                                   : unit.addInputInternal(input, nullptr, type, added);
+    if (result != ZIRK_OK)
+    {
+        if (isPreallocated)
+            added->mFlags |= CONNECTION_PREALLOCATED;
+        else
+            unit.mSystem->mConnectionPool->free(added, true);
+    }
+    ZIRK_TRY(result);
+    give(connection, added);
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
     DSPConnectionI *added = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED && connection ? *connection : nullptr;
-    ZIRK_TRY(connect(input, &added, type, 0));
+    ZIRK_TRY(connect(*this, input, &added, type, 0));
     give(connection, added);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::addInputInTree(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
-    return connect(input, connection, type, CONNECTION_TREE);
+    return connect(*this, input, connection, type, CONNECTION_TREE);
 }
 
 ZIRK_RESULT DSPI::addReverbSend(DSPI *input, DSPConnectionI **connection)
 {
-    return connect(input, connection, ZIRK_DSPCONNECTION_TYPE_SEND, CONNECTION_REVERB);
-}
-
-// Connects `input` to this unit. `flags` (DSPConnectionFlag) are set in the new connection. `connection` gets the new
-// connection. For ZIRK_DSPCONNECTION_TYPE_PREALLOCATED, it already contains the connection to use.
-ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags)
-{
-    ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(checkConnectable(input, "addInput"));
-    const bool isPreallocated = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED;
-    DSPConnectionI *added = isPreallocated && connection ? *connection : nullptr;
-    if (isPreallocated)
-        ZIRK_TRY(checkPreallocated(added, mSystem));
-    else
-        ZIRK_TRY(mSystem->mConnectionPool->alloc(&added, true));
-
-    added->mFlags &= ~CONNECTION_PREALLOCATED;
-    added->mFlags |= flags;
-    added->setType(type); // the host may call getType() before the mixer has executed the command
-    const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, added, type})
-                                                             : addInputInternal(input, nullptr, type, added);
-    if (result != ZIRK_OK)
-    {
-        if (isPreallocated)
-            added->mFlags |= CONNECTION_PREALLOCATED;
-        else
-            mSystem->mConnectionPool->free(added, true);
-    }
-    ZIRK_TRY(result);
-    give(connection, added);
-    return ZIRK_OK;
+    return connect(*this, input, connection, ZIRK_DSPCONNECTION_TYPE_SEND, CONNECTION_REVERB);
 }
 
 ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type,
@@ -280,13 +287,40 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
     if (!added)
         ZIRK_TRY(mSystem->mConnectionPool->alloc(&added, !inGraph())); // in the graph, the caller holds the lock
     added->setType(type);
-    addOrRemoveInput(added, 1);
-    input->addOrRemoveOutput(added, 1);
+    addOrRemoveInput(this, added, 1);
+    addOrRemoveOutput(input, added, 1);
     give(connection, added);
     return ZIRK_OK;
 }
 
 // --- Disconnecting.
+
+// Cuts a connection of the unit, to an input or to an output.
+static void removeConnection(DSPI &unit, DSPConnectionI *connection, bool freesConnection)
+{
+    addOrRemoveInput(connection->mOutputUnit, connection, -1);
+    addOrRemoveOutput(connection->mInputUnit, connection, -1);
+    if (freesConnection)
+        unit.mSystem->mConnectionPool->free(connection, !unit.inGraph());
+}
+
+// Cuts all connections to the unit's inputs, to its outputs, or both. `withFadeOut`: their sound fades out.
+static void removeConnections(DSPI &unit, bool inputs, bool outputs, bool withFadeOut)
+{
+    const auto removeFrom = [&](auto &connections)
+    {
+        while (DSPConnectionI *connection = connections.first())
+        {
+            if (withFadeOut)
+                fadeOutInputThatMayMove(*connection);
+            removeConnection(unit, connection, true);
+        }
+    };
+    if (inputs)
+        removeFrom(wakeInputs(&unit));
+    if (outputs)
+        removeFrom(unit.mOutputs);
+}
 
 // Finds the connection to cut between two units. For the host, `wantedType` is ZIRK_DSPCONNECTION_TYPE_MAX: then the
 // function returns the first connection of any type. The engine passes the exact type, because it must cut the
@@ -331,7 +365,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
 {
     if (!input)
     {
-        removeConnections(/*inputs*/ true, /*outputs*/ true, /*withFadeOut*/ true);
+        removeConnections(*this, /*inputs*/ true, /*outputs*/ true, /*withFadeOut*/ true);
         return ZIRK_OK;
     }
     if (!mNumInputs || !input->mNumOutputs)
@@ -342,46 +376,29 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
     fadeOutInputThatMayMove(*connection); // `input` may already be connected to another unit, or may be soon
-    removeConnection(connection, freesConnection);
+    removeConnection(*this, connection, freesConnection);
     return ZIRK_OK;
 }
 
-void DSPI::removeConnection(DSPConnectionI *connection, bool freesConnection)
-{
-    connection->mOutputUnit->addOrRemoveInput(connection, -1);
-    connection->mInputUnit->addOrRemoveOutput(connection, -1);
-    if (freesConnection)
-        mSystem->mConnectionPool->free(connection, !inGraph());
-}
-
-// Cuts all connections to the unit's inputs, to its outputs, or both. `withFadeOut`: their sound fades out.
-void DSPI::removeConnections(bool inputs, bool outputs, bool withFadeOut)
-{
-    const auto removeFrom = [&](auto &connections)
-    {
-        while (DSPConnectionI *connection = connections.first())
-        {
-            if (withFadeOut)
-                connection->mOutputUnit->fadeOutInputThatMayMove(*connection);
-            removeConnection(connection, true);
-        }
-    };
-    if (inputs)
-        removeFrom(wakeInputs());
-    if (outputs)
-        removeFrom(mOutputs);
-}
-
-// The common part of disconnectAll() and disconnectWithoutFade().
-ZIRK_RESULT DSPI::postDisconnectAll(bool inputs, bool outputs, bool withFadeOut)
+static ZIRK_RESULT postDisconnectAll(DSPI &unit, bool inputs, bool outputs, bool withFadeOut)
 {
     if (!inputs && !outputs)
         return ZIRK_OK;
-    if (!inGraph())
-        return disconnectAllInternal(inputs, outputs, withFadeOut);
-    mJob.set(DSP_DISCONNECT_QUEUED);
-    ZIRK_TRY(mSystem->post(DisconnectAllCmd{this, inputs, outputs, withFadeOut, false}));
+    if (!unit.inGraph())
+        return unit.disconnectAllInternal(inputs, outputs, withFadeOut);
+    unit.mJob.set(DSP_DISCONNECT_QUEUED);
+    ZIRK_TRY(unit.mSystem->post(DisconnectAllCmd{&unit, inputs, outputs, withFadeOut, false}));
     return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
+{
+    return postDisconnectAll(*this, inputs, outputs, true);
+}
+
+ZIRK_RESULT DSPI::disconnectWithoutFade(bool inputs, bool outputs)
+{
+    return postDisconnectAll(*this, inputs, outputs, false);
 }
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool withFadeOut)
@@ -389,10 +406,10 @@ ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool withFade
     // Callers that want no fade-out stop a sound on its exact sample. But if only the tail of an effect was still
     // heard, for example of a reverb, the sound has already ended. The tail fades out, because it would end with a
     // click.
-    withFadeOut |= hadOnlyEffectTail(mJob.mTick);
+    withFadeOut |= hadOnlyEffectTail(*this, mJob.mTick);
     if (!withFadeOut)
         clearSoundHistory(); // forgets the last output, so that nothing of it fades out
-    removeConnections(inputs, outputs, withFadeOut);
+    removeConnections(*this, inputs, outputs, withFadeOut);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
     return ZIRK_OK;
@@ -400,42 +417,29 @@ ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool withFade
 
 // --- Chains.
 
-ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count)
-{
-    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
-    if (oldIndex < 0) // a unit that is already in the chain needs no check
-        ZIRK_TRY(checkConnectable(unit, "addInputChainAt"));
-    if (!inGraph())
-    {
-        ZIRK_TRY(addInputChainAtInternal(unit, oldIndex, newIndex, count));
-        return ZIRK_OK;
-    }
-    ZIRK_TRY(mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count}));
-    return ZIRK_OK;
-}
-
 // Called for a unit that was inserted where a sound may already be playing. Sets the unit's last output to the sum of
 // its inputs in the last block (`lastTick`), as if the unit had already been there and had not changed them.
-ZIRK_RESULT DSPI::inheritLastOutput(uint32_t lastTick)
+static ZIRK_RESULT inheritLastOutput(DSPI &unit, uint32_t lastTick)
 {
-    clearSoundHistory();
+    unit.clearSoundHistory();
     // The last output is replaced, and the new one was never mixed into a bus.
-    mJob.mLastOutputFedBus = false;
+    unit.mJob.mLastOutputFedBus = false;
     // The mixer will treat the inputs as new, and subtract their last frames from the declick frames. So the same
     // frames are added here, and the sound continues unchanged.
-    for (DSPConnectionI *input : mJob.mInputs)
+    for (DSPConnectionI *input : unit.mJob.mInputs)
         if (input->isInTree() && input->mInputUnit->mLastOutput.mTick == lastTick)
-            ZIRK_TRY(addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels),
-                                      lastTick));
-    if (mHasDeclickFrames)
-        mLastOutput = mDeclickFrames;
+            ZIRK_TRY(addDeclickFrames(
+                unit, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels), lastTick));
+    if (unit.mHasDeclickFrames)
+        unit.mLastOutput = unit.mDeclickFrames;
     // The sounds from connections that the host has added pass through this unit, too.
-    for (const DSPConnectionI *input : mJob.mInputs)
+    for (const DSPConnectionI *input : unit.mJob.mInputs)
         if (!input->isInTree() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(lastTick) &&
             input->mInputUnit->mLastOutput.mTick == lastTick)
-            ZIRK_TRY(mLastOutput.add(
-                *mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels), lastTick));
-    mInputChannels = mLastOutput.mNumChannels;
+            ZIRK_TRY(unit.mLastOutput.add(
+                *unit.mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels),
+                lastTick));
+    unit.mInputChannels = unit.mLastOutput.mNumChannels;
     return ZIRK_OK;
 }
 
@@ -451,6 +455,88 @@ static DSPI *lowestUnit(DSPI *unit, int count)
         unit = next;
     }
     return unit;
+}
+
+// Inserts the units from `unit` down to `bottom` above `head`, the head of a chain, without a break in the sound.
+// `newConnection` becomes the connection between `bottom` and `head`.
+static ZIRK_RESULT insertAbove(DSPI *head, DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
+{
+    while (DSPConnectionI *output = firstInTree(head->mOutputs))
+        changeInputUnit(output, unit);
+    moveClockStop(head->mJob, unit->mJob);
+    return bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection);
+}
+
+// Inserts the units from `unit` down to `bottom` below `neighbour`. `newConnection` becomes the connection between
+// `neighbour` and `unit`.
+static ZIRK_RESULT insertBelow(DSPI *neighbour, DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
+{
+    while (DSPConnectionI *input = firstInTree(wakeInputs(neighbour)))
+        ZIRK_TRY(changeOutputUnit(input, bottom));
+    ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection));
+    moveBusFlag(neighbour, bottom);
+    return ZIRK_OK;
+}
+
+// Prepares the units from `unit` down to `bottom`, which were just inserted, for their first block in the chain of
+// `head`. A sound may already be playing there. `isNew`: the units were not in this chain before.
+static ZIRK_RESULT startInChain(DSPI &unit, const DSPI &head, DSPI &bottom, bool isNew)
+{
+    bool hasSound = false; // a sound is playing and continues in the next block
+    for (const DSPConnectionI *input : bottom.mJob.mInputs)
+    {
+        const DSPI *const source = input->mInputUnit;
+        hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->endedAudibly() &&
+                    (source->ranInLastBlock() || wasClockStoppedHereOrAbove(source));
+    }
+    // Until now, a sound passed this place of the chain unchanged. The unit takes over that sound as its last output.
+    if (&unit == &bottom && (isNew || unit.mWetDry.mStartsMidSound || unit.isPassThrough()))
+        ZIRK_TRY(inheritLastOutput(unit, head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
+    if (isNew && head.mHasRun)
+    {
+        WetDryMix &wetDry = unit.mWetDry;
+        wetDry.mIsBypassed = unit.mJob.is(DSP_BYPASS);
+        wetDry.snapToTarget();
+        wetDry.mStartsMidSound = false; // may be set from another place, where the unit was inserted and has not run
+        if (hasSound && !wetDry.mIsBypassed)
+            wetDry.startMidSound();
+        // The unit counts as having run, because another unit may be inserted into the chain before the next block.
+        unit.mHasRun = true;
+        unit.mJob.mTick = head.mJob.mTick;
+    }
+    unit.mJob.set(DSP_IDLE, !hasSound);
+    return ZIRK_OK;
+}
+
+// Copies the clock of a neighbour, `clock`, to all units from `unit` down to `bottom`. This is needed for units that
+// are new in the chain, or now at its head.
+static void takeOverClock(DSPI *unit, const DSPClock &clock, const DSPI *bottom)
+{
+    for (DSPI *each = unit;; each = unitBelowInTree(each))
+    {
+        each->mJob.mClock = clock.mClock;
+        each->mJob.mClockNext = clock.mClockNext;
+        each->mJob.mClockIncrement = clock.mClockIncrement;
+        each->mJob.mBlockLength = clock.mBlockLength;
+        each->mJob.mTick = uint32_t(clock.mTick);
+        each->mJob.mPreviousTick = clock.mPreviousTick;
+        if (each == bottom)
+            break;
+    }
+}
+
+ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count)
+{
+    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
+    if (oldIndex < 0) // a unit that is already in the chain needs no check
+        ZIRK_TRY(checkConnectable(*this, unit, "addInputChainAt"));
+    if (!inGraph())
+    {
+        ZIRK_TRY(addInputChainAtInternal(unit, oldIndex, newIndex, count));
+        return ZIRK_OK;
+    }
+    ZIRK_TRY(mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count}));
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count)
@@ -476,84 +562,20 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     newConnection->mFlags |= CONNECTION_TREE;
     DSPI *neighbour = head; // the unit whose clock the moved units take over
     if (newIndex <= 0)
-        ZIRK_TRY(head->insertAbove(unit, bottom, newConnection));
+        ZIRK_TRY(insertAbove(head, unit, bottom, newConnection));
     else
     {
         for (int i = 1; i < newIndex && unitBelowInTree(neighbour); ++i)
             neighbour = unitBelowInTree(neighbour);
-        ZIRK_TRY(neighbour->insertBelow(unit, bottom, newConnection));
+        ZIRK_TRY(insertBelow(neighbour, unit, bottom, newConnection));
     }
     const bool isNew = oldIndex < 0;
-    ZIRK_TRY(unit->startInChain(*head, *bottom, isNew));
+    ZIRK_TRY(startInChain(*unit, *head, *bottom, isNew));
     if (newIndex <= 0 && mSystem->mDSPJobList->mHead == head) // the unit whose output is the mix
         ZIRK_TRY(mSystem->mDSPJobList->setHead(unit));
     if (isNew || newIndex <= 0)
-        unit->takeOverClock(neighbour->mJob, *bottom);
+        takeOverClock(unit, neighbour->mJob, bottom);
     return ZIRK_OK;
-}
-
-// This unit is the head of a chain. `newConnection` becomes the connection to this unit.
-ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
-{
-    while (DSPConnectionI *output = firstInTree(mOutputs))
-        changeInputUnit(output, unit);
-    moveClockStop(mJob, unit->mJob);
-    return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection);
-}
-
-// `newConnection` becomes the connection to this unit.
-ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
-{
-    while (DSPConnectionI *input = firstInTree(wakeInputs()))
-        ZIRK_TRY(changeOutputUnit(input, bottom));
-    ZIRK_TRY(addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection));
-    moveBusFlag(this, bottom);
-    return ZIRK_OK;
-}
-
-// A sound may already be playing in the chain of `head`. `isNew`: the units were not in this chain before.
-ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
-{
-    bool hasSound = false; // a sound is playing and continues in the next block
-    for (const DSPConnectionI *input : bottom.mJob.mInputs)
-    {
-        const DSPI *const source = input->mInputUnit;
-        hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->endedAudibly() &&
-                    (source->ranInLastBlock() || wasClockStoppedHereOrAbove(source));
-    }
-    // Until now, a sound passed this place of the chain unchanged. The unit takes over that sound as its last output.
-    if (this == &bottom && (isNew || mStartsMidSound || isPassThrough()))
-        ZIRK_TRY(inheritLastOutput(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
-    if (isNew && head.mHasRun)
-    {
-        mIsBypassed = mJob.is(DSP_BYPASS);
-        snapLevelsToTarget();    // sets the wet and dry levels without a ramp
-        mStartsMidSound = false; // it may be set from another place, where the unit was inserted and has not run
-        if (hasSound && !mIsBypassed)
-            startMidSound(); // crossfades from the unit's input to its output, as at the end of a bypass
-        // The unit counts as having run, because another unit may be inserted into the chain before the next block.
-        mHasRun = true;
-        mJob.mTick = head.mJob.mTick;
-    }
-    mJob.set(DSP_IDLE, !hasSound);
-    return ZIRK_OK;
-}
-
-// Copies the clock of a neighbour, `clock`, to all units from this one down to `bottom`. This is needed for units that
-// are new in the chain, or now at its head.
-void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
-{
-    for (DSPI *each = this;; each = unitBelowInTree(each))
-    {
-        each->mJob.mClock = clock.mClock;
-        each->mJob.mClockNext = clock.mClockNext;
-        each->mJob.mClockIncrement = clock.mClockIncrement;
-        each->mJob.mBlockLength = clock.mBlockLength;
-        each->mJob.mTick = uint32_t(clock.mTick);
-        each->mJob.mPreviousTick = clock.mPreviousTick;
-        if (each == &bottom)
-            break;
-    }
 }
 
 ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
@@ -568,9 +590,46 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
     return ZIRK_OK;
 }
 
+// Cuts the connection. Its sound fades out in the unit that it fed.
+static void fadeOutAndRemove(DSPI &unit, DSPConnectionI *connection)
+{
+    fadeOutInput(*connection);
+    removeConnection(unit, connection, true);
+}
+
+// Removes the units from `top` down to `bottom`. The connections that feed `bottom` survive, and now feed the unit
+// above.
+static ZIRK_RESULT removeUnitsKeepingInputs(DSPI &top, DSPI *bottom)
+{
+    DSPConnectionI *const output = firstInTree(top.mOutputs);
+    DSPI *const above = output ? output->mOutputUnit : nullptr;
+    if (output)
+        fadeOutAndRemove(top, output);
+    while (DSPConnectionI *input = firstInTree(wakeInputs(bottom)))
+        if (above)
+            ZIRK_TRY(changeOutputUnit(input, above));
+        else
+            fadeOutAndRemove(top, input);
+    return ZIRK_OK;
+}
+
+// Removes the units from `top` down to `bottom`. The connections from `top` survive, and now start at the unit below.
+static void removeUnitsKeepingOutputs(DSPI &top, DSPI *bottom)
+{
+    DSPConnectionI *const input = firstInTree(wakeInputs(bottom));
+    DSPI *const below = input ? input->mInputUnit : nullptr;
+    if (input)
+        fadeOutAndRemove(top, input);
+    while (DSPConnectionI *each = firstInTree(top.mOutputs))
+        if (below)
+            changeInputUnit(each, below);
+        else
+            removeConnection(top, each, true);
+}
+
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
 {
-    const int inputCount = countInTree(bottom->wakeInputs()), outputCount = countInTree(mOutputs);
+    const int inputCount = countInTree(wakeInputs(bottom)), outputCount = countInTree(mOutputs);
     if (inputCount > 1 && outputCount > 1)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "removeToInclusiveInternal",
@@ -578,7 +637,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputCount, inputCount);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    if (const DSPConnectionI *input = firstInTree(bottom->wakeInputs()))
+    if (const DSPConnectionI *input = firstInTree(wakeInputs(bottom)))
     {
         DSPJob &below = input->mInputUnit->mJob;
         moveClockStop(mJob, below);
@@ -595,65 +654,29 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     if (const DSPConnectionI *output = firstInTree(mOutputs))
         moveBusFlag(bottom, output->mOutputUnit);
     if (keepsInputs)
-        return removeUnitsKeepingInputs(bottom);
-    removeUnitsKeepingOutputs(bottom);
+        return removeUnitsKeepingInputs(*this, bottom);
+    removeUnitsKeepingOutputs(*this, bottom);
     return ZIRK_OK;
-}
-
-// Cuts the connection. Its sound fades out in the unit that it fed.
-void DSPI::fadeOutAndRemove(DSPConnectionI *connection)
-{
-    connection->mOutputUnit->fadeOutInput(*connection);
-    removeConnection(connection, true);
-}
-
-// The connections that feed `bottom` survive, and now feed the unit above.
-ZIRK_RESULT DSPI::removeUnitsKeepingInputs(DSPI *bottom)
-{
-    DSPConnectionI *const output = firstInTree(mOutputs);
-    DSPI *const above = output ? output->mOutputUnit : nullptr;
-    if (output)
-        fadeOutAndRemove(output);
-    while (DSPConnectionI *input = firstInTree(bottom->wakeInputs()))
-        if (above)
-            ZIRK_TRY(changeOutputUnit(input, above));
-        else
-            fadeOutAndRemove(input);
-    return ZIRK_OK;
-}
-
-// The connections from this unit survive, and now start at the unit below.
-void DSPI::removeUnitsKeepingOutputs(DSPI *bottom)
-{
-    DSPConnectionI *const input = firstInTree(bottom->wakeInputs());
-    DSPI *const below = input ? input->mInputUnit : nullptr;
-    if (input)
-        fadeOutAndRemove(input);
-    while (DSPConnectionI *each = firstInTree(mOutputs))
-        if (below)
-            changeInputUnit(each, below);
-        else
-            removeConnection(each, true);
 }
 
 // --- Getters. They first execute all queued commands, so that the caller sees his own changes.
 
 // Calls `read` when all queued commands have been executed, and while no other thread can change the graph.
-template <class Read> ZIRK_RESULT DSPI::readGraph(Read read)
+template <class Read> static ZIRK_RESULT readGraph(DSPI &unit, Read read)
 {
-    ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
+    ZIRK_TRY(unit.mSystem->flushDSPQueueCmd(true));
+    const SystemCrit lock(unit.mSystem, CRIT_DSP_QUEUE);
     return read();
 }
 
 ZIRK_RESULT DSPI::getNumInputs(int &count)
 {
-    return readGraph([&] { return getMember<&DSPI::mNumInputs>(*this, count); });
+    return readGraph(*this, [&] { return getMember<&DSPI::mNumInputs>(*this, count); });
 }
 
 ZIRK_RESULT DSPI::getNumOutputs(int &count)
 {
-    return readGraph([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
+    return readGraph(*this, [&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
 // Returns the connection with the index `remaining`; null if the list is shorter. In that case, `remaining` becomes the
@@ -668,30 +691,30 @@ static DSPConnectionI *connectionAt(const auto &connections, uint32_t &remaining
 
 ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool treeOnly)
 {
-    return readGraph(
-        [&]
-        {
-            uint32_t remaining = index;
-            DSPConnectionI *found = connectionAt(mJob.mInputs, remaining, treeOnly);
-            if (!found)
-                found = connectionAt(mJob.mSleepingInputs, remaining, treeOnly);
-            give(input, found ? found->mInputUnit : nullptr);
-            give(connection, found);
-            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-        });
+    return readGraph(*this,
+                     [&]
+                     {
+                         uint32_t remaining = index;
+                         DSPConnectionI *found = connectionAt(mJob.mInputs, remaining, treeOnly);
+                         if (!found)
+                             found = connectionAt(mJob.mSleepingInputs, remaining, treeOnly);
+                         give(input, found ? found->mInputUnit : nullptr);
+                         give(connection, found);
+                         return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+                     });
 }
 
 ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool treeOnly)
 {
-    return readGraph(
-        [&]
-        {
-            uint32_t remaining = index;
-            DSPConnectionI *found = connectionAt(mOutputs, remaining, treeOnly);
-            give(output, found ? found->mOutputUnit : nullptr);
-            give(connection, found);
-            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-        });
+    return readGraph(*this,
+                     [&]
+                     {
+                         uint32_t remaining = index;
+                         DSPConnectionI *found = connectionAt(mOutputs, remaining, treeOnly);
+                         give(output, found ? found->mOutputUnit : nullptr);
+                         give(connection, found);
+                         return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+                     });
 }
 
 // --- The delay window, in which the unit is heard.

@@ -1,9 +1,7 @@
-// The parameters of a unit, and the adapter for units that have a `read` callback instead of `process`. Setting or
-// getting a parameter takes no lock and posts no command: it calls the unit's callback directly, on the thread of the
-// caller.
+// The parameters of a unit. Setting or getting a parameter takes no lock and posts no command: it calls the unit's
+// callback directly, on the thread of the caller.
 #include "dsp/dspi.h"
 
-#include "dsp/builtin_unit.h"
 #include "runtime/firstfailure.h"
 #include "runtime/give.h"
 #include "runtime/strings.h"
@@ -24,14 +22,14 @@ ZIRK_RESULT DSPI::getNumParameters(int &count)
     return ZIRK_OK;
 }
 
-bool DSPI::hasParameter(int index) const
+static bool hasParameter(const DSPI &unit, int index)
 {
-    return mRegistration.mDescription && index >= 0 && index < mRegistration.mDescription->numparameters;
+    return unit.mRegistration.mDescription && index >= 0 && index < unit.mRegistration.mDescription->numparameters;
 }
 
 ZIRK_RESULT DSPI::getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC *&description)
 {
-    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(hasParameter(*this, index), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRegistration.mDescription->paramdesc, ZIRK_ERR_PLUGIN_OTHER);
     description = mRegistration.mDescription->paramdesc[index];
     return ZIRK_OK;
@@ -55,12 +53,12 @@ ZIRK_RESULT DSPI::getDataParameterIndex(int datatype, int *index)
 
 // Finds the description of a parameter, which must have the type `type`. If the unit has no parameter descriptions,
 // `*parameter` stays null.
-ZIRK_RESULT DSPI::findParameter(int index, ZIRK_DSP_PARAMETER_TYPE type,
-                                const ZIRK_DSP_PARAMETER_DESC **parameter) const
+static ZIRK_RESULT findParameter(const DSPI &unit, int index, ZIRK_DSP_PARAMETER_TYPE type,
+                                 const ZIRK_DSP_PARAMETER_DESC **parameter)
 {
-    if (!mRegistration.mDescription->paramdesc)
+    if (!unit.mRegistration.mDescription->paramdesc)
         return ZIRK_OK;
-    *parameter = mRegistration.mDescription->paramdesc[index];
+    *parameter = unit.mRegistration.mDescription->paramdesc[index];
     return (*parameter)->type == type ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
@@ -83,33 +81,33 @@ static ZIRK_RESULT limitToRange(const ZIRK_DSP_PARAMETER_DESC &, bool &)
 // The common part of the setters for float, int and bool. `callback` is the field of the description with the unit's
 // callback.
 template <class Value, class Callback>
-ZIRK_RESULT DSPI::writeValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
-                             Value value)
+static ZIRK_RESULT writeValue(DSPI &unit, int index, ZIRK_DSP_PARAMETER_TYPE type,
+                              Callback ZIRK_DSP_DESCRIPTION::*callback, Value value)
 {
-    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
-    const Callback setParameter = mRegistration.mDescription->*callback;
+    ZIRK_REQUIRE(hasParameter(unit, index), ZIRK_ERR_BAD_ARGUMENT);
+    const Callback setParameter = unit.mRegistration.mDescription->*callback;
     ZIRK_REQUIRE(setParameter, ZIRK_ERR_NOT_SUPPORTED);
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
-    ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(findParameter(unit, index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     if (parameter)
         ZIRK_REQUIRE(limitToRange(*parameter, value) == ZIRK_OK, ZIRK_ERR_BAD_FLOAT);
-    ZIRK_TRY(setParameter(&mState, index, value));
+    ZIRK_TRY(setParameter(&unit.mState, index, value));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::setParameterFloat(int index, float value)
 {
-    return writeValue(index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, &ZIRK_DSP_DESCRIPTION::setparameterfloat, value);
+    return writeValue(*this, index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, &ZIRK_DSP_DESCRIPTION::setparameterfloat, value);
 }
 
 ZIRK_RESULT DSPI::setParameterInt(int index, int value)
 {
-    return writeValue(index, ZIRK_DSP_PARAMETER_TYPE_INT, &ZIRK_DSP_DESCRIPTION::setparameterint, value);
+    return writeValue(*this, index, ZIRK_DSP_PARAMETER_TYPE_INT, &ZIRK_DSP_DESCRIPTION::setparameterint, value);
 }
 
 ZIRK_RESULT DSPI::setParameterBool(int index, bool value)
 {
-    return writeValue(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &ZIRK_DSP_DESCRIPTION::setparameterbool, value);
+    return writeValue(*this, index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &ZIRK_DSP_DESCRIPTION::setparameterbool, value);
 }
 
 // Converts the attributes between right-handed and left-handed axes.
@@ -119,14 +117,28 @@ static void mirror(ZIRK_3D_ATTRIBUTES &attributes)
         vector->z = -vector->z;
 }
 
+// Tells the host's callback that the unit no longer needs the data, so that the host can free it.
+static ZIRK_RESULT returnDataToHost(DSPI &unit, ZIRK_DSP_DATA_PARAMETER_INFO info)
+{
+    const ZIRK_DSP_CALLBACK callback = unit.mCallback;
+    if (!callback)
+        return ZIRK_OK;
+    ZIRK_TRY(unit.mSystem->enterUserCallback(false));
+    const ZIRK_RESULT result =
+        callback(reinterpret_cast<ZIRK_DSP *>(&unit), ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE, &info);
+    ZIRK_TRY(unit.mSystem->leaveUserCallback());
+    ZIRK_TRY(result);
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 {
     const int index = givenIndex & ~kDataByReference; // only returnDataToHost() needs this bit
-    ZIRK_ASSERT_TEXT(hasParameter(index), "index >= 0 && index < mDescription.mDescription->numparameters",
+    ZIRK_ASSERT_TEXT(hasParameter(*this, index), "index >= 0 && index < mDescription.mDescription->numparameters",
                      ZIRK_ERR_BAD_ARGUMENT);
     const ZIRK_DSP_DESCRIPTION &description = *mRegistration.mDescription;
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
-    ZIRK_ASSERT_TEXT(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_DATA, &parameter) == ZIRK_OK && parameter,
+    ZIRK_ASSERT_TEXT(findParameter(*this, index, ZIRK_DSP_PARAMETER_TYPE_DATA, &parameter) == ZIRK_OK && parameter,
                      "mDescription.mDescription->paramdesc[index]->type == ZIRK_DSP_PARAMETER_TYPE_DATA",
                      ZIRK_ERR_BAD_ARGUMENT);
     const int type = parameter->datadesc.datatype;
@@ -173,7 +185,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
     if (mRegistration.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mRegistration.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
-        return returnDataToHost(info); // these units have copied the data, so the host gets it back immediately
+        return returnDataToHost(*this, info); // these units have copied the data, so the host gets it back immediately
     Owned<ParameterData> entry = make<ParameterData>(ParameterData{nullptr, info});
     ZIRK_ASSERT_TEXT(entry, "_memory", ZIRK_ERR_NO_MEMORY);
     entry->mNext = mParameterDataList.load(std::memory_order_relaxed);
@@ -181,20 +193,6 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
                                                      std::memory_order_relaxed))
         ;
     entry.release();
-    return ZIRK_OK;
-}
-
-// Tells the host's callback that the unit no longer needs the data, so that the host can free it.
-ZIRK_RESULT DSPI::returnDataToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
-{
-    const ZIRK_DSP_CALLBACK callback = mCallback;
-    if (!callback)
-        return ZIRK_OK;
-    ZIRK_TRY(mSystem->enterUserCallback(false));
-    const ZIRK_RESULT result =
-        callback(reinterpret_cast<ZIRK_DSP *>(this), ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE, &info);
-    ZIRK_TRY(mSystem->leaveUserCallback());
-    ZIRK_TRY(result);
     return ZIRK_OK;
 }
 
@@ -206,7 +204,7 @@ ZIRK_RESULT DSPI::returnParameterData()
     while (const Owned<ParameterData> entry = std::move(next))
     {
         next.reset(entry->mNext);
-        first.note(returnDataToHost(entry->mInfo));
+        first.note(returnDataToHost(*this, entry->mInfo));
     }
     return first;
 }
@@ -214,16 +212,16 @@ ZIRK_RESULT DSPI::returnParameterData()
 // The common part of all getters. `get` calls the unit's callback. The argument of `get` is a buffer for the value as
 // text, or null if no text is needed. `isSupported` tells whether the unit has such a callback.
 template <class Get>
-ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool isSupported, char *valuestr,
-                                int valuestrlen, Get get)
+static ZIRK_RESULT readParameter(DSPI &unit, int index, ZIRK_DSP_PARAMETER_TYPE type, bool isSupported, char *valuestr,
+                                 int valuestrlen, Get get)
 {
-    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(hasParameter(unit, index), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isSupported, ZIRK_ERR_NOT_SUPPORTED);
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
-    ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(findParameter(unit, index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
     // Plugins always get a buffer, because some write to it without a check.
-    ZIRK_TRY(get(valuestr || !mRegistration.mConstruct ? text : nullptr));
+    ZIRK_TRY(get(valuestr || !unit.mRegistration.mConstruct ? text : nullptr));
     text[sizeof text - 1] = 0;
     if (valuestr)
         ZIRK_strcpy_safe(valuestr, text, valuestrlen);
@@ -233,14 +231,14 @@ ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool is
 // The common part of the getters for float, int and bool. `callback` is the field of the description with the unit's
 // callback.
 template <class Value, class Callback>
-ZIRK_RESULT DSPI::readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
-                            Value *value, char *valuestr, int valuestrlen)
+static ZIRK_RESULT readValue(DSPI &unit, int index, ZIRK_DSP_PARAMETER_TYPE type,
+                             Callback ZIRK_DSP_DESCRIPTION::*callback, Value *value, char *valuestr, int valuestrlen)
 {
     Value current = {};
-    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = unit.mRegistration.mDescription;
     const ZIRK_RESULT result =
-        readParameter(index, type, description && description->*callback, valuestr, valuestrlen,
-                      [&](char *text) { return (description->*callback)(&mState, index, &current, text); });
+        readParameter(unit, index, type, description && description->*callback, valuestr, valuestrlen,
+                      [&](char *text) { return (description->*callback)(&unit.mState, index, &current, text); });
     if (result == ZIRK_OK && value)
         *value = current;
     return result;
@@ -248,20 +246,20 @@ ZIRK_RESULT DSPI::readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZI
 
 ZIRK_RESULT DSPI::getParameterFloat(int index, float *value, char *valuestr, int valuestrlen)
 {
-    return readValue(index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, &ZIRK_DSP_DESCRIPTION::getparameterfloat, value, valuestr,
-                     valuestrlen);
+    return readValue(*this, index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, &ZIRK_DSP_DESCRIPTION::getparameterfloat, value,
+                     valuestr, valuestrlen);
 }
 
 ZIRK_RESULT DSPI::getParameterInt(int index, int *value, char *valuestr, int valuestrlen)
 {
-    return readValue(index, ZIRK_DSP_PARAMETER_TYPE_INT, &ZIRK_DSP_DESCRIPTION::getparameterint, value, valuestr,
+    return readValue(*this, index, ZIRK_DSP_PARAMETER_TYPE_INT, &ZIRK_DSP_DESCRIPTION::getparameterint, value, valuestr,
                      valuestrlen);
 }
 
 ZIRK_RESULT DSPI::getParameterBool(int index, bool *value, char *valuestr, int valuestrlen)
 {
-    return readValue(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &ZIRK_DSP_DESCRIPTION::getparameterbool, value, valuestr,
-                     valuestrlen);
+    return readValue(*this, index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &ZIRK_DSP_DESCRIPTION::getparameterbool, value,
+                     valuestr, valuestrlen);
 }
 
 ZIRK_RESULT DSPI::getParameterData(int index, void **data, uint32_t *length, char *valuestr, int valuestrlen)
@@ -270,40 +268,11 @@ ZIRK_RESULT DSPI::getParameterData(int index, void **data, uint32_t *length, cha
     uint32_t readLength = 0;
     const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     const ZIRK_RESULT result = readParameter(
-        index, ZIRK_DSP_PARAMETER_TYPE_DATA, description && description->getparameterdata, valuestr, valuestrlen,
+        *this, index, ZIRK_DSP_PARAMETER_TYPE_DATA, description && description->getparameterdata, valuestr, valuestrlen,
         [&](char *text) { return description->getparameterdata(&mState, index, &readData, &readLength, text); });
     if (result == ZIRK_OK && data)
         *data = readData;
     if (result == ZIRK_OK && length)
         *length = readLength;
     return result;
-}
-
-// --- Units with a `read` callback.
-
-// The process callback of a unit that has a `read` callback instead.
-ZIRK_RESULT DSPI::processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
-                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation)
-{
-    const DSPI *unit = from(state);
-    const ZIRK_DSP_DESCRIPTION &description = *unit->mRegistration.mDescription;
-    const int channels = in->buffernumchannels[0];
-    if (operation == ZIRK_DSP_PROCESS_PERFORM)
-    {
-        out->buffernumchannels[0] = channels;
-        return description.read(state, in->buffers[0], out->buffers[0], length, channels, out->buffernumchannels);
-    }
-    const int ownChannels = unit->mChannels;
-    const ZIRK_SPEAKERMODE ownMode = unit->speakerMode().load(std::memory_order_relaxed);
-    out->buffernumchannels[0] = ownChannels ? ownChannels : channels;
-    out->speakermode = ownMode ? ownMode : in->speakermode;
-    return description.processquery ? description.processquery(state, inputsidle, length, 0, channels, in->speakermode)
-                                    : ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, unsigned int length, unsigned int, int,
-                                      ZIRK_SPEAKERMODE)
-{
-    DSPI &unit = *from(state);
-    return runUntilTailEnds(unit, inputsidle, length, unit.mSystem->mDSPBlockSize);
 }

@@ -33,6 +33,8 @@ extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes
 extern const MixKernel gMixKernelsWide[kNumMixKernels];    // eight lanes, for processors that have them
 extern const MixKernel *gMixKernels; // the table for this processor, chosen when the library loads
 
+constexpr uint32_t kRampSamples = 64; // length of the ramp when the host changes a level
+
 // Multiplies samples with a gain that ramps linearly from `startGain` to `endGain` over `rampFrames` frames, and then
 // stays at `endGain`. If `frames` is less than `rampFrames`, the block ends before the gain reaches `endGain`.
 void applyGainRamp(float *samples, int channels, uint32_t frames, float startGain, float endGain, uint32_t rampFrames);

@@ -8,7 +8,7 @@ inline ZIRK_RESULT resetHostSettings(DSPI &unit)
 {
     if (!unit.mSystem) // the voices of music modules have no system, and no host can get them
         return ZIRK_OK;
-    if (unit.mJob.is(DSP_BYPASS) || unit.mWetDryUser != DSPI::WetDry{})
+    if (unit.mJob.is(DSP_BYPASS) || unit.mWetDry.mUser != WetDry{})
     {
         ZIRK_TRY(unit.setBypass(false));
         ZIRK_TRY(unit.setWetDryMix(1, 1, 0));

@@ -1,6 +1,6 @@
 #include "effect/carry_buffer.h"
 
-#include "core/systemcore.h"
+#include "dsp/dspi_declick.h"
 
 #include <cmath>
 #include <functional>
@@ -14,7 +14,7 @@ ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
 bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPI &unit, float level, uint32_t frames)
 {
     // A bypassed unit still runs during its fade into the bypass. Its sound in the buffer must fade out, too.
-    if (buffer && unit.mIsBypassed)
+    if (buffer && unit.mWetDry.mIsBypassed)
         level = 0;
     const bool hasMissedTurn =
         buffer && !hasRecentlyWritten(buffer->updateTurn(mLevelConnection->mSystem->mMixerBlockNumber));
@@ -27,7 +27,7 @@ bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPI &unit, float level,
         // After a pause, the level ramps up from 0 in two cases. In the first case, the buffer was used by other units
         // during the pause. In the second case, the input of this unit comes from a return, which first plays the sound
         // that was sent to it before the pause.
-        const uint32_t framesToSettle = unit.settlingFrames(frames);
+        const uint32_t framesToSettle = settlingFrames(unit, frames);
         const bool fadesIn =
             (mLevelConnection->continuesAfterClockStop(unit.mJob) && hasMissedTurn) || framesToSettle > kRampSamples;
         mLevelConnection->setMixInternal(kRampSamples, fadesIn, level);

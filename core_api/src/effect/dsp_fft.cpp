@@ -4,6 +4,7 @@
 // The history contains the latest samples of each channel. In each block, the unit measures the window: the part at the
 // end of the history that has the length of the transform. Each block is measured when the next one arrives, or without
 // this delay in immediate mode. While the unit is idle, it measures silence, so that the results fall to 0.
+#include "dsp/dspi_declick.h"
 #include "dsp/mixmatrix.h"
 #include "effect/effect.h"
 #include "effect/fft.h"
@@ -217,7 +218,7 @@ private:
     // ignored, because they may contain fade-outs and ramps of other units: see settlingFrames().
     ZIRK_RESULT resumeAfterPause(const float *in, uint32_t frames, int channels)
     {
-        const uint32_t framesToSettle = settlingFrames(frames);
+        const uint32_t framesToSettle = settlingFrames(*this, frames);
         if (framesToSettle >= frames)
         {
             setValue(ZIRK_DSP_FFT_RMS, 0.0f);
