@@ -84,11 +84,19 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
     return ZIRK_OK;
 }
 
+uintptr_t ChannelI::makeHandle(uint64_t generation, uint64_t wraps) const
+{
+    return uintptr_t(1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29 | wraps << 32);
+}
+
 uintptr_t ChannelI::handleOf(uint64_t handleNumber) const
 {
-    const uint64_t generation = 1 + (handleNumber - 1) % kNumGenerations;
-    const uint64_t wraps = (handleNumber - 1) / kNumGenerations;
-    return uintptr_t(1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29 | wraps << 32);
+    return makeHandle(1 + (handleNumber - 1) % kNumGenerations, (handleNumber - 1) / kNumGenerations);
+}
+
+uintptr_t ChannelI::handleForAnyPlay() const
+{
+    return makeHandle(kAnyGeneration, 0);
 }
 
 ZIRK_RESULT ChannelI::advanceHandle(bool isStart)

@@ -67,6 +67,8 @@ public:
     // `isStart` true: the host gets the new handle. Call it again at the end of the play, with `isStart` false. Further
     // calls at the end change nothing.
     ZIRK_RESULT advanceHandle(bool isStart);
+    // Returns a handle that always means the sound that the slot is playing now.
+    uintptr_t handleForAnyPlay() const;
 
     // The channel's part of the system's update. First, update() applies changes and invokes callbacks. When all
     // channels are sorted by importance, updateVirtualState() decides whether this one gets a real voice. If `force` is
@@ -183,6 +185,7 @@ private:
     friend class DeferredEndCallbacks; // copies the values of a channel that has ended
 
     // Returns the slot's handle that has this number: see handleNumberOf() in channeli.cpp.
+    uintptr_t makeHandle(uint64_t generation, uint64_t wraps) const;
     uintptr_t handleOf(uint64_t handleNumber) const;
     void resetToDefaults();
     // The first step of playSound() and playDSP(): makes `voice` the channel's voice, which may still belong to another

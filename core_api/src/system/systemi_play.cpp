@@ -7,9 +7,6 @@
 #include "system/systemi.h"
 
 constexpr float kMaxAudibility = 9999.0f; // higher than the audibility of any channel
-// The lowest 17 bits of a channel handle say which of the channel's sounds is meant. With this value, the handle always
-// means the sound that the channel is playing now.
-constexpr uint32_t kCurrentSoundHandle = 0x1FFFF;
 
 // Stops channels until one is free. This may take several attempts, because the host may start another sound on the
 // free channel in an end callback.
@@ -133,8 +130,7 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
 ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL *&channel)
 {
     ZIRK_REQUIRE(channelid >= 0 && channelid < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
-    const uint32_t slot = mSystemIndex << 12 | uint32_t(channelid);
-    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(slot << 17 | kCurrentSoundHandle));
+    channel = reinterpret_cast<ZIRK_CHANNEL *>(mChannel[channelid].handleForAnyPlay());
     return ZIRK_OK;
 }
 
