@@ -33,7 +33,8 @@ enum StopOption : uint32_t
 // important first, and each channel adds the units and voices that it takes.
 struct VoiceUse
 {
-    int mSourceUnits[9] = {}; // taken from each pool: uncompressed samples have one pool, and each codec has one
+    // Taken from each pool: uncompressed samples have one pool, and each codec has one.
+    int mSourceUnits[ZIRK_DSPCODECPOOL_MAX] = {};
     int mVoices = 0;
 };
 

@@ -11,7 +11,6 @@ constexpr uint32_t kLastShortSdkVersion = 105; // up to this SDK version, descri
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryExtension[] = ".dll"; // on all operating systems
 constexpr size_t kMaxLibraryNameLength = 2044;
-constexpr int kHiddenUnitType = 1010; // DSP_TYPE_CODEC: hosts don't see this type in the list of plugins
 
 size_t descriptionBytes(const ZIRK_DSP_DESCRIPTION &description)
 {
@@ -403,10 +402,11 @@ Plugin *PluginFactory::findPlugin(uint32_t handle) const
     return nullptr;
 }
 
+// Is the plugin in the list that hosts read? A unit that decodes compressed samples is not.
 static bool isVisibleToHost(const Plugin *plugin)
 {
     return plugin->mType != ZIRK_PLUGINTYPE_DSP ||
-           static_cast<const DSPPlugin *>(plugin)->mRegistration.mType != kHiddenUnitType;
+           static_cast<const DSPPlugin *>(plugin)->mRegistration.mType != DSP_TYPE_CODEC;
 }
 
 ZIRK_RESULT PluginFactory::getNumPlugins(ZIRK_PLUGINTYPE type, int *count) const
