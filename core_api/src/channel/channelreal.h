@@ -67,8 +67,10 @@ public:
 
     SystemCore *mSystem = nullptr;
     ChannelI *mChannel = nullptr; // the channel that plays on this voice; null while the voice is free
-    SoundI *mSound = nullptr;     // null while the voice is free, or plays a unit
-    DSPI *mDSP = nullptr;         // the unit that System::playDSP plays instead of a sound; null for a sound
+    // Null while the voice is free, or plays a unit. If a stream plays, this is the stream in ChannelStream, but only
+    // the ring in the ring voice: see channelstream.h.
+    SoundI *mSound = nullptr;
+    DSPI *mDSP = nullptr; // the unit that System::playDSP plays instead of a sound; null for a sound
 
     // In the voice of a stream, the stream thread reads and writes these fields, too.
     Relaxed<uint32_t> mMode;                      // ZIRK_MODE bits

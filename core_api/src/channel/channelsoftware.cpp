@@ -352,7 +352,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *newSource)
 
 float ChannelSoftware::soundGroupVolume() const
 {
-    const SoundI *sound = mChannel->mRealChannel->mSound; // not mSound: for a stream, mSound is its ring buffer
+    const SoundI *sound = mChannel->mRealChannel->mSound; // in the ring voice of a stream, mSound is only the ring
     return sound && sound->mSoundGroup ? sound->mSoundGroup->mVolume : 1;
 }
 
