@@ -206,22 +206,25 @@ TEST(Levels, UpdatesSucceedWhenALevelOverflows)
 TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
 {
     constexpr uint32_t kGainProperty = 4, kMultiplyCurves = 4, kClipStart = 9700, kClipLength = 24000;
-    for (const bool isInnerEvent : {false, true})
+    for (const std::string faded : {"a sound", "an inner event", "an entry of a faster playlist"})
         for (const int fadeFrames : {240, 960, 9600})
         {
             EventBank bank;
             EventItem event{.number = 100}, inner{.number = 200};
-            const uint32_t instrument = bank.next(), tone = bank.waveform(constant(0.5f, 48000));
+            const uint32_t instrument = bank.next(), tone = bank.waveform(constant(0.5f, 96000));
             const float begin = kClipStart, end = kClipStart + kClipLength, fadeLength = float(fadeFrames);
             event.curves = {bank.curve(instrument, kGainProperty,
                                        {{begin, 0}, {begin + fadeLength, 1}, {end - fadeLength, 1}, {end, 0}}, true)};
+            const bool isEntry = faded == "an entry of a faster playlist";
             const InstrumentItem item{
+                .isEntry = isEntry,
                 .properties = {{.index = kGainProperty, .curves = event.curves, .method = kMultiplyCurves}},
                 .number = instrument};
             inner.triggered = {{bank.instrument(tone, inner)}};
             bank.add(inner);
-            isInnerEvent ? bank.nested(inner.number, event, item) : bank.instrument(tone, event, item);
-            event.timeLocked = {{instrument, kClipStart, kClipLength}};
+            faded == "an inner event" ? bank.nested(inner.number, event, item) : bank.instrument(tone, event, item);
+            const uint32_t onTimeline = isEntry ? bank.multi({instrument}, event, 0, {.pitch = 12}) : instrument;
+            event.timeLocked = {{onTimeline, kClipStart, kClipLength}};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
@@ -231,7 +234,7 @@ TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
             for (int i = 0; i < fadeFrames; ++i)
                 for (const float sample : {out[size_t(i)], out[kClipLength - size_t(i)]})
                     furthest = std::max(furthest, std::abs(sample / (0.5f * std::sqrt(0.5f)) * fadeLength - float(i)));
-            EXPECT_LT(furthest, 20) << "in " << fadeFrames << " samples" << (isInnerEvent ? " of an inner event" : "");
+            EXPECT_LT(furthest, 20) << "in " << fadeFrames << " samples of " << faded;
         }
 }
 

@@ -86,7 +86,7 @@ ZIRK_RESULT EventInstance::cacheClocks()
 {
     if (isStopped() || !mMasterTrack)
         return ZIRK_OK;
-    ZIRK_TRY(mMasterTrack->cacheClocks(&mParentClock));
+    ZIRK_TRY(mMasterTrack->cacheClocks());
     for (InstrumentInstanceManager &instruments : mTriggers.managers())
     {
         instruments.setClock(clock());
@@ -463,7 +463,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     }
     if (const ClockTime cut = plannedStop().cutClock())
     {
-        bool isStillHeard = mParentClock < cut;
+        bool isStillHeard = mMasterTrack->outputClock() < cut;
         // The parent's clock may stop a little before the cut. So the event's group is asked whether it still plays.
         if (isStillHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isStillHeard);
@@ -498,7 +498,7 @@ bool EventInstance::hasEnded() const
 {
     const ClockTime stopClock = plannedStop().clock;
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStoppingByConditions ||
-                        (stopClock && mParentClock >= stopClock);
+                        (stopClock && mMasterTrack->outputClock() >= stopClock);
     return mayEnd && mTriggers.triggered().instances().isEmpty() && !mTriggers.timeLocked().isReleasing() &&
            !mTriggers.timeLocked().hasStoppingInstrument() && mTimeline.isStopPending();
 }

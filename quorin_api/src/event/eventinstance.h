@@ -381,7 +381,6 @@ private:
     uint32_t mStartPass = 0;           // number of the update pass of the last start; 0: never started
     uint32_t mKeyOffPass = 0;          // number of the update pass of the last key-off
     uint32_t mSampleDataWaitStart = 0; // time at which the wait for sample data began, in ms
-    ClockTime mParentClock = 0;        // clock of the parent group, as cacheClocks has read it
     ClockTime mStartClock = 0;         // the event's own clock at its last start
     ClockTime mFadedOutClock = 0;      // mixer clock at which the fade-out is over
 

@@ -116,9 +116,8 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime clock)
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), clock)));
     // The event ends only after its triggered instruments, so their ends must be known, too.
-    const InstrumentInstanceManager &triggered = mTriggers.triggered();
-    for (InstrumentInstance *instrument : triggered.instances())
-        ZIRK_TRY(instrument->scheduleUpTo(triggered.toInstrumentClock(*instrument, clock)));
+    for (InstrumentInstance *instrument : mTriggers.triggered().instances())
+        ZIRK_TRY(instrument->scheduleUpTo(instrument->trackClock().fromOuter(clock)));
     return ZIRK_OK;
 }
 
@@ -140,13 +139,13 @@ PlannedStop EventInstance::plannedStop() const
 bool EventInstance::isAboutToEnd() const
 {
     const ClockTime cut = plannedStop().cutClock();
-    return (cut && mParentClock + kFadeClocks >= cut) || (mParent && mParent->isAboutToEnd());
+    return (cut && mMasterTrack->outputClock() + kFadeClocks >= cut) || (mParent && mParent->isAboutToEnd());
 }
 
 bool EventInstance::hasBeenCut() const
 {
     const ClockTime cut = plannedStop().cutClock();
-    return (cut && (mParentClock >= cut || hasSuccessorBegun())) || (mParent && mParent->hasBeenCut());
+    return (cut && (mMasterTrack->outputClock() >= cut || hasSuccessorBegun())) || (mParent && mParent->hasBeenCut());
 }
 
 // The successor can begin before the cut; see PlannedStop::requestedClock.

@@ -32,6 +32,8 @@ struct InstrumentParent
     const PlaylistInstrumentInstance *playlist = nullptr;
     ZIRK::ChannelGroup *group = nullptr; // the channel group of the track or playlist
     int depth = 0;                       // how many playlists and events contain the instrument
+
+    GroupClock clockInEvent() const; // relates the clock of `group` to that of the event
 };
 
 // The position of a playlist when the timeline halted. After the halt, the playlist continues from this position.

@@ -242,7 +242,17 @@ bool InstrumentInstance::startsBetween(ClockTime from, ClockTime to) const
     return !isExcludedFromFadeIn && from <= mStartOnEventClock && mStartOnEventClock < to;
 }
 
+GroupClock InstrumentInstance::trackClock() const
+{
+    return track() ? track()->clockInEvent() : GroupClock();
+}
+
 // --- All instruments of an event or a playlist.
+
+GroupClock InstrumentParent::clockInEvent() const
+{
+    return playlist ? playlist->clockInEvent() : track ? track->clockInEvent() : GroupClock();
+}
 
 ZIRK_RESULT InstrumentInstanceManager::findParent(const InstrumentModel &model, InstrumentParent *parent)
 {
@@ -257,35 +267,6 @@ ZIRK_RESULT InstrumentInstanceManager::findParent(const InstrumentModel &model, 
     parent->group = parent->track->channelGroup();
     parent->depth = mEvent.nestingDepth();
     return ZIRK_OK;
-}
-
-// Goes step by step from each group to the one that contains it, up to the event's master track.
-ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock)
-{
-    *eventClock = clock;
-    if (group == mEvent.masterTrack()->channelGroup())
-        return ZIRK_OK;
-    double exactClock = double(clock);
-    while (group && group != mEvent.masterTrack()->channelGroup())
-    {
-        ClockTime groupClock, parentClock, groupStart;
-        float pitch;
-        ZIRK_TRY(group->getDSPClock(&groupClock, &parentClock));
-        ZIRK_TRY(group->getPitch(&pitch));
-        ZIRK_TRY(group->getDelay(&groupStart, nullptr));
-        exactClock = (pitch > 0 ? (exactClock - double(groupClock)) / pitch : 0) + double(parentClock);
-        if (groupStart > parentClock) // the group still waits for its start
-            exactClock += double(groupStart - parentClock);
-        ZIRK_TRY(group->getParentGroup(&group));
-    }
-    *eventClock = saturate<uint64_t>(exactClock + 0.5);
-    return ZIRK_OK;
-}
-
-ClockTime InstrumentInstanceManager::toInstrumentClock(const InstrumentInstance &instance, ClockTime clock) const
-{
-    const BusInstance *track = mParent.group ? nullptr : instance.track();
-    return track && clock ? track->toTrackClock(*mEvent.masterTrack(), clock) : clock;
 }
 
 ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
@@ -305,24 +286,22 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     }
     created->setPositioned(mIs3D);
     ZIRK_TRY(created->set3DAttributes(m3DAttributes));
-    created->mStartOnEventClock = start.startClock;
-    if (mParent.group) // this is the manager of a playlist, so `start` has clocks of the playlist
-        ZIRK_TRY(toEventClock(parent.group, start.startClock, &created->mStartOnEventClock));
+    created->mStartOnEventClock = mParent.clockInEvent().toOuter(start.startClock);
+    const GroupClock trackClock = created->trackClock();
     InstrumentStart adjusted = start;
-    adjusted.startClock = toInstrumentClock(*created, start.startClock);
+    adjusted.startClock = trackClock.fromOuter(start.startClock);
     if (adjusted.startClock != start.startClock) // the track has a clock of its own
         adjusted.startFraction = 0;
-    adjusted.stopClock =
-        start.stopClock ? std::max(toInstrumentClock(*created, start.stopClock), adjusted.startClock + 1) : 0;
+    adjusted.stopClock = start.stopClock ? std::max(trackClock.fromOuter(start.stopClock), adjusted.startClock + 1) : 0;
     const MixerRate rate = mCore.mRate;
     const ClockTime eventOffset = rate.toClocks(start.offset),
-                    trackOffset = toInstrumentClock(*created, start.startClock + eventOffset) - adjusted.startClock;
+                    trackOffset = trackClock.fromOuter(start.startClock + eventOffset) - adjusted.startClock;
     if (trackOffset != eventOffset) // the track has a pitch
         adjusted.offset = rate.toTicks(trackOffset);
     adjusted.loopCount = model.mLoopCount;
     const bool wasScheduling = mEvent.isScheduling();
     // An instrument that can't start is destroyed immediately, and the event continues.
-    ZIRK_TRY(created->start(toInstrumentClock(*created, mClock), adjusted,
+    ZIRK_TRY(created->start(trackClock.fromOuter(mClock), adjusted,
                             mEvent.timeline().getContextAtTime(created->mStartOnEventClock)));
     ZIRK_TRY(mInstances.pushBack(created.get()));
     *instance = created.release();
@@ -339,7 +318,7 @@ void InstrumentInstanceManager::forEachActiveAt(ClockTime clock, const TriggerSt
     const auto callForActive = [&](const auto &instances)
     {
         for (InstrumentInstance *instance : instances)
-            if (instance->isActiveAt(toInstrumentClock(*instance, clock)))
+            if (instance->isActiveAt(instance->trackClock().fromOuter(clock)))
                 callback(*instance);
     };
     trigger ? callForActive(trigger->instances) : callForActive(mInstances);
@@ -376,8 +355,8 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
     for (InstrumentInstance *instance = mInstances.first(), *last = mInstances.last(); instance;
          instance = instance == last ? nullptr : mInstances.next(instance))
     {
-        const ZIRK_RESULT result =
-            instance->update(toInstrumentClock(*instance, now), toInstrumentClock(*instance, horizon));
+        const GroupClock trackClock = instance->trackClock();
+        const ZIRK_RESULT result = instance->update(trackClock.fromOuter(now), trackClock.fromOuter(horizon));
         if (result != ZIRK_OK)
             instance->cancel();
         failure.note(result);
@@ -432,9 +411,7 @@ EndTime InstrumentInstanceManager::getEndTime()
             return {EndTime::Unknown, 0};
         if (instanceEnd.state == EndTime::Never)
             end.state = EndTime::Never;
-        const BusInstance *track = mParent.group ? nullptr : instance->track();
-        const ClockTime clock =
-            track ? track->toMasterClock(*mEvent.masterTrack(), instanceEnd.clock) : instanceEnd.clock;
+        const ClockTime clock = instance->trackClock().toOuter(instanceEnd.clock);
         if (clock > end.clock || (clock == end.clock && instanceEnd.samplesAfterClock > end.samplesAfterClock))
         {
             end.clock = clock;

@@ -194,6 +194,8 @@ public:
     // The channel that plays the sound, or null. The handle may be invalid, because the sound may have ended.
     virtual ZIRK::Channel *channel() const { return nullptr; }
     virtual const BusInstance *track() const { return nullptr; } // null for entries of playlists and for commands
+    // Relates the clock of the track to that of the event. Without a track, a clock stays as it is.
+    GroupClock trackClock() const;
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     // Called with true if the instrument, or a playlist that contains it, is at a distance from the event. The
     // instrument then has a 3D position of its own. All other instruments are panned together with their event.
@@ -312,7 +314,8 @@ private:
 };
 
 // Owns the instruments that play in one event or one playlist. An event has two managers, one for its time-locked
-// instruments and one for its triggered instruments.
+// instruments and one for its triggered instruments. The managers of an event take and return clocks of the event, and
+// the manager of a playlist takes and returns clocks of the playlist.
 class InstrumentInstanceManager
 {
 public:
@@ -326,11 +329,6 @@ public:
     ~InstrumentInstanceManager() { clear(); }
 
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
-    // The manager of an event takes and returns clocks of the event. This function converts a clock of the event to the
-    // clock of the instrument's track. The two clocks differ if the track has a pitch.
-    ClockTime toInstrumentClock(const InstrumentInstance &instance, ClockTime clock) const;
-    // Converts a clock of `group`, which is a channel group inside the event, to the event's clock.
-    ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mClock = clock; } // the present clock of the event or playlist
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup)
     {
@@ -343,7 +341,7 @@ public:
                                    InstrumentInstance **instance);
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, ClockTime clock, AtStop atStop)
     {
-        return instance.stop(toInstrumentClock(instance, clock), atStop);
+        return instance.stop(instance.trackClock().fromOuter(clock), atStop);
     }
     // Counts the active instances of one trigger, or of all triggers if `trigger` is null.
     int countActiveAt(ClockTime clock, const TriggerState *trigger);

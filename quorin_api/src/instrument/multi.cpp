@@ -56,7 +56,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime parentClock)
         return ZIRK_OK;
     if (!mStop.clock) // a playlist that is being stopped begins only entries that are already due
         refreshLatestEntryEnd();
-    return scheduleSequence(toLocalClock(parentClock));
+    return scheduleSequence(localClock().fromOuter(parentClock));
 }
 
 // Reads the end of the latest entry again, because the entry ends earlier or later if its pitch has changed. If the
@@ -192,10 +192,11 @@ ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, Play
     for (InstrumentInstance *child : mChildren.instances())
         if (child->instrumentModel().mID == playlist().mEntries[mLatestEntryIndex].instrument)
         {
-            const uint64_t playedTicks = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocalClock(clock)));
+            const uint64_t playedTicks =
+                mCore.mRate.toTicks(clocksBetween(child->startClock(), localClock().fromOuter(clock)));
             position.offset = addTicks(child->requestedStart().offset, playedTicks);
             position.offsetPercent = child->requestedStart().offsetPercent;
-            ZIRK_TRY(child->savePlaylistPositions(toLocalClock(clock), positions));
+            ZIRK_TRY(child->savePlaylistPositions(localClock().fromOuter(clock), positions));
         }
     return positions.forceInsert(mModel.mID, position);
 }

@@ -2,7 +2,6 @@
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
-#include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "runtime/strings.h"
@@ -29,24 +28,12 @@ PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 
 // --- Clocks.
 
-ClockTime PlaylistInstrumentInstance::toLocalClock(ClockTime parentClock) const
+GroupClock PlaylistInstrumentInstance::localClock() const
 {
     const double parentNow = double(std::max(mStart, mParentClock)); // the parent clock that belongs to mLocalClock
-    return saturate<uint64_t>((double(parentClock) - parentNow) * getPitch() + double(mLocalClock));
-}
-
-double PlaylistInstrumentInstance::toExactParentClock(double localClock) const
-{
-    const double parentNow = double(std::max(mStart, mParentClock)); // the parent clock that belongs to mLocalClock
-    const float pitch = getPitch();
-    if (pitch <= 0)
-        return 0;
     // mLocalClock is rounded down. The exact value is known if the pitch has not changed since the start.
-    double localNow = double(mLocalClock);
-    if (const double exactLocalNow = double(mLocalStart) + (parentNow - double(mStart)) * pitch;
-        std::fabs(exactLocalNow - localNow) < 1)
-        localNow = exactLocalNow;
-    return std::max((localClock - localNow) / pitch + parentNow, 0.0);
+    const double exactNow = double(mLocalStart) + (parentNow - double(mStart)) * getPitch();
+    return {std::fabs(exactNow - double(mLocalClock)) < 1 ? exactNow : double(mLocalClock), parentNow, getPitch()};
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::cacheClocks()
@@ -130,7 +117,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
     mLocalStart = mLocalClock;
     ZIRK_TRY(mGroup->setPaused(false));
     // If the clock of the stop has already passed, the playlist stops as soon as possible.
-    mLocalStop = start.stopClock ? std::max(toLocalClock(start.stopClock), mLocalClock + 1) : 0;
+    mLocalStop = start.stopClock ? std::max(localClock().fromOuter(start.stopClock), mLocalClock + 1) : 0;
     ZIRK_TRY(resetOwnProperties());
     return startPlaylist(start);
 }
@@ -150,7 +137,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     };
     failure.note(scheduleTimelineFade());
     scheduleAhead();
-    failure.note(mChildren.update(mLocalClock, toLocalClock(end)));
+    failure.note(mChildren.update(mLocalClock, localClock().fromOuter(end)));
     if (mScheduledEntriesEnd.state == EndTime::Unknown)
     {
         refreshScheduledEntriesEnd();
@@ -178,7 +165,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleUpTo(ClockTime clock)
     if (mScheduledEntriesEnd.state != EndTime::Unknown)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->scheduleUpTo(toLocalClock(clock)));
+        ZIRK_TRY(child->scheduleUpTo(localClock().fromOuter(clock)));
     refreshScheduledEntriesEnd();
     return ZIRK_OK;
 }
@@ -208,7 +195,7 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     const EndTime end = lastEntryEnd();
     if (end.state != EndTime::Known)
         return end;
-    EndTime result = EndTime::at(toExactParentClock(double(end.clock) + std::max(end.samplesAfterClock, 0.0)));
+    EndTime result = EndTime::at(localClock().toOuter(double(end.clock) + std::max(end.samplesAfterClock, 0.0)));
     if (end.samplesAfterClock < 0 && getPitch() > 0)
         result.samplesAfterClock = end.samplesAfterClock / getPitch();
     return result;
@@ -227,7 +214,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
         return mGroup->setDelay(mStart, clock, true);
     }
     InstrumentInstance *lastChild = mChildren.instances().last();
-    return lastChild ? lastChild->endWhereSuccessorBegins(toLocalClock(clock)) : ZIRK_OK;
+    return lastChild ? lastChild->endWhereSuccessorBegins(localClock().fromOuter(clock)) : ZIRK_OK;
 }
 
 // --- Stops. No further entry begins from the stop on. The entries that have begun are cut off there, or play to their
@@ -243,7 +230,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyStop()
     if (!mIsFinished)
         ZIRK_TRY(scheduleEntriesUpTo(mStop.clock)); // entries that begin before the stop are still heard
     mIsFinished = true;
-    mLocalStop = toLocalClock(mStop.clock);
+    mLocalStop = localClock().fromOuter(mStop.clock);
     const ClockTime lastStart = std::max(mLocalStop, mLocalClock);
     cancelEntriesFrom(lastStart + 1);
     for (InstrumentInstance *child : mChildren.instances())
@@ -259,7 +246,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyStop()
         return cutGroupIfEndless();
     // Usually each entry fades out by itself, within kFadeClocks of the local clock. If the playlist's pitch is low,
     // the local clock may not advance that far before the stop. In this case, the whole group fades out.
-    mFadesGroupAtStop = hasBeenHeard() && toLocalClock(mStop.clock) < mLocalClock + kFadeClocks;
+    mFadesGroupAtStop = hasBeenHeard() && localClock().fromOuter(mStop.clock) < mLocalClock + kFadeClocks;
     return cutGroup();
 }
 
@@ -283,7 +270,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::undoStop(ClockTime clock)
 {
     mChildren.destroyIdle(); // these are the entries that the stop has cancelled
     for (InstrumentInstance *child : mChildren.instances())
-        child->cancelStop(toLocalClock(clock));
+        child->cancelStop(localClock().fromOuter(clock));
     refreshScheduledEntriesEnd();
     mLocalStop = 0;
     mIsFinished = mFadesGroupAtStop = false;
@@ -327,8 +314,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentM
     for (InstrumentInstance *child : mChildren.instances())
         ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, successorOffset));
     mFadesGroupAtStop = mParent.playlist && getPitch() < 1;
-    mStop.clock =
-        mFadesGroupAtStop ? mStop.clock + kFadeClocks : toParentClock(toLocalClock(mStop.clock) + kFadeClocks);
+    mStop.clock = mFadesGroupAtStop ? mStop.clock + kFadeClocks
+                                    : localClock().toOuter(localClock().fromOuter(mStop.clock) + kFadeClocks);
     return cutGroup();
 }
 

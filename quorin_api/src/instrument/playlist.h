@@ -14,6 +14,7 @@ public:
                                const InstrumentParent &parent, ZIRK::ChannelGroup *group, PlaylistOrder &order);
     ~PlaylistInstrumentInstance() override;
     ZIRK_RESULT init() { return setupChannelFormat(); }
+    GroupClock clockInEvent() const { return localClock().within(mParent.clockInEvent()); }
 
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *successor, Ticks successorOffset) override;
     EndTime getEndTime() override;
@@ -54,12 +55,7 @@ protected:
     void cancelEntriesFrom(ClockTime localClock); // cancels entries that were to begin at `localClock` or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
-    ClockTime toLocalClock(ClockTime parentClock) const;
-    ClockTime toParentClock(ClockTime localClock) const
-    {
-        return ClockTime(toExactParentClock(double(localClock)) + 0.5);
-    }
-    double toExactParentClock(double localClock) const; // like toParentClock, but not rounded to a whole sample
+    GroupClock localClock() const; // relates the local clock to the parent's clock
 
     ZIRK::ChannelGroup *const mGroup;
     PlaylistOrder &mOrder;                                   // chooses the next entry
@@ -151,7 +147,7 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     // Call `addSpawnTime` with the parent clock of each entry that must begin before `until`.
     template <class Add> void findSpawnTimesByInterval(ClockTime until, Add addSpawnTime);
-    template <class Add> ZIRK_RESULT findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime);
+    template <class Add> void findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime);
     ZIRK_RESULT spawn(ClockTime parentClock); // chooses an entry, and starts it at `parentClock` if there is room
     bool isEndless() const { return mSpawnLimit >= ScattererInstrumentModel::kUnlimitedSpawnCount; }
     bool isCountReached() const { return !isEndless() && mSpawnedEntries >= mSpawnLimit; } // no further entry may start

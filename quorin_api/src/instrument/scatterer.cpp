@@ -19,7 +19,7 @@ ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(const InstrumentStart &)
 {
     mSpawnedUpTo = std::max(mStart, mParentClock);
-    ZIRK_TRY(mChildren.toEventClock(mParent.group, mSpawnedUpTo, &mGridSpawnedUpTo));
+    mGridSpawnedUpTo = mParent.clockInEvent().toOuter(mSpawnedUpTo);
     return scheduleEntriesUpTo(mSpawnedUpTo + std::max<ClockTime>(mEvent.scheduleDelay(), 1));
 }
 
@@ -59,33 +59,28 @@ template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(
 
 // Finds grid points on the event's clock, and converts them to the parent's clock. The two clocks differ if a playlist
 // or a track has a pitch.
-template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime)
+template <class Add> void ScattererInstrumentInstance::findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime)
 {
     const TimelineInstance &timeline = mEvent.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
-    const ClockTime clocksPerSecond = mCore.mRate.hz;
-    ClockTime eventUntil, oneSecondLater; // `until` and the clock one second later, as clocks of the event
-    ZIRK_TRY(mChildren.toEventClock(mParent.group, until, &eventUntil));
-    ZIRK_TRY(mChildren.toEventClock(mParent.group, until + clocksPerSecond, &oneSecondLater));
-    const double parentClocksPerEventClock =
-        double(clocksPerSecond) / double(std::max<ClockTime>(clocksBetween(eventUntil, oneSecondLater), 1));
+    const GroupClock parentClock = mParent.clockInEvent();
+    const ClockTime eventUntil = parentClock.toOuter(until);
     // Grid points that are closer together than `minDistance` count as one. Points that are older than `maxAge` are
     // ignored, because their entries would not be heard.
-    const ClockTime minDistance = clocksPerSecond / 1000, maxAge = 10 * clocksPerSecond;
+    const ClockTime minDistance = mCore.mRate.hz / 1000, maxAge = 10 * mCore.mRate.hz;
     ClockTime from = std::max(std::exchange(mGridSpawnedUpTo, eventUntil), eventUntil - std::min(eventUntil, maxAge));
     for (;;)
     {
         const ClockTime gridPoint = timeline.quantizeTime(from, grid);
         if (gridPoint >= eventUntil || gridPoint < from)
-            return ZIRK_OK;
+            return;
         if (timeline.quantizeTime(gridPoint + 1, grid) == gridPoint + 1)
-            return ZIRK_OK; // every clock is a grid point, so there is no real grid
+            return; // every clock is a grid point, so there is no real grid
         // mSpawnRateSum decides how many entries start at this grid point. At a spawn rate of 50 %, one entry starts at
         // every second grid point.
         for (mSpawnRateSum += std::min(mSpawnRate * 0.01, double(kMaxPerGridPoint)); mSpawnRateSum >= 1;
              mSpawnRateSum -= 1)
-            addSpawnTime(until -
-                         std::min(until, ClockTime(double(eventUntil - gridPoint) * parentClocksPerEventClock + 0.5)));
+            addSpawnTime(parentClock.fromOuter(gridPoint));
         from = gridPoint + minDistance;
     }
 }
@@ -100,7 +95,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime parentClo
         return ZIRK_OK;
     }
     if (mLocalStop)
-        parentClock = std::min(parentClock, toParentClock(mLocalStop));
+        parentClock = std::min(parentClock, localClock().toOuter(mLocalStop));
     if (parentClock <= mSpawnedUpTo)
         return ZIRK_OK;
 
@@ -122,7 +117,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime parentClo
         latestSpawnTimes[spawnTimeCount++ % kMaxSpawnsPerPass] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
-        ZIRK_TRY(findSpawnTimesOnGrid(parentClock, addSpawnTime));
+        findSpawnTimesOnGrid(parentClock, addSpawnTime);
     else if (mSpawnRate > 0)
         findSpawnTimesByInterval(parentClock, addSpawnTime);
     mSpawnedUpTo = parentClock;
@@ -141,14 +136,14 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
 {
     if (!mCore.hasRoomForInstrument(mParent.depth + 1))
         return ZIRK_OK;
-    const ClockTime localClock = std::max(toLocalClock(parentClock), mLocalClock);
+    const ClockTime start = std::max(localClock().fromOuter(parentClock), mLocalClock);
     const int limit = scatterer().mMaxSpawnPolyphony;
-    if (limit != kUnlimited && mChildren.countActiveAt(localClock, nullptr) >= limit)
+    if (limit != kUnlimited && mChildren.countActiveAt(start, nullptr) >= limit)
     {
         if (limit <= 0 || scatterer().mSpawnStealingMode != StealingMode_Oldest)
             return ZIRK_OK; // no entry begins until another one has ended
-        ZIRK_TRY(mChildren.stopOldestInstrument(nullptr, localClock, limit));
+        ZIRK_TRY(mChildren.stopOldestInstrument(nullptr, start, limit));
     }
     ++mSpawnedEntries;
-    return scheduleNext({.startClock = localClock});
+    return scheduleNext({.startClock = start});
 }

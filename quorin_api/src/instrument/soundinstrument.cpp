@@ -42,17 +42,6 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
 
 constexpr ClockTime kMaxClocksBetweenPasses = 2048; // the longest time that is expected between two passes, in samples
 
-// Converts a clock of the event to the clock of the parent's channel group. The two clocks differ if a track or
-// playlist has a pitch.
-ClockTime SoundInstrumentInstance::eventToParentClock(ClockTime eventClock) const
-{
-    if (eventClock == 0)
-        return 0;
-    if (mParent.playlist)
-        return mParentClock + eventClock - std::min(eventClock, mEvent.clock());
-    return mParent.track->toTrackClock(*mEvent.masterTrack(), eventClock);
-}
-
 ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value)
 {
     if (mEvent.isWaitingToStart()) // a nested event that has not begun yet starts with the latest value
@@ -61,12 +50,12 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
     {
     case PropertyIndex::Volume:
         mVolume = decibelsToLevel(value);
-        mVolumeClock = eventToParentClock(changeClock);
+        mVolumeClock = mParent.clockInEvent().fromOuter(changeClock);
         return applyVolume();
     case PropertyIndex::Gain:
         mHasFadeIn |= value != 1; // curves on the timeline fade the instrument with this property
         mGain = value;
-        mVolumeClock = eventToParentClock(changeClock);
+        mVolumeClock = mParent.clockInEvent().fromOuter(changeClock);
         return applyVolume();
     case PropertyIndex::Pitch:
         mPropertyPitch = semitonesToPitch(value);
@@ -96,7 +85,7 @@ ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume, ClockTime event
 {
     if (std::exchange(mTransitionVolume, volume) == volume)
         return ZIRK_OK;
-    mTransitionFadeStart = eventToParentClock(eventClock);
+    mTransitionFadeStart = mParent.clockInEvent().fromOuter(eventClock);
     return applyVolume();
 }
 
@@ -229,16 +218,10 @@ ZIRK_RESULT SoundInstrumentInstance::addTimelineFadePoints(ZIRK::ChannelControl 
     if (!gain)
         return ZIRK_OK;
     FirstFailure result;
-    const ClockTime now = mEvent.clock(),
-                    parentClocks = eventToParentClock(now + kMaxClocksBetweenPasses) - eventToParentClock(now);
-    const double eventClocksPerParentClock = parentClocks ? double(kMaxClocksBetweenPasses) / double(parentClocks) : 0;
-    const bool hasBegun = mParentClock > mStart;
+    const GroupClock parentClock = mParent.clockInEvent();
     const auto volumeAfterFirstPoint = [&](ClockTime clocks) // the volume at `firstPoint` + `clocks`
     {
-        const double eventOffset =
-            double(clocks + firstPoint - (hasBegun ? mParentClock : mStart)) * eventClocksPerParentClock;
-        const TimelinePoint point =
-            mEvent.timeline().getContextAtTime((hasBegun ? now : mStartOnEventClock) + ClockTime(eventOffset + 0.5));
+        const TimelinePoint point = mEvent.timeline().getContextAtTime(parentClock.toOuter(firstPoint + clocks));
         float value = 0;
         result.note(gain->automationAt(&point, &value));
         return volumeForGain(value);
@@ -251,7 +234,7 @@ ZIRK_RESULT SoundInstrumentInstance::addTimelineFadePoints(ZIRK::ChannelControl 
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfterFirstPoint(i * kSegment);
     // If the volume at `firstPoint` differs from the present volume, the timeline jumps between now and `firstPoint`.
-    const bool hasJumped = hasBegun && volumes[0] != volume();
+    const bool hasJumped = mParentClock > mStart && volumes[0] != volume();
     *hasTimelineFade = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
     if (!*hasTimelineFade)
         return result;

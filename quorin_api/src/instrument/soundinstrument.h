@@ -78,7 +78,6 @@ private:
     }
     PlaybackProperty *timelineGain() const; // the property through which curves on the timeline fade the instrument
     ZIRK_RESULT addTimelineFadePoints(ZIRK::ChannelControl &target, ClockTime firstPoint, bool *hasTimelineFade);
-    ClockTime eventToParentClock(ClockTime eventClock) const;
 
     // Factors of the volume: the instrument's own volume, fades by curves on the event's timeline, and the fade of a
     // transition.

@@ -460,8 +460,7 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     // If the transition fades the next instrument in, the two instruments may have different levels.
     // `crossfadeIntoSuccessor` is told so by a null pointer.
     const bool isFadedByTransition = mTransitionPlan.region && !mTransitionPlan.region->mTimeline.mFadeIn.isEmpty();
-    const InstrumentInstanceManager &manager = mTriggers.timeLocked();
-    for (InstrumentInstance *instance : manager.instances())
+    for (InstrumentInstance *instance : mTriggers.timeLocked().instances())
     {
         const ClockTime stopClock = instance->getStopTime();
         if (!stopClock)
@@ -470,7 +469,7 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
         const auto [firstMatch, lastMatch] =
             std::equal_range(splices.begin(), splices.end(), sameContent, isContentBefore);
         const auto startsAtStop = [&](const Splice &splice)
-        { return manager.toInstrumentClock(*instance, splice.clock) == stopClock; };
+        { return instance->trackClock().fromOuter(splice.clock) == stopClock; };
         if (const Splice *splice = std::find_if(firstMatch, lastMatch, startsAtStop); splice != lastMatch)
             ZIRK_TRY(instance->crossfadeIntoSuccessor(isFadedByTransition ? nullptr : splice->nextInstrument,
                                                       splice->offset));

@@ -47,10 +47,9 @@ int TimelineInstance::keyOffsAfter(Ticks position) const
 ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAnchor &anchor)
 {
     const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
-    const InstrumentInstanceManager &manager = mTriggers.timeLocked();
-    for (InstrumentInstance *instrument : manager.instances())
+    for (InstrumentInstance *instrument : mTriggers.timeLocked().instances())
     {
-        const ClockTime haltClock = manager.toInstrumentClock(*instrument, halt.clock),
+        const ClockTime haltClock = instrument->trackClock().fromOuter(halt.clock),
                         stopClock = instrument->getStopTime();
         if (!stopClock || stopClock >= haltClock) // otherwise, a jump cuts the instrument off earlier
             instrument->savePlaylistPositions(haltClock, mPlaylistsAtHalt);

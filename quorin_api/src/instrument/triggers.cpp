@@ -234,7 +234,7 @@ bool Triggers::resumeInstances(TriggerState &trigger, const Visit &visit, ClockT
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->mVisit == visit.number)
         {
-            const ClockTime end = managerOf(visit).toInstrumentClock(*instance, clock);
+            const ClockTime end = instance->trackClock().fromOuter(clock);
             anyContinues |= instance->cancelStop(end - std::min(end, kRounding));
         }
     return anyContinues;
@@ -256,8 +256,7 @@ void Triggers::enterTransition(ClockTime clock)
             }
     // Instruments that end before the transition, or exactly when it begins, are not a part of it.
     for (InstrumentInstance *instance : timeLocked().instances())
-        if (const ClockTime stop = instance->getStopTime();
-            !stop || stop > timeLocked().toInstrumentClock(*instance, clock))
+        if (const ClockTime stop = instance->getStopTime(); !stop || stop > instance->trackClock().fromOuter(clock))
             instance->enterTransition(clock);
 }
 

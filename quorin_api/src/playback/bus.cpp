@@ -8,7 +8,6 @@
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
 #include "playback/vca.h"
-#include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "zirk_units.h"
@@ -226,7 +225,7 @@ ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
     mOutput = &output;
     ZIRK_TRY(output.mGroup->addGroup(mGroup, !isPlaying)); // a new bus takes over the clock of its output
     setInheritedPaused(output.isPaused());
-    return ZIRK_OK;
+    return cacheClocks();
 }
 
 // Called when the output is destroyed before this bus.
@@ -322,7 +321,6 @@ ZIRK_RESULT BusInstance::setInstrumentVolume(float level)
 ZIRK_RESULT BusInstance::applyPitch()
 {
     mFinalPitch = mPitch * mAutomationPitch * mInstrumentPitch;
-    mHasOwnClock |= mFinalPitch != 1; // from now on, the bus's clock differs from that of its output
     return mGroup->setPitch(mFinalPitch);
 }
 
@@ -476,37 +474,19 @@ ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::Channel
 
 // --- Clocks.
 
-ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
+ZIRK_RESULT BusInstance::cacheClocks()
 {
-    ZIRK_TRY(mGroup->getDSPClock(&mClock, parentClock));
+    ZIRK_TRY(mGroup->getDSPClock(&mClock, &mOutputClock));
     for (BusInstance *input : mInputs)
         ZIRK_TRY(input->cacheClocks());
     return ZIRK_OK;
 }
 
-ClockTime BusInstance::toTrackClock(const BusInstance &masterTrack, ClockTime clock) const
+GroupClock BusInstance::clockInEvent() const
 {
-    if (this == &masterTrack || !mOutput)
-        return clock;
-    const ClockTime outputClock = mOutput->toTrackClock(masterTrack, clock);
-    ClockTime ownClock, parentClock; // the present time on the clocks of this bus and of its output
-    if (!mHasOwnClock || mGroup->getDSPClock(&ownClock, &parentClock) != ZIRK_OK)
-        return outputClock;
-    return saturate<uint64_t>((double(outputClock) - double(parentClock)) * mFinalPitch + double(ownClock) + 0.5);
-}
-
-ClockTime BusInstance::toMasterClock(const BusInstance &masterTrack, ClockTime clock) const
-{
-    if (this == &masterTrack || !mOutput)
-        return clock;
-    ClockTime ownClock, parentClock;
-    if (mHasOwnClock && mGroup->getDSPClock(&ownClock, &parentClock) == ZIRK_OK)
-    {
-        // With a pitch of 0, the track's clock doesn't move.
-        const double elapsed = mFinalPitch > 0 ? (double(clock) - double(ownClock)) / mFinalPitch : 0;
-        clock = saturate<uint64_t>(elapsed + double(parentClock) + 0.5);
-    }
-    return mOutput->toMasterClock(masterTrack, clock);
+    if (!mOutput) // the master track
+        return {};
+    return GroupClock{double(mClock), double(mOutputClock), mFinalPitch}.within(mOutput->clockInEvent());
 }
 
 // --- Effect tails and levels.

@@ -46,7 +46,9 @@ public:
     ZIRK::DSP *returnDSP() const { return mReturnDSP; } // receives the signal of sends; null if this isn't a return bus
     BusInstance *output() const { return mOutput; }     // the bus that this bus plays into, or null
     const DynamicArray<BusInstance *> &inputs() const { return mInputs; } // the buses that play into this bus
-    ClockTime clock() const { return mClock; }   // the clock of the channel group, as cacheClocks has read it
+    // The clocks of the channel group, and of the group that the bus plays into, as cacheClocks has read them.
+    ClockTime clock() const { return mClock; }
+    ClockTime outputClock() const { return mOutputClock; }
     void removeEffect(const EffectModel &model); // called when the effect's model is unloaded
     // Called after a bank was loaded: connects the output, VCAs, effects and return buses that were missing until now.
     ZIRK_RESULT connectMissingParts();
@@ -105,15 +107,11 @@ public:
     // Returns how fast the bus's clock runs: 1 is the speed of the mixer's clock.
     float speed() const;
 
-    // --- Clocks. Tracks have the same clock as the master track of their event, unless they have or had a pitch other
-    // than 1. These functions convert between the clock of this track and that of `masterTrack`.
-    ClockTime toTrackClock(const BusInstance &masterTrack, ClockTime clock) const;
-    ClockTime toMasterClock(const BusInstance &masterTrack, ClockTime clock) const;
-
-    // --- Clock readings, effect tails and levels.
-    // Reads the clocks of this bus and of all buses that play into it. `parentClock` gets the clock of the bus's
-    // output.
-    ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
+    // --- Clocks, effect tails and levels.
+    // Relates the clock of this track to that of its event, which is the clock of the event's master track. The two
+    // clocks are the same, unless the track has or had a pitch other than 1.
+    GroupClock clockInEvent() const;
+    ZIRK_RESULT cacheClocks(); // reads the clocks of this bus and of all buses that play into it
     // Clears all DSP units of this bus and of all buses that play into it, so that no old tail of an effect is heard.
     ZIRK_RESULT resetDSPs();
     ZIRK_RESULT resetPausedDSPs();        // like resetDSPs, but only for buses whose clock is stopped
@@ -194,7 +192,7 @@ private:
     DynamicArray<BusInstance *> mInputs;
     DynamicArray<VCAInstance *> mVCAs;
     DynamicArray<Owned<EffectInstance>> mPreFaderEffects, mPostFaderEffects;
-    ClockTime mClock = 0;
+    ClockTime mClock = 0, mOutputClock = 0;
 
     TimeUsage mTimeUsage;
     MemoryUsage mMemoryUsage;
@@ -205,7 +203,6 @@ private:
     // mInstrumentPitch: those of the instrument that plays the event, set by the functions "...FromEvent".
     float mVolume = 1, mAutomationVolume = 1, mInstrumentVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mInstrumentPitch = 1, mFinalPitch = 1;
-    bool mHasOwnClock = false;      // the pitch is or was other than 1
     bool mIsMutedAsVirtual = false; // the bus is the master track of a virtual event; see setVirtualMute
     bool mIsMetered = false;
     bool mIsAttachedToPort = false;

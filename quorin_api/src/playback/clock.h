@@ -1,6 +1,8 @@
 // Units of time. Clocks count output samples of the mixer, at its sample rate. Banks and timelines count ticks: samples
 // at 48 kHz, whatever the rate of the mixer.
 #pragma once
+#include "runtime/convert.h"
+
 #include <algorithm>
 #include <cstdint>
 
@@ -39,4 +41,25 @@ struct MixerRate
     // Not rounded to a whole sample. May be negative.
     double toExactClocks(double ticks) const { return ticks * hz / kTicksPerSecond; }
     float toSeconds(ClockTime clocks) const { return float(clocks) / float(hz); }
+};
+
+// Relates the clock of a channel group to that of a group around it, which is called the outer clock. A group's clock
+// counts the samples that the group has played. So it runs at the group's pitch, and stands still until the group
+// starts. Each conversion exists for exact times, and for clocks, which are rounded to the nearest sample.
+struct GroupClock
+{
+    static ClockTime round(double exactClock) { return saturate<ClockTime>(exactClock + 0.5); }
+
+    // While the group's clock is stopped, all its times belong to the present time of the outer clock.
+    double toOuter(double clock) const { return speed > 0 ? outerNow + (clock - now) / speed : outerNow; }
+    double fromOuter(double clock) const { return now + (clock - outerNow) * speed; }
+    ClockTime toOuter(ClockTime clock) const { return round(toOuter(double(clock))); }
+    // 0 stays 0, because it can mean "not set" or "immediately".
+    ClockTime fromOuter(ClockTime clock) const { return clock ? round(fromOuter(double(clock))) : 0; }
+    // `outer` relates the outer clock to that of a group further out. Returns how this clock relates to the latter.
+    GroupClock within(const GroupClock &outer) const { return {now, outer.toOuter(outerNow), speed * outer.speed}; }
+
+    // The same moment on both clocks: the present, or the start of the group if this lies ahead.
+    double now = 0, outerNow = 0;
+    double speed = 1;
 };
