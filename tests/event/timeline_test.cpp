@@ -686,7 +686,8 @@ TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 {
     constexpr uint32_t kEighthNoteUnit = 2;
     constexpr int kEighthTicks = 12000;
-    for (const uint32_t clipStart : {0, 1000, 9000, 11999, 12001})
+    for (const auto &[pitch, clipStart] : std::initializer_list<std::pair<float, uint32_t>>{
+             {0, 0}, {0, 1000}, {0, 9000}, {0, 11999}, {0, 12001}, {12, 9000}, {-12, 9000}})
     {
         EventBank bank;
         EventItem inner{.number = 200}, outer{.number = 100};
@@ -695,13 +696,14 @@ TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
         inner.triggered = {
             {bank.instrument(tone, inner, {.quantizationUnit = kEighthNoteUnit, .quantizationCount = 1}), 0}};
         bank.add(inner);
-        outer.triggered = {{bank.nested(inner.number, outer), clipStart, 4800}};
+        outer.triggered = {{bank.nested(inner.number, outer, {.pitch = pitch}), clipStart, 4800}};
         bank.add(outer);
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
         const int begin = (int(clipStart) + kEighthTicks - 1) / kEighthTicks * kEighthTicks;
-        EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 480}})) << clipStart;
+        const int end = begin + int(480 / std::exp2(pitch / 12));
+        EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, end}})) << clipStart << pitch;
     }
 }
 

@@ -229,6 +229,7 @@ public:
     bool isClockStopped() const override;
     bool isClockStoppedInPass() const override;
     bool isScheduling() const override;
+    GroupClock clockInRootEvent() const override;
     bool isWaitingToStart() const override { return mParent && !hasClockMoved(); }
 
     IntrusiveList<BusInstance, InEvent> &ownBuses() override { return mOwnBuses; }
@@ -310,6 +311,11 @@ private:
     // Stops other events where a bus has reached its limit. `fullBus` is the result of mayStartOnBuses.
     ZIRK_RESULT makeRoomOnBuses(const FullBus &fullBus);
     ClockTime horizon(); // everything that begins before this clock of the event is scheduled in this pass
+    // For nested events: convert between the clock of the parent group and mixer samples from now. samplesUntil returns
+    // 0 for a clock that has passed.
+    GroupClock parentClockInMixer() const;
+    double samplesUntil(ClockTime parentClock) const;
+    ClockTime parentClockAfter(double samples) const;
     ZIRK_RESULT connectOutput(bool connected); // connects the master track to its parent group, or disconnects it
 
     // --- Live update.

@@ -164,37 +164,31 @@ bool EventInstance::hasSuccessorBegun() const
     return false;
 }
 
-// The start and the end of a group are given on the clock of its parent group. ParentClockConverter converts times on
-// that clock to mixer samples from now, and back. The parent groups may be waiting for their own start, too.
-struct ParentClockConverter
+GroupClock EventInstance::clockInRootEvent() const
 {
-    explicit ParentClockConverter(ZIRK::ChannelGroup *group)
-    {
-        ClockTime parentStartClock = 0;
-        ZIRK::ChannelGroup *parent = nullptr;
-        group->getDSPClock(nullptr, &now);
-        if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
-            return;
-        float pitch = 1;
-        parent->getPitch(&pitch);
-        parent->getDelay(&parentStartClock, nullptr);
-        const ParentClockConverter parentConverter(parent);
-        speed = parentConverter.speed * pitch;
-        samplesUntilParentStarts = parentConverter.samplesUntil(parentStartClock);
-    }
-    double samplesUntil(ClockTime clock) const
-    {
-        return clock > now ? samplesUntilParentStarts + double(clock - now) / speed : samplesUntilParentStarts;
-    }
-    ClockTime clockAfter(double samples) const
-    {
-        return now + saturate<uint32_t>(std::max(samples - samplesUntilParentStarts, 0.0) * speed + 0.5);
-    }
+    return mInstrument ? mInstrument->innerClock().within(mInstrument->parentClockInRootEvent()) : GroupClock();
+}
 
-    ClockTime now = 0;                   // what the parent's clock shows now
-    double samplesUntilParentStarts = 0; // mixer samples until the parent's clock starts to move
-    double speed = 1;                    // speed of the parent's clock, relative to the mixer's
-};
+// The start and the end of a nested event are on the clock of its parent group. Relates this clock to the mixer's
+// samples, counted from now.
+GroupClock EventInstance::parentClockInMixer() const
+{
+    EventContext &root = mParent->rootEvent();
+    return mInstrument->parentClockInRootEvent().within({double(root.clock()), 0, root.masterTrack()->speed()});
+}
+
+double EventInstance::samplesUntil(ClockTime parentClock) const
+{
+    const GroupClock parent = parentClockInMixer();
+    const double clocksLeft = double(parentClock) - parent.now;
+    return parent.outerNow + (clocksLeft > 0 ? clocksLeft / parent.speed : 0);
+}
+
+ClockTime EventInstance::parentClockAfter(double samples) const
+{
+    const GroupClock parent = parentClockInMixer();
+    return ClockTime(parent.now) + saturate<uint32_t>(std::max(samples - parent.outerNow, 0.0) * parent.speed + 0.5);
+}
 
 // Returns the time until the event is first heard, in mixer samples; 0 if it is heard already.
 double EventInstance::samplesUntilStart() const
@@ -206,10 +200,7 @@ double EventInstance::samplesUntilStart() const
         return startClock > clock() && mMasterTrack->speed() > 0 ? double(startClock - clock()) / mMasterTrack->speed()
                                                                  : 0;
     }
-    ClockTime start = 0;
-    if (hasClockMoved() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
-        return 0;
-    return ParentClockConverter(mMasterTrack->channelGroup()).samplesUntil(start);
+    return hasClockMoved() ? 0 : samplesUntil(mInstrument->startClock());
 }
 
 // Returns the time until this event or one of its parents ends, whichever ends first. The final fade-out of an event
@@ -222,22 +213,18 @@ double EventInstance::samplesUntilEnd()
     double samplesLeft = mParent ? mParent->samplesUntilEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)
-        samplesLeft = std::min(samplesLeft, ParentClockConverter(mMasterTrack->channelGroup())
-                                                .samplesUntil(end.clock - std::min(end.clock, kFinalFadeClocks)));
+        samplesLeft = std::min(samplesLeft, samplesUntil(end.clock - std::min(end.clock, kFinalFadeClocks)));
     return samplesLeft;
 }
 
 ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
 {
-    return mInstrument
-               ? mInstrument->scheduleUpTo(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samples))
-               : ZIRK_OK;
+    return mInstrument ? mInstrument->scheduleUpTo(parentClockAfter(samples)) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::stopForOtherEvent(double samplesUntilHeard)
 {
     if (!mInstrument || samplesUntilHeard <= samplesUntilStart() || isClockStopped())
         return stopPlaying(StopMode_Quick);
-    return mInstrument->setStopTime(ParentClockConverter(mMasterTrack->channelGroup()).clockAfter(samplesUntilHeard),
-                                    /*cutsOff*/ true);
+    return mInstrument->setStopTime(parentClockAfter(samplesUntilHeard), /*cutsOff*/ true);
 }

@@ -159,17 +159,10 @@ ZIRK_RESULT EventInstrumentInstance::cacheClocks()
     return mInnerEvent ? innerEventGroup()->getDSPClock(&mInnerClock, &mParentClock) : ZIRK_OK;
 }
 
-double EventInstrumentInstance::toInnerClock(ClockTime clock) const
-{
-    const double clocksFromNow = double(clock) - double(std::max(mStart, mParentClock));
-    return double(mInnerEvent->clock()) + clocksFromNow * playbackSpeed();
-}
-
 ZIRK_RESULT EventInstrumentInstance::scheduleUpTo(ClockTime clock)
 {
     constexpr ClockTime kRoundingMargin = 2; // a little later, so that an end at exactly that clock is found
-    return mInnerEvent ? mInnerEvent->scheduleUpTo(saturate<ClockTime>(toInnerClock(clock)) + kRoundingMargin)
-                       : ZIRK_OK;
+    return mInnerEvent ? mInnerEvent->scheduleUpTo(innerClock().fromOuter(clock) + kRoundingMargin) : ZIRK_OK;
 }
 
 // If the stop isn't a cut, the inner event plays to its own end. From the stop on, it may end by itself even if its
@@ -178,10 +171,10 @@ ZIRK_RESULT EventInstrumentInstance::applyStop()
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    constexpr double kRoundingMargin = 2; // samples; the two clocks are rounded differently
+    constexpr ClockTime kRoundingMargin = 2; // samples; the two clocks are rounded differently
+    const ClockTime cut = innerClock().fromOuter(mStop.requestedClock);
     mInnerEvent->timeline().mEventCutClock =
-        mStop.isCut ? saturate<ClockTime>(toInnerClock(mStop.requestedClock) - kRoundingMargin)
-                    : TimelineInstance::kNeverCut;
+        mStop.isCut ? cut - std::min(cut, kRoundingMargin) : TimelineInstance::kNeverCut;
     ZIRK_TRY(scheduleFadeBeforeCut());
     return innerEventGroup()->setDelay(mStart, mStop.cutClock(), /*stopchannels*/ true);
 }
@@ -201,7 +194,7 @@ ZIRK_RESULT EventInstrumentInstance::scheduleFadeBeforeCut()
     if (mInnerEvent->isTimelineActive() && scheduleUpTo(cut) == ZIRK_OK &&
         !mInnerEvent->triggers().timeLocked().hasRelease())
         if (const EndTime end = mInnerEvent->getEndTime();
-            end.state == EndTime::Known && double(end.clock) <= toInnerClock(cut))
+            end.state == EndTime::Known && end.clock <= innerClock().fromOuter(cut))
             return ZIRK_OK;
     return innerEventGroup()->setFadePointRamp(cut, /*volume*/ 0);
 }
@@ -218,7 +211,7 @@ ZIRK_RESULT EventInstrumentInstance::crossfadeIntoSuccessor(const InstrumentMode
     ZIRK_TRY(applyStop());
     // Instruments that begin after the cut are played by the successor.
     for (InstrumentInstanceManager &instruments : mInnerEvent->triggers().managers())
-        instruments.cancelStartsFrom(saturate<ClockTime>(toInnerClock(cut)));
+        instruments.cancelStartsFrom(innerClock().fromOuter(cut));
     return ZIRK_OK;
 }
 
@@ -245,14 +238,13 @@ EndTime EventInstrumentInstance::getEndTime()
     EndTime end = mInnerEvent->getEndTime();
     if (end.state != EndTime::Known)
         return end;
-    const double clocksLeft = playbackSpeed() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / playbackSpeed() : 0;
-    if (clocksLeft == 0 && mClocksPastEnd > 0)
+    const GroupClock inner = innerClock();
+    if (mClocksPastEnd > 0 && (double(end.clock) <= inner.now || inner.speed <= 0))
         return {EndTime::Known, mStart, -mClocksPastEnd}; // the start offset lies after the inner event's end
-    const double endClock = double(std::max(mStart, mParentClock)) + clocksLeft;
-    // Below 0 if the last sound was loaded only after its end.
-    const double missedClocks = playbackSpeed() > 0 ? std::min(end.samplesAfterClock, 0.0) / playbackSpeed() : 0;
-    return playbackSpeed() == 1 ? EndTime::at(endClock + end.samplesAfterClock)
-                                : EndTime{EndTime::Known, saturate<uint64_t>(endClock + missedClocks + 0.5)};
+    // `samplesAfterClock` is below 0 if the last sound was loaded only after its end.
+    const double missedClocks = inner.speed == 1 ? end.samplesAfterClock : std::min(end.samplesAfterClock, 0.0);
+    const double endClock = inner.toOuter(std::max(double(end.clock), inner.now) + missedClocks);
+    return inner.speed == 1 ? EndTime::at(endClock) : EndTime{EndTime::Known, GroupClock::round(endClock)};
 }
 
 // --- Releases. After a stop, modulators or conditions of the inner event decide when the inner event ends.
@@ -272,13 +264,12 @@ ZIRK_RESULT EventInstrumentInstance::releaseNestedEvent(ClockTime clock)
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    return mInnerEvent->instrumentStopped(
-        std::max(mInnerEvent->clock(), saturate<ClockTime>(toInnerClock(clock) + 0.5)));
+    return mInnerEvent->instrumentStopped(std::max(mInnerEvent->clock(), innerClock().fromOuter(clock)));
 }
 
 bool EventInstrumentInstance::cancelNestedEventRelease(ClockTime clock)
 {
-    return !mInnerEvent || mInnerEvent->modulatorManager().cancelStop(saturate<ClockTime>(toInnerClock(clock)));
+    return !mInnerEvent || mInnerEvent->modulatorManager().cancelStop(innerClock().fromOuter(clock));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const

@@ -18,6 +18,13 @@ public:
     // event.
     void onEventDestroyed() { mInnerEvent.release(); }
     int nestingDepth() const { return mParent.depth; }
+    // Relates the clock of the parent's channel group to that of the root event.
+    GroupClock parentClockInRootEvent() const { return mParent.clockInEvent().within(mOuterEvent.clockInRootEvent()); }
+    // Relates the inner event's own clock to that of the parent's channel group.
+    GroupClock innerClock() const
+    {
+        return {double(mInnerClock), double(std::max(mStart, mParentClock)), playbackSpeed()};
+    }
     // Returns false while a release still plays that belongs to this instrument, to its playlist or to the outer event.
     // The inner event continues during such a release.
     bool isOuterReleaseOver() const;
@@ -50,8 +57,6 @@ private:
     ZIRK_RESULT replaceInnerEvent(); // after a live update in which the instrument got another event
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
     ZIRK_RESULT scheduleFadeBeforeCut(); // must be called again when the volume has changed
-    // Converts a clock of the parent group to the inner event's own clock. Correct as long as the pitch stays the same.
-    double toInnerClock(ClockTime clock) const;
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return scheduleTimelineFade(); }
     bool isPlaying() override;
     void stopNow() override;

@@ -58,7 +58,8 @@ public:
             root = parent;
         return *root;
     }
-    virtual int nestingDepth() const = 0; // how many playlists and events contain this event
+    virtual GroupClock clockInRootEvent() const = 0; // relates this event's clock to that of the root event
+    virtual int nestingDepth() const = 0;            // how many playlists and events contain this event
     virtual TimelineInstance &timeline() = 0;
     virtual Triggers &triggers() = 0; // decide which instruments play
     virtual BusInstance *masterTrack() = 0;

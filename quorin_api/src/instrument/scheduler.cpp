@@ -8,8 +8,6 @@
 #include "runtime/convert.h"
 #include "runtime/formatarg.h"
 
-#include <cmath>
-
 constexpr ClockTime kMaxRoundingError = 8; // largest rounding error between the clocks of nested events, in samples
 
 static bool isSameGridPoint(const InstrumentInstance &instance, ClockTime start)
@@ -76,27 +74,6 @@ ClockTime Scheduler::chooseStartClock(const InstrumentModel &model) const
     return mAnchor.clockAt(addTicks(mStartPosition, delay), mCore.mRate);
 }
 
-ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const
-{
-    *relativeSpeed = 1;
-    *clocksUntilEventStart = 0;
-    ZIRK::ChannelGroup *group = mEvent.masterTrack()->channelGroup();
-    ZIRK::ChannelGroup *const rootGroup = mEvent.rootEvent().masterTrack()->channelGroup();
-    while (group && group != rootGroup)
-    {
-        ClockTime parentClock, groupStart;
-        float groupPitch;
-        ZIRK_TRY(group->getDSPClock(nullptr, &parentClock));
-        ZIRK_TRY(group->getDelay(&groupStart, nullptr));
-        ZIRK_TRY(group->getPitch(&groupPitch));
-        if (groupStart > parentClock)
-            *clocksUntilEventStart += *relativeSpeed * float(groupStart - parentClock);
-        *relativeSpeed *= groupPitch;
-        ZIRK_TRY(group->getParentGroup(&group));
-    }
-    return ZIRK_OK;
-}
-
 // Moves `clock` to the next point of the root event's grid, if the instrument has a grid. If not, `clock` only changes
 // for an instrument that starts now: it then becomes the earliest clock at which a sound can begin.
 ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Visit &visit, ClockTime *clock) const
@@ -104,41 +81,36 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Visit &
     const Quantization &grid = model.mQuantization;
     if (!grid && !mStartsNow)
         return ZIRK_OK;
-    float relativeSpeed, clocksUntilEventStart;
-    ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &clocksUntilEventStart));
-
+    EventContext &root = mEvent.rootEvent();
+    const GroupClock eventClock = mEvent.clockInRootEvent();
     // The earliest clock at which a sound can still begin on the exact sample. Can be below 0 in a nested event that
-    // has not begun yet, because its clock doesn't run until then. If the start of the nested event is not known yet,
-    // `clocksUntilEventStart` is huge, and the assertion below refuses the instrument.
-    const ClockTime now = mEvent.clock();
-    const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(clocksUntilEventStart) + 0.5);
-    const ClockTime unquantizedClock = *clock;
-    const double unquantizedDelta = std::max(double(unquantizedClock) - earliest, 0.0);
-    double clocksAfterEarliest = unquantizedDelta;
+    // has not begun yet, because its clock doesn't run until then.
+    const double earliest = eventClock.fromOuter(double(root.clock() + root.scheduleDelay()));
+    const ClockTime now = mEvent.clock(), unquantizedClock = *clock;
+    const double unquantizedStart = std::max(double(unquantizedClock), earliest);
     constexpr double kTooLate = 48000.0 * 60 * 10; // ten minutes, in clocks
-    ZIRK_ASSERT_TEXT(clocksAfterEarliest < kTooLate, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
-    if (grid && relativeSpeed > 0)
+    ZIRK_ASSERT_TEXT(unquantizedStart - earliest < kTooLate, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
+    double start = unquantizedStart;
+    if (grid && eventClock.speed > 0)
     {
-        EventContext &root = mEvent.rootEvent();
-        const ClockTime rootEarliest = root.clock() + root.scheduleDelay();
-        const ClockTime rootStart = rootEarliest + ClockTime(clocksAfterEarliest / relativeSpeed + 0.5);
+        const ClockTime rootStart = GroupClock::round(eventClock.toOuter(start));
         const bool isOnRootTimeline = &root == &mEvent && !mStartsNow && visit.slot != kTransitionSlot;
         // mAnchor tells which section of the root's timeline decides where the grid lies.
         const ClockTime gridPoint = isOnRootTimeline ? root.timeline().quantizeTime(rootStart, grid, mAnchor)
                                                      : root.timeline().quantizeTime(rootStart, grid);
-        clocksAfterEarliest = double(gridPoint - rootEarliest) * relativeSpeed;
+        start = eventClock.fromOuter(double(gridPoint));
     }
-    *clock = saturate<ClockTime>(earliest + std::floor(clocksAfterEarliest + 0.5));
+    *clock = GroupClock::round(start);
     if (*clock < now)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
                  "Scheduling time in the past.  Time values = (%u,%u,%u,%llu,%f,%f,%llu,%f,%f,%d,%llu,%llu).  "
                  "Instrument = %s.\n",
                  unsigned(mStartPosition), unsigned(mAnchor.positionAt(unquantizedClock, mCore.mRate)),
-                 unsigned(mEndPosition), (unsigned long long)(unquantizedClock), double(relativeSpeed),
-                 double(clocksUntilEventStart), (unsigned long long)(saturate<ClockTime>(earliest)), unquantizedDelta,
-                 clocksAfterEarliest, int(grid.unit), (unsigned long long)(*clock), (unsigned long long)(now),
-                 IDText(model.mID).text);
+                 unsigned(mEndPosition), (unsigned long long)(unquantizedClock), eventClock.speed,
+                 double(now + mEvent.scheduleDelay()) - earliest, (unsigned long long)(saturate<ClockTime>(earliest)),
+                 unquantizedStart - earliest, start - earliest, int(grid.unit), (unsigned long long)(*clock),
+                 (unsigned long long)(now), IDText(model.mID).text);
     }
     return ZIRK_OK;
 }

@@ -34,9 +34,6 @@ private:
     // Decides at random, with the model's trigger probability, whether the instrument plays.
     ZIRK_RESULT applyTriggerProbability(const InstrumentModel &model, bool *plays) const;
     ClockTime chooseStartClock(const InstrumentModel &model) const; // includes the model's random start delay
-    // Finds how much faster this event's clock runs than the clock of the root event, and in how many clocks (samples)
-    // this event begins. `clocksUntilEventStart` is 0 if it has already begun.
-    ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilEventStart) const;
     ZIRK_RESULT quantizeStart(const InstrumentModel &model, const Visit &visit, ClockTime *clock) const;
     // Chooses which part of the sound the new instance plays.
     InstrumentStart makeStart(const Visit &visit, ClockTime clock) const;

@@ -290,13 +290,8 @@ ClockTime TimelineInstance::playedUpTo() const
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const
 {
-    const auto speedOf = [](EventContext &event) { return event.masterTrack() ? event.masterTrack()->speed() : 1; };
-    if (EventContext *parent = mEvent.parentEvent()) // the parent's delay, converted to this event's clock
-    {
-        const ClockTime delay = parent->scheduleDelay(change);
-        const float parentSpeed = delay ? speedOf(*parent) : 0;
-        return parentSpeed > 0 ? ClockTime(float(delay) * speedOf(mEvent) / parentSpeed) : 0;
-    }
+    if (mEvent.parentEvent()) // the root event's delay, converted to this event's clock
+        return ClockTime(double(mEvent.rootEvent().scheduleDelay(change)) * mEvent.clockInRootEvent().speed);
     const uint32_t delayMode = mEvent.eventModel().scheduleDelayMode();
     // While the event's clock stands still, changes are immediate, unless a file must be loaded first.
     const bool mustLoad = delayMode == EventModel::Streaming && change != Change::Cut;
@@ -312,8 +307,8 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         return mCore.mStreamingScheduleDelay;
     // The mixer wakes the update thread directly after a block. Without an update thread, an update pass may begin at
     // any time. One more block may then be mixed before the changes of that pass reach the mixer.
-    const float blocks = mCore.mAsynchronous ? 1 : 2;
-    return ClockTime(std::max(blocks * speedOf(mEvent) * float(mCore.mDSPBufferLength), 0.0f));
+    const float blocks = mCore.mAsynchronous ? 1 : 2, speed = mEvent.masterTrack() ? mEvent.masterTrack()->speed() : 1;
+    return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
 }
 
 // If a section ends before its next grid point, the timeline never reaches this point. In this case, the grid of the
