@@ -207,8 +207,7 @@ double EventInstance::samplesUntilStart() const
 // that is cut off doesn't count, because its successor may already play during this fade-out.
 double EventInstance::samplesUntilEnd()
 {
-    // The conversion between two clocks rounds, so the fade counts as a little longer.
-    constexpr ClockTime kFinalFadeClocks = kFadeClocks + 8;
+    constexpr ClockTime kFinalFadeClocks = kFadeClocks + kClockTolerance;
     mSystem.countPassWork(mInstrument ? 1 : 0);
     double samplesLeft = mParent ? mParent->samplesUntilEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};

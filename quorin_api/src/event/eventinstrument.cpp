@@ -161,8 +161,8 @@ ZIRK_RESULT EventInstrumentInstance::cacheClocks()
 
 ZIRK_RESULT EventInstrumentInstance::scheduleUpTo(ClockTime clock)
 {
-    constexpr ClockTime kRoundingMargin = 2; // a little later, so that an end at exactly that clock is found
-    return mInnerEvent ? mInnerEvent->scheduleUpTo(innerClock().fromOuter(clock) + kRoundingMargin) : ZIRK_OK;
+    // A little later, so that an end at exactly that clock is found.
+    return mInnerEvent ? mInnerEvent->scheduleUpTo(innerClock().fromOuter(clock) + kClockTolerance) : ZIRK_OK;
 }
 
 // If the stop isn't a cut, the inner event plays to its own end. From the stop on, it may end by itself even if its
@@ -171,10 +171,9 @@ ZIRK_RESULT EventInstrumentInstance::applyStop()
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    constexpr ClockTime kRoundingMargin = 2; // samples; the two clocks are rounded differently
     const ClockTime cut = innerClock().fromOuter(mStop.requestedClock);
     mInnerEvent->timeline().mEventCutClock =
-        mStop.isCut ? cut - std::min(cut, kRoundingMargin) : TimelineInstance::kNeverCut;
+        mStop.isCut ? cut - std::min(cut, kClockTolerance) : TimelineInstance::kNeverCut;
     ZIRK_TRY(scheduleFadeBeforeCut());
     return innerEventGroup()->setDelay(mStart, mStop.cutClock(), /*stopchannels*/ true);
 }

@@ -49,12 +49,7 @@ struct EndTime
 
     static EndTime at(double exactClock); // splits `exactClock` into `clock` and `samplesAfterClock`
     double exactClock() const { return double(clock) + samplesAfterClock; }
-    // Allows for rounding errors between the clocks of nested playlists.
-    bool isNoLaterThan(ClockTime other) const
-    {
-        constexpr ClockTime kRounding = 4;
-        return state == Known && clock <= other + kRounding;
-    }
+    bool isNoLaterThan(ClockTime other) const { return state == Known && clock <= other + kClockTolerance; }
 };
 
 // The start of an instrument: when, and at which position in its sound. A trigger sets `startClock` and `stopClock` on

@@ -8,12 +8,10 @@
 #include "runtime/convert.h"
 #include "runtime/formatarg.h"
 
-constexpr ClockTime kMaxRoundingError = 8; // largest rounding error between the clocks of nested events, in samples
-
 static bool isSameGridPoint(const InstrumentInstance &instance, ClockTime start)
 {
     const auto [earlier, later] = std::minmax(start, instance.mStartOnEventClock);
-    return instance.isActive() && later - earlier <= kMaxRoundingError;
+    return instance.isActive() && later - earlier <= kClockTolerance;
 }
 
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, Visit visit) const

@@ -229,13 +229,12 @@ ZIRK_RESULT Triggers::stopInstances(TriggerState &trigger, Visit visit, ClockTim
 
 bool Triggers::resumeInstances(TriggerState &trigger, const Visit &visit, ClockTime clock)
 {
-    constexpr ClockTime kRounding = 2; // samples; each pass may round the clock of a track with a pitch differently
     bool anyContinues = false;
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->mVisit == visit.number)
         {
             const ClockTime end = instance->trackClock().fromOuter(clock);
-            anyContinues |= instance->cancelStop(end - std::min(end, kRounding));
+            anyContinues |= instance->cancelStop(end - std::min(end, kClockTolerance));
         }
     return anyContinues;
 }

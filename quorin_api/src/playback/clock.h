@@ -63,3 +63,7 @@ struct GroupClock
     double now = 0, outerNow = 0;
     double speed = 1;
 };
+
+// Because conversions round, a moment that was converted in two ways can have slightly different clocks. Clocks that
+// are no further apart than this count as the same moment.
+constexpr ClockTime kClockTolerance = 8;
