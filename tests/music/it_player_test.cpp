@@ -406,17 +406,16 @@ TEST(ITPlayer, ANoteCutDoesNotEndBackgroundNotes)
     EXPECT_EQ(song.playTicks(15), std::vector<int>(15, 64));
 }
 
-// Notes of volume 1 continue in the background until all 64 voices are in use. The other notes are not heard.
-TEST(ITPlayer, ANoteIsSilentWhenNoVoiceIsFree)
+// Notes of volume 1 continue in the background until no voice is free. The last row also plays a note of volume 64.
+// This note must be heard together with the quiet ones.
+TEST(ITPlayer, ANewNoteStealsABackgroundNoteWhenNoVoiceIsFree)
 {
     ITFile file = songWithInstruments({{.newNote = 1}}, ITFile::Pattern(100, "C-5 1 1"));
     file.patterns[0].back() = "C-5 1 1 | C-5 1 64";
     file.speed = 1;
-    const std::vector<int> volumes = Song(file).playTicks(100);
-    EXPECT_EQ(volumes[62], 63);
-    EXPECT_EQ(volumes[63], 64);
-    EXPECT_EQ(volumes[98], 64);
-    EXPECT_EQ(volumes[99], 64);
+    Song song(file);
+    song.playTicks(99);
+    EXPECT_GT(song.playTick().volume, 100);
 }
 
 // The flags of an envelope: 1 on, 2 with a loop, 4 with a sustain loop, which repeats until the note is released. A

@@ -91,8 +91,11 @@ private:
     void playNote(ITChannel &channel);
     // Ends the channel's older notes that count as duplicates of the new note: see ITDuplicateCheck.
     void endDuplicates(ITChannel &channel, const ITInstrument &instrument);
-    // Returns the voice for a new note of the channel. If no voice is free, the note is silent.
+    // Returns the voice for a new note of the channel.
     ITVoice &takeVoice(ITChannel &channel);
+    // Steals the quietest background voice. If several are equally quiet, steals the oldest, because most samples
+    // become quieter with time.
+    void freeBackgroundVoice();
     // endNote() cuts, releases or fades a note, as `action` says. releaseNote() is the key-off.
     void endNote(ITVoice &voice, ITNoteAction action);
     void releaseNote(ITVoice &voice);

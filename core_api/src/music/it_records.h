@@ -129,6 +129,8 @@ struct ITVoice : MusicVoice
     bool isFading = false;   // `fadeout` decreases at each tick
     int vibratoPosition = 0; // phase of the sample's automatic vibrato, 0 to 255
     int vibratoSweep = 0;    // current depth of that vibrato, which increases with time; 65536 is full depth
+    float level = 0;         // volume in the most recent tick, without the host's channel volume
+    int ticks = 0;           // number of ticks since the start of the note
 };
 
 struct ITChannel : MusicChannel

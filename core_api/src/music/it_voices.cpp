@@ -125,9 +125,32 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
         // A silent note is cut, so that it doesn't occupy a voice.
         endNote(voice, channel.volume ? voice.newNoteAction : ITNoteAction::CUT);
     }
-    MusicVoice *voice = &idleVoice(); // gets the note if no voice is free; is never heard
-    allocVoice(channel, &voice);
+    MusicVoice *voice = &idleVoice(); // is never heard; gets the note if no voice can be freed
+    if (allocVoice(channel, &voice) != ZIRK_OK)
+    {
+        freeBackgroundVoice();
+        allocVoice(channel, &voice);
+    }
     return static_cast<ITVoice &>(*voice);
+}
+
+void CodecIT::freeBackgroundVoice()
+{
+    ITChannel *channelOfQuietest = nullptr;
+    ITVoice *quietest = nullptr;
+    for (int i = 0; i < mChannels.count(); ++i)
+        for (MusicVoice *each = mChannels[i].voice; each; each = each->next)
+        {
+            ITVoice &voice = static_cast<ITVoice &>(*each);
+            const bool isQuieter = !quietest || voice.level < quietest->level ||
+                                   (voice.level == quietest->level && voice.ticks > quietest->ticks);
+            if (!voice.isBackground || !isQuieter)
+                continue;
+            channelOfQuietest = &channel(i);
+            quietest = &voice;
+        }
+    if (quietest)
+        releaseVoice(*channelOfQuietest, *quietest);
 }
 
 void CodecIT::endNote(ITVoice &voice, ITNoteAction action)
@@ -157,6 +180,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     voice.period = channel.notePeriod;
     voice.periodDelta = voice.panDelta = 0; // a reused voice still has the values of its previous note
     voice.isBackwards = false;
+    voice.ticks = 0;
     voice.update = MUSIC_START;
 
     const auto &sample = static_cast<const ITSample &>(*voice.sample);
@@ -311,6 +335,8 @@ void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *i
         volume *= float(envelopeVolume) * float(voice.fadeout) * 0x1p-16f;
         pan += voice.panEnvelope.output;
     }
+    voice.level = volume;
+    ++voice.ticks;
     constexpr float kPanScale = 0.0317460336f; // 2 / 63
     voice.source->setLevel(volume * hostVolumeOf(channel), float(pan) * kPanScale - 1);
 }
