@@ -140,9 +140,8 @@ ZIRK_RESULT EventPosition::setDopplerStrength(float strength)
     return updateDoppler();
 }
 
-// An event that approaches a standing listener at the speed of sound or faster gets the pitch 0: it isn't heard until
-// it is slower. Just below that speed, the pitch is limited to two octaves: an event that the host moves to another
-// place seems to be as fast.
+// The pitch changes by at most two octaves. An event that approaches at the speed of sound or faster, like a bullet, or
+// one that the host has moved to another place, would otherwise stand still at the pitch 0, and never end.
 ZIRK_RESULT EventPosition::updateDoppler()
 {
     float factor = 1;
@@ -161,12 +160,13 @@ ZIRK_RESULT EventPosition::updateDoppler()
             const ZIRK_VECTOR fromListener = mState.attributes.position - listeners[i].distancePosition();
             const float distance = length(fromListener);
             const ZIRK_VECTOR directionFromListener = distance > 0 ? fromListener * (1 / distance) : ZIRK_VECTOR{};
-            const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity)
-            { return kSpeedOfSound + dot(directionFromListener, velocity) * velocityScale; };
+            const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity) {
+                return std::max(kSpeedOfSound + dot(directionFromListener, velocity) * velocityScale,
+                                kSpeedOfSound / kMaxShift);
+            };
             const float relativeToEvent = relativeSpeedOfSound(mState.attributes.velocity);
             const float relativeToListener = relativeSpeedOfSound(listeners[i].attributes.velocity);
-            const float shift =
-                relativeToEvent != 0 ? std::clamp(relativeToListener / relativeToEvent, 0.0f, kMaxShift) : 0;
+            const float shift = std::min(relativeToListener / relativeToEvent, kMaxShift);
             sumOfWeights += listenerWeights.weights[i];
             sumOfWeightedShifts += listenerWeights.weights[i] * shift;
         }
