@@ -14,7 +14,8 @@ ZIRK_RESULT PlaylistOrder::init()
     {
         const InstrumentModel *instrument = mCore.mLookup->get(entry.instrument);
         ZIRK_TRY(mCards.pushBack({entry.weight, 0, instrument && instrument->mType == ModelType::SilenceInstrument}));
-        mSmallestWeight = std::min(mSmallestWeight, entry.weight);
+        if (entry.weight > 0)
+            mSmallestWeight = std::min(mSmallestWeight, entry.weight);
     }
     return ZIRK_OK;
 }

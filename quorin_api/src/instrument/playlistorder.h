@@ -60,9 +60,7 @@ private:
     const PlaylistInstrumentModel &mPlaylist;
     const ModelReference mModelReference{&mPlaylist};
     DynamicArray<Card> mCards; // one for each entry; empty if the playlist is not shuffled
-    // The smallest weight of all entries. If it is 0, a play subtracts nothing from a card. So the first round never
-    // ends, and each choice is random.
-    float mSmallestWeight = 0;
+    float mSmallestWeight = 0; // of all entries that have a weight
     // Index of the entry that was chosen last, and in shuffled playlists, of the last one that isn't silence; -1: none.
     int mLastChosenEntry = -1;
     int mLastChosenAudibleEntry = -1;
