@@ -1002,9 +1002,11 @@ TEST(Values, AnOscillatorCanHaveAPeriodOfADay)
 }
 
 // A parameter with a velocity changes by itself: here by 10 in each second, whatever the speed of the event.
-TEST(Values, AParameterWithAVelocityStopsWhileItsEventIsPaused)
+TEST(Values, AParameterWithAVelocityStopsWhileItsEventOrBusIsPaused)
 {
     Drone drone;
+    drone.bank.inputBus(10, drone.bank.groupBus("bus:/Cars"));
+    drone.event.inputBus = 10;
     drone.event.parameters = {drone.bank.parameter({.name = "Heat", .maximum = 100, .velocity = 10})};
     drone.start();
     const auto changeInOneSecond = [&]
@@ -1020,6 +1022,11 @@ TEST(Values, AParameterWithAVelocityStopsWhileItsEventIsPaused)
     EXPECT_EQ(drone.instance->setPaused(true), ZIRK_OK);
     EXPECT_EQ(changeInOneSecond(), 0);
     EXPECT_EQ(drone.instance->setPaused(false), ZIRK_OK);
+    ZIRK::Quorin::Bus *bus = nullptr;
+    ASSERT_EQ(drone.runtime->getBus("bus:/Cars", &bus), ZIRK_OK);
+    EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+    EXPECT_NEAR(changeInOneSecond(), 0, 0.5f) << "the pause takes effect a few blocks later";
+    EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
     EXPECT_EQ(drone.instance->setPitch(0.25f), ZIRK_OK);
     EXPECT_NEAR(changeInOneSecond(), 10, 0.2f) << "slow motion";
 }

@@ -444,9 +444,10 @@ ZIRK_RESULT EventInstance::updatePlaying()
 
     FirstFailure result;
     const ClockTime now = clock(), horizonClock = horizon();
-    for (ParameterInstance *parameter : mParameters)
-        if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            result.note(parameter->update(mSystem.mElapsedSeconds));
+    if (!isClockStopped()) // parameters also stand still while a bus around the event is paused
+        for (ParameterInstance *parameter : mParameters)
+            if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
+                result.note(parameter->update(mSystem.mElapsedSeconds));
     if (isScheduling())
         result.note(mTimeline.update(now, horizonClock));
     else
