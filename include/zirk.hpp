@@ -694,9 +694,8 @@ public:
        value. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
        Note: a 3D group is heard from one place. The 3D channels and groups in it keep the effects of their distance,
        cone and speed, but are all heard from the direction of the group.
-       Note: surround speakers stand in one plane, so height only adds to the distance. A sound that passes right above
-       or below the listener changes sides within a short way; set3DSpread makes this softer. To use the upper speakers
-       of 7.1.4, add a ZIRK_DSP_TYPE_PAN unit. */
+       Note: a sound high above or far below the listener comes from all speakers around the listener. To use the upper
+       speakers of 7.1.4, add a ZIRK_DSP_TYPE_PAN unit. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *pos, ZIRK_VECTOR *vel);
     /* Sets the distances between which the sound gets softer: nearer than `mindistance` it gets no louder, farther than

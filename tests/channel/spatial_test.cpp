@@ -155,8 +155,9 @@ TEST_F(Spatial3D, ChangesOfSpeakersAndPanAlsoApplyToASoundThatDoesNotMove)
     expectLevels(kHalfPower / 2, (kHalfPower + 1) / 2, "panned to the right");
 }
 
-// The speakers stand in one plane, so only the horizontal direction of a source counts, however high the source is.
-TEST(SurroundSpatial3D, TheHeightOfASoundDoesNotChangeItsSpeakers)
+// A sound flies over the listener. The level of each speaker must change gradually, also directly above the listener,
+// where the sound is as loud as one at the listener's place.
+TEST(SurroundSpatial3D, ASoundPassesOverheadWithoutAJump)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
     {
@@ -164,18 +165,24 @@ TEST(SurroundSpatial3D, TheHeightOfASoundDoesNotChangeItsSpeakers)
         ZIRK::Channel *channel =
             engine.play(engine.sound(mono(constant(1.0f, 1000)), 48000, ZIRK_MODE(ZIRK_3D | ZIRK_LOOP_NORMAL)));
         channel->set3DMinMaxDistance(100, 1000);
-        for (const float x : {-3.0f, -0.5f, 0.5f, 3.0f})
+        std::vector<float> previousLevels;
+        for (int step = -40; step <= 40; ++step)
         {
-            std::vector<float> levels[2];
-            for (const bool isHigh : {false, true})
+            const ZIRK_VECTOR position = {0.5f * float(step), 10, 0};
+            EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
+            const Signal out = engine.renderBlocks(2);
+            const std::vector<float> levels(out.samples.end() - out.channels, out.samples.end());
+            float largestChange = 0;
+            for (size_t i = 0; i < previousLevels.size(); ++i)
+                largestChange = std::max(largestChange, std::abs(levels[i] - previousLevels[i]));
+            EXPECT_LT(largestChange, 0.15f) << "mode " << mode << " at " << position.x;
+            if (step == 0)
             {
-                const ZIRK_VECTOR position = {x, isHigh ? 10.0f : 0.0f, 1};
-                EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
-                const Signal out = engine.renderBlocks(2);
-                levels[isHigh].assign(out.samples.end() - out.channels, out.samples.end());
+                const ZIRK_VECTOR listener = {};
+                EXPECT_EQ(channel->set3DAttributes(&listener, nullptr), ZIRK_OK);
+                EXPECT_NEAR(engine.renderBlocks(2).samples.back(), levels.back(), 1e-4f) << "mode " << mode;
             }
-            for (size_t i = 0; i < levels[0].size(); ++i)
-                EXPECT_NEAR(levels[true][i], levels[false][i], 1e-4f) << "mode " << mode << ", x " << x << ", " << i;
+            previousLevels = levels;
         }
     }
 }

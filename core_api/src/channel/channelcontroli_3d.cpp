@@ -68,7 +68,7 @@ float positionInSpread(int channel, int channelCount)
 // Adds a source to the mix matrix: to the gains of the two speakers next to its direction, or to all speakers if
 // `sourceDirection` is (0, 0). `column` is the column of the source's channel in the matrix. It has one gain for each
 // output, and kKernelStride is the distance between two of these gains.
-void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
+void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
 {
     const auto speakers = positions.sorted();
     const auto addGain = [&](const SpeakerPosition &speaker, float gain)
@@ -112,6 +112,31 @@ void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDir
         addGain(a, (gainSum + towardsA) / 2);
         addGain(b, (gainSum - towardsA) / 2);
     }
+}
+
+// Like panInPlane(), but the closer a source is to straight above or below the listener, the more it is heard from all
+// speakers: otherwise, a source that passes overhead would jump from one side to the other. With fewer than three
+// speakers, panInPlane() does this itself.
+void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
+{
+    // The source begins to spread to all speakers 60 degrees above or below the horizon. There, the horizontal part of
+    // its direction has this length.
+    constexpr float kSteepLength = 0.5f;
+    const auto speakers = positions.sorted();
+    const float directionalPart = std::hypot(sourceDirection.x, sourceDirection.z) / kSteepLength;
+    if (directionalPart >= 1 || speakers.size() < 3)
+        return panInPlane(positions, sourceDirection, level, column);
+    float gains[kKernelSize] = {};
+    panInPlane(positions, sourceDirection, directionalPart, gains);
+    panInPlane(positions, {}, 1 - directionalPart, gains);
+    float power = 0;
+    for (const SpeakerPosition *speaker : speakers)
+        power += gains[speaker->outputChannel * kKernelStride] * gains[speaker->outputChannel * kKernelStride];
+    // Straight above the listener, the power is that of a source at the listener.
+    const float wantedPower = std::lerp(2 / float(speakers.size()), 1.0f, directionalPart);
+    for (const SpeakerPosition *speaker : speakers)
+        column[speaker->outputChannel * kKernelStride] +=
+            gains[speaker->outputChannel * kKernelStride] * level * std::sqrt(wantedPower / power);
 }
 
 // The host's own rolloff curve. Each point has a distance (x) and a volume (y), with straight lines between the points.
