@@ -236,9 +236,8 @@ TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
 }
 
 // The wave of the first instrument has the level 0.1, that of the second one 0.2, and so on. So the output shows which
-// instrument plays. If a channel chooses a bank that doesn't have its current program, bank 0 plays instead, also after
-// a change of the program. A drum kit that doesn't exist is replaced by drum kit 0. If the program doesn't exist in
-// bank 0, nothing is heard.
+// instrument plays. Songs choose the bank before the program. If a channel chooses a bank or a drum kit that doesn't
+// exist, bank 0 or drum kit 0 plays instead. If the program doesn't exist in bank 0, nothing is heard.
 TEST(Midi, ChannelsChooseTheirInstruments)
 {
     DlsFile bank;
@@ -256,7 +255,7 @@ TEST(Midi, ChannelsChooseTheirInstruments)
     {
         int channel, firstProgram, bankHigh, program;
         float expectedInstrument; // counted from 1; 0: silence
-    } cases[] = {{0, 0, 0, 5, 1}, {0, 5, 1, 5, 2}, {0, 0, 1, 5, 1}, {0, 5, 2, 5, 1},
+    } cases[] = {{0, 0, 0, 5, 1}, {0, 5, 1, 5, 2}, {0, 0, 1, 5, 2}, {0, 5, 2, 5, 1},
                  {0, 0, 0, 6, 0}, {9, 0, 0, 0, 3}, {9, 0, 1, 8, 4}, {9, 0, 0, 7, 3}};
     for (const auto &each : cases)
     {

@@ -83,10 +83,10 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
     switch (controller)
     {
     case BANK_HIGH:
-        selectBank(uint16_t(value << 8));
+        mBank = uint16_t(value << 8);
         break;
     case BANK_LOW:
-        selectBank(uint16_t((mBank & 0xFF00) | value));
+        setLowByte(&mBank, value);
         break;
     case MODULATION:
         mControls.modulation = value;
@@ -126,11 +126,6 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
     }
 }
 
-void CodecMIDIChannel::selectBank(uint16_t bank)
-{
-    mBank = mSong->findInstrument(bank, mProgram) ? bank : 0;
-}
-
 // --- Notes
 
 void CodecMIDIChannel::noteOff(uint8_t key)
@@ -141,7 +136,7 @@ void CodecMIDIChannel::noteOff(uint8_t key)
 }
 
 // Finds the instrument that the song has selected with mBank and mProgram. Banks other than 0 contain variations of the
-// instruments in bank 0. If the song has changed to a program without this variation, returns the instrument in bank 0.
+// instruments in bank 0. If the DLS file doesn't contain the variation, returns the instrument in bank 0.
 const DLSInstrument *CodecMIDIChannel::findInstrument() const
 {
     if (isDrums())

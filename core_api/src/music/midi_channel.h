@@ -38,8 +38,6 @@ public:
 
 private:
     void changeController(uint8_t controller, uint8_t value);
-    // Selects bank 0 instead if `bank` doesn't contain the current program.
-    void selectBank(uint16_t bank);
     // Starts a note. In the pass SCAN, only marks the wave of the note as needed.
     void noteOn(uint8_t key, uint8_t velocity, MIDIPass pass);
     // Releases the newest note of this key that was not released yet.
