@@ -745,7 +745,7 @@ ZIRK_RESULT DSPI::setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd)
     mJob.mDelayStart = start;
     mJob.mDelayEnd = end;
     mJob.mEnded = false;
-    mJob.mStopAtEnd |= stopAtEnd; // stays set until another sound takes over the unit
+    mJob.mStopAtEnd |= stopAtEnd && end; // stays set until another sound takes over the unit
     return ZIRK_OK;
 }
 
