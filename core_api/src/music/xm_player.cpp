@@ -183,7 +183,8 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
 {
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
     const bool slidesToNote = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
-    const bool keepsNote = slidesToNote && canSlideNote(channel); // the playing note slides to the new pitch
+    const bool isPlaying = canSlideNote(channel);
+    const bool keepsNote = slidesToNote && isPlaying; // the playing note slides to the new pitch
     if (cell.instrument && !keepsNote)
         channel.instrument = cell.instrument - 1;
     if (isNote(cell) && !keepsNote)
@@ -204,7 +205,8 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
         voice.update |= MUSIC_START;
     }
     applyNoteColumns(context);
-    if (keepsNote)
+    // After a slide in the volume column, the playing sample continues at the pitch of the new note.
+    if (keepsNote || (isPlaying && cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE))
         voice.update &= ~MUSIC_START;
     startEffect(context);
     if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
@@ -328,7 +330,6 @@ void CodecXM::startVolumeColumn(const CellContext &context)
         if (value)
             channel.slideSpeed = uint8_t(16 * value);
         channel.slideTarget = channel.notePeriod;
-        voice.update &= ~MUSIC_START; // the playing sample continues, at the pitch of the new note
         break;
     default:
         if (context.cell.volume >= 0x10 && context.cell.volume <= 0x50)
