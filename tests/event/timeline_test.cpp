@@ -949,6 +949,33 @@ TEST(Timeline, ALoopStartedOneTickBeforeAJumpLeavesNoGap)
     EXPECT_LT(difference(heard, constant(0.5f * kSpeakerGain, int(heard.size()))), 0.01f);
 }
 
+// The clip is as long as the loop of the timeline, and the sound is twice as long, with a louder second half. If the
+// instrument is endless, its sound continues in the second round. Otherwise, it starts again, together with the rest of
+// the first sound.
+TEST(Timeline, ATriggeredLoopContinuesWhenTheTimelineLoops)
+{
+    constexpr int kRound = 9600;
+    Samples twoRounds = constant(0.2f, 2 * kRound);
+    std::fill_n(twoRounds.begin(), kRound, 0.1f);
+    for (const bool isEndless : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        event.triggered = {
+            {bank.instrument(bank.waveform(twoRounds), event, {.loopCount = isEndless ? -1 : 0}), 0, kRound}};
+        event.markers = {{50, 0, "again"}};
+        event.transitions = {{51, 50, kRound, kRound}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples heard = runtime.renderBlocks(3 * kRound / kBlock).left();
+        EXPECT_NEAR(heard[kRound / 2], 0.1f * kSpeakerGain, 1e-3f);
+        EXPECT_NEAR(heard[kRound + kRound / 2], (isEndless ? 0.2f : 0.3f) * kSpeakerGain, 1e-3f) << isEndless;
+        EXPECT_NEAR(heard[2 * kRound + kRound / 2], (isEndless ? 0.1f : 0.3f) * kSpeakerGain, 1e-3f) << isEndless;
+    }
+}
+
 // When the timeline jumps, an instrument with a probability, a delay or an envelope must start again. So its old sound
 // must not continue, but fade out.
 TEST(Timeline, ALoopThatCanNotContinueAcrossAJumpFadesOut)

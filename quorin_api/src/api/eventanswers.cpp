@@ -165,19 +165,6 @@ bool isEndless(const ModelRegistry &models, const EventModel &event)
                 return true;
     return !timeline->mSustainPoints.isEmpty();
 }
-
-// Returns whether the instrument plays until something stops it.
-bool isEndless(const InstrumentModel &instrument)
-{
-    if (instrument.mType == ModelType::CommandInstrument) // only starts or stops an event, or changes a parameter
-        return false;
-    if (instrument.mType == ModelType::EffectInstrument || instrument.mLoopCount == InstrumentModel::kEndless)
-        return true;
-    if (const auto *silence = modelAs<const SilenceInstrumentModel>(&instrument))
-        return silence->mLengthMs < 0;
-    const auto *scatterer = modelAs<const ScattererInstrumentModel>(&instrument);
-    return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kUnlimitedSpawnCount;
-}
 } // namespace
 
 ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
@@ -205,7 +192,7 @@ ZIRK_RESULT ShadowEventDescription::isOneshot(bool &oneshot)
     {
         if (const auto *event = modelAs<const EventModel>(&model))
             return isEndless(models, *event);
-        return isEndless(static_cast<const InstrumentModel &>(model));
+        return static_cast<const InstrumentModel &>(model).isEndless();
     };
     oneshot = findAnswer(models, mEvent, kIsOneshot, false, neverEnds);
     return ZIRK_OK;

@@ -495,8 +495,8 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
     return failure;
 }
 
-// Triggered instruments whose clip contains both the jump and its destination continue to play. An instrument whose
-// clip ends at the jump is stopped, and starts again if its clip contains the destination.
+// Triggered instruments whose clip contains both the jump and its destination continue to play. If a clip ends at the
+// jump, as in a loop of the same length, only endless instruments continue. All others start again.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot)
 {
     FirstFailure failure;
@@ -508,8 +508,16 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Tick
     for (const TriggerRecord &clip : mModel.timeLocked())
         stop(clip);
     failure.note(crossfadeInto(destination, jumpAnchor.clock));
+    const auto isEndless = [&](const TriggerRecord &clip)
+    {
+        const InstrumentModel *instrument = mCore.mLookup->find(clip.instrument);
+        const auto *nested = modelAs<const EventInstrumentModel>(instrument);
+        const EventModel *innerEvent = nested ? mCore.mLookup->find(nested->mEvent) : nullptr;
+        return (instrument && instrument->isEndless()) || (innerEvent && innerEvent->mFlags & EventModel::DoesNotEnd);
+    };
     for (const TriggerRecord &clip : mModel.triggered())
-        if (destination < clip.start || destination >= clip.end() || clip.end() <= jumpAnchor.position)
+        if (destination < clip.start || destination >= clip.end() ||
+            (clip.end() <= jumpAnchor.position && !isEndless(clip)))
             stop(clip);
     return failure;
 }

@@ -36,6 +36,18 @@ bool InstrumentModel::getPropertyInfo(uint32_t index, float &value) const
     return true;
 }
 
+bool InstrumentModel::isEndless() const
+{
+    if (mType == ModelType::CommandInstrument) // only starts or stops an event, or changes a parameter
+        return false;
+    if (mType == ModelType::EffectInstrument || mLoopCount == kEndless)
+        return true;
+    if (const auto *silence = modelAs<const SilenceInstrumentModel>(this))
+        return silence->mLengthMs < 0;
+    const auto *scatterer = modelAs<const ScattererInstrumentModel>(this);
+    return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kUnlimitedSpawnCount;
+}
+
 void InstrumentModel::serializeInstrument(BankStream &s)
 {
     if (const BankScope chunk{s, "INST"})

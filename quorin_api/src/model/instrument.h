@@ -23,6 +23,8 @@ public:
     static constexpr const char *kName = "InstrumentModel";
 
     bool getPropertyInfo(uint32_t index, float &value) const override;
+    // Returns whether the instrument plays until something stops it. Doesn't ask the event that the instrument plays.
+    bool isEndless() const;
 
     Ref<class TimelineModel> mTimeline; // the timeline that triggers the instrument, or null
     // The track on which the instrument plays; null for entries of a playlist, which play through the playlist
