@@ -1,5 +1,5 @@
-// A hash map for GUIDs and integers. Entries with the same hash form a chain. All entries are in one array, and the
-// chains link them by index, so the map only allocates memory when it doubles in size.
+// A hash map for GUIDs, integers and texts. Entries with the same hash form a chain. All entries are in one array, and
+// the chains link them by index, so the map only allocates memory when it doubles in size.
 //
 //     Map<ZIRK_GUID, Model *> models;
 //     ZIRK_TRY(models.insert(model->mID, model));
@@ -9,6 +9,8 @@
 #pragma once
 #include "container/array.h"
 #include "runtime/guid.h"
+
+#include <string_view>
 
 constexpr int INDEX_NONE = -1; // no entry
 
@@ -31,6 +33,13 @@ inline uint32_t keyHash(uint32_t key)
 inline uint32_t keyHash(int32_t key)
 {
     return uint32_t(key);
+}
+inline uint32_t keyHash(std::string_view key) // the map doesn't copy the text
+{
+    uint32_t hash = 2166136261; // the hash function is FNV-1a
+    for (const char c : key)
+        hash = (hash ^ uint8_t(c)) * 16777619;
+    return hash;
 }
 
 // Points to an entry of a map, or past the last one. Must not be used any more after the map was changed, except by

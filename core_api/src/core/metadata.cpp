@@ -36,10 +36,7 @@ struct Metadata::Tag
 // 0. Further tags with the same hash have the keys after it.
 static uint64_t tagKeyOf(const char *name)
 {
-    uint32_t hash = 0x811C9DC5; // FNV-1a
-    for (; *name; ++name)
-        hash = (hash ^ uint8_t(*name)) * 0x01000193;
-    return uint64_t(hash) << 32;
+    return uint64_t(keyHash(std::string_view(name))) << 32;
 }
 
 static uint32_t terminatorBytes(ZIRK_TAGDATATYPE type)
