@@ -4,6 +4,7 @@
 #include "api/finditem.h"
 #include "api/initialstate.h"
 #include "api/listcommands.h"
+#include "capture/asynccommandplayback.h"
 #include "command/markers.h"
 #include "model/vca.h"
 
@@ -26,6 +27,7 @@ ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
 
 struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 {
+    static constexpr ReplayRole kRole = ReplayRole::LoadBank;
     uint32_t flags; // a set of ZIRK_QUORIN_LOAD_BANK_FLAGS
     uint32_t bank;  // handle of the new bank
     Text<512> filename;
@@ -37,7 +39,7 @@ struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 
 struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
 {
-    static constexpr bool kIsReplayable = false; // a capture doesn't contain the host's memory
+    static constexpr ReplayRole kRole = ReplayRole::LoadBank;
     const void *buffer; // the host's memory, or the copy of it that beforeCall() has made (ZIRK_QUORIN_LOAD_MEMORY)
     int length;         // in bytes
     uint32_t mode;      // a ZIRK_QUORIN_LOAD_MEMORY_MODE
@@ -106,7 +108,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, BankInfo &)
 
 struct LoadBankCustom : Command<"System::loadBankCustom", Kind::Bank>
 {
-    static constexpr bool kIsReplayable = false; // a capture doesn't contain the host's callbacks
+    static constexpr ReplayRole kRole = ReplayRole::LoadBank;
     BankInfo info;
     uint32_t flags;
     uint32_t bank; // handle of the new bank
@@ -140,13 +142,14 @@ private:
 // contain the memory from which the bank was loaded.
 struct DirectLoadBankMemory : Command<"Manager::directLoadBankMemory">
 {
-    static constexpr bool kIsReplayable = false;
+    static constexpr ReplayRole kRole = ReplayRole::NotReplayable;
 };
 
 // --- Unloading
 
 struct UnloadAll : Command<"System::unloadAll">
 {
+    static constexpr ReplayRole kRole = ReplayRole::UnloadAll;
     ZIRK_RESULT onCall(Manager &manager)
     {
         manager.eachBank([](ShadowBank &shadow) { shadow.mState = ZIRK_QUORIN_LOADING_STATE_UNLOADING; });
@@ -273,6 +276,7 @@ ZIRK_RESULT getPath(ShadowBank &shadow, char *path, int size, int *retrieved)
 // changed.
 template <CommandName Name, class Items> struct ListItemByID : Command<Name, Items::Shadow::kKind>
 {
+    static constexpr ReplayRole kRole = ReplayRole::GetItemOfBank;
     int index;
     ZIRK_GUID id;
     uint32_t item; // handle of the object
@@ -486,6 +490,38 @@ void printState(CommandPrinter &printer, const ShadowBank &bank)
     printItems<Buses>(printer, bank, busIndex, models.all<OutputPortModel>(), shadowOf);
     printItems<VCAs>(printer, bank, vcaIndex, models.all<VCAModel>(), shadowOf);
 }
+
+// --- For replays
+
+void resetState(const ShadowBank &bank)
+{
+    run<Unload>(bank.mHandle);
+}
+
+// Returns "Master.bank" for "C:\\banks\\Master.bank" or "banks/Master.bank".
+static const char *fileNameOf(const char *path)
+{
+    return path + (std::string_view(path).find_last_of("/\\") + 1); // 0 if there is no slash: npos is -1
+}
+
+const char *setBankFolder(QueuedCommand &command, const char *folder)
+{
+    if (command.type != &Queued<LoadBankFile>::kType)
+        return nullptr;
+    Queued<LoadBankFile> &load = static_cast<Queued<LoadBankFile> &>(command);
+    if (*folder)
+    {
+        char path[512];
+        ZIRK_strcpy_safe(path, folder, sizeof(path));
+        if (*fileNameOf(folder))
+            ZIRK_strcat_safe(path, "/", sizeof(path));
+        ZIRK_strcat_safe(path, fileNameOf(load.fields.filename), sizeof(path));
+        load.fields.filename = path;
+    }
+    return load.trim().fields.filename;
+}
+
+// --- The exported methods
 
 ZIRK_RESULT Quorin::System::loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank)
 {

@@ -127,6 +127,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
 
 struct LockChannelGroup : Command<"Bus::lockChannelGroup">
 {
+    static constexpr ReplayRole kRole = ReplayRole::LockChannelGroup;
     ZIRK_RESULT onCall(ShadowBus &shadow)
     {
         return std::exchange(shadow.mIsLocked, true) ? ZIRK_ERR_ALREADY_LOCKED : ZIRK_OK;
@@ -136,6 +137,7 @@ struct LockChannelGroup : Command<"Bus::lockChannelGroup">
 
 struct UnlockChannelGroup : Command<"Bus::unlockChannelGroup">
 {
+    static constexpr ReplayRole kRole = ReplayRole::UnlockChannelGroup;
     ZIRK_RESULT onCall(ShadowBus &shadow)
     {
         return std::exchange(shadow.mIsLocked, false) ? ZIRK_OK : ZIRK_ERR_NOT_LOCKED;
@@ -232,10 +234,24 @@ void printState(CommandPrinter &printer, const ShadowBus &bus)
         print<SetPortIndex>(printer, bus.mHandle, bus.mPortIndex);
 }
 
+void resetState(const ShadowBus &bus, bool isLocked)
+{
+    run<SetVolume>(bus.mHandle, 1.0f);
+    run<SetPaused>(bus.mHandle, false);
+    run<SetMute>(bus.mHandle, false);
+    if (isLocked)
+        run<UnlockChannelGroup>(bus.mHandle);
+}
+
 void printState(CommandPrinter &printer, const ShadowVCA &vca)
 {
     if (vca.mVolume != 1)
         print<SetVCAVolume>(printer, vca.mHandle, vca.mVolume);
+}
+
+void resetState(const ShadowVCA &vca)
+{
+    run<SetVCAVolume>(vca.mHandle, 1.0f);
 }
 
 ZIRK_RESULT ShadowBus::get(Manager &manager, BusModel &bus, ShadowBus **shadow)

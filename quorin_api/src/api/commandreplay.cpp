@@ -100,11 +100,18 @@ ZIRK_RESULT getSystemOf(AsyncCommandPlayback &replay, Quorin::System *&system)
 using Playback = AsyncCommandPlayback;
 } // namespace
 
-bool isOneshot(uint32_t eventInstance)
+void resetObject(uint32_t handle, bool isLocked)
 {
-    const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
-    bool isOneshot = false;
-    return instance && instance->description().isOneshot(isOneshot) == ZIRK_OK && isOneshot;
+    if (const auto *bank = findObject<ShadowBank>(handle))
+        resetState(*bank);
+    if (const auto *event = findObject<ShadowEventDescription>(handle))
+        resetState(*event);
+    if (const auto *instance = findObject<ShadowEventInstance>(handle))
+        resetState(*instance);
+    if (const auto *bus = findObject<ShadowBus>(handle))
+        resetState(*bus, isLocked);
+    if (const auto *vca = findObject<ShadowVCA>(handle))
+        resetState(*vca);
 }
 
 // --- The exported methods

@@ -7,6 +7,7 @@ namespace
 {
 struct CreateInstance : Command<"EventDescription::createInstance", Kind::EventInstance>
 {
+    static constexpr ReplayRole kRole = ReplayRole::CreateInstance;
     uint32_t instance; // handle of the new instance
 
     ZIRK_RESULT onCall(ShadowEventDescription &shadow) { return shadow.addInstanceShadow(&instance); }
@@ -88,6 +89,12 @@ void printState(CommandPrinter &printer, const Shadow &shadow)
 {
     for (int i = 0; i < shadow.event().mAPIData->eventLoadCount(); ++i)
         print<LoadSampleData>(printer, shadow.mHandle);
+}
+
+void resetState(const Shadow &shadow)
+{
+    while (run<UnloadSampleData>(shadow.mHandle) == ZIRK_OK) // fails when all loads are undone
+        ;
 }
 
 void printCreation(CommandPrinter &printer, const ShadowEventInstance &instance)

@@ -6,6 +6,7 @@
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "api/parametercommands.h"
+#include "capture/asynccommandplayback.h"
 #include "model/timeline.h"
 #include "playback/bus.h"
 
@@ -22,6 +23,7 @@ namespace
 // state to which the pending commands will lead.
 struct Start : Command<"EventInstance::start">
 {
+    static constexpr ReplayRole kRole = ReplayRole::Start;
     ZIRK_RESULT onCall(Shadow &shadow)
     {
         shadow.mWasLastCallStart = true;
@@ -75,6 +77,7 @@ ZIRK_RESULT Stop::onUpdate(Shadow &shadow)
 
 struct Release : Command<"EventInstance::release">
 {
+    static constexpr ReplayRole kRole = ReplayRole::Release;
     ZIRK_RESULT onCall(Shadow &) { return ZIRK_OK; } // only refuses an invalid handle
     ZIRK_RESULT onUpdate(EventInstance &event)
     {
@@ -477,6 +480,21 @@ void printStart(CommandPrinter &printer, const Shadow &instance)
         print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
     if (event.isReleasedByOwner())
         print<Release>(printer, handle);
+}
+
+void resetState(const Shadow &instance)
+{
+    const uint32_t handle = instance.mHandle; // a copy, because the stop may delete the instance
+    run<Stop>(handle, ZIRK_QUORIN_STOP_IMMEDIATE);
+    run<Release>(handle);
+}
+
+void seekOneshot(uint32_t eventInstance, int position)
+{
+    const Shadow *instance = findObject<Shadow>(eventInstance);
+    bool isOneshot = false;
+    if (instance && instance->description().isOneshot(isOneshot) == ZIRK_OK && isOneshot)
+        run<SetTimelinePosition>(eventInstance, position);
 }
 
 bool Quorin::EventInstance::isValid() const

@@ -95,7 +95,7 @@ struct RegisterPlugin : Command<"System::registerPlugin">
 {
     // A capture contains this command without its argument: the description consists of addresses in the host's
     // program.
-    static constexpr bool kIsReplayable = false;
+    static constexpr ReplayRole kRole = ReplayRole::NotReplayable;
     ZIRK_DSP_DESCRIPTION description;
 
     auto arguments() { return std::tuple<>(); }
@@ -167,9 +167,11 @@ ZIRK_RESULT update(Manager &manager)
 // These two commands do nothing. They exist so that captures contain the host's calls.
 struct FlushCommands : Command<"System::flushCommands">
 {
+    static constexpr ReplayRole kRole = ReplayRole::FlushCommands;
 };
 struct FlushSampleLoading : Command<"System::flushSampleLoading">
 {
+    static constexpr ReplayRole kRole = ReplayRole::FlushSampleLoading;
 };
 
 // Waits until all queued commands are executed and all banks are loaded; with FlushSampleLoading, also until all sample

@@ -1,55 +1,32 @@
 // Parses the lines of a capture into commands (command/command.h). A capture is a text file that records the calls of a
-// host. It may come from an older version of this library.
+// host. It may come from an older version of this library. Each line begins with the name of a command.
 #pragma once
 #include "command/command.h"
 #include "container/map.h"
 
-// How a replay treats a command. Version, Frame and BankLoaded are the markers of command/markers.h.
-enum class ParseRole : uint8_t
-{
-    Ordinary, // no special treatment
-    Version,
-    Frame,
-    BankLoaded,
-    LoadBankFile,
-    LoadBank, // from the host's memory or callbacks; the capture contains neither of them
-    FlushCommands,
-    FlushSampleLoading,
-    UnloadAll,
-    GetItemOfBank, // gets an item from a list of a bank: an event, a bus or a VCA
-    CreateInstance,
-    Start,
-    Release,
-    LockChannelGroup,
-    UnlockChannelGroup,
-    // Only in captures of older versions.
-    Ignored, // getters that no longer exist
-    GetCue,  // cues: see CaptureParser
-    TriggerCue
-};
-
-// A row in the parser's table of command names.
-struct ParseEntry
-{
-    const char *name; // as written in the capture
-    ParseRole role;
-    const CommandType *commandType; // what the parser creates for this name; null for an ignored command
-};
-
-// Returns null if no version of this library has had a command with this name.
-const ParseEntry *findParseEntry(const char *name);
-
 class CaptureParser
 {
 public:
+    ZIRK_RESULT init(); // must be called before parse()
     // Parses a line of at most kMaxLineLength characters, and modifies its text. `command` receives the command, which
-    // stays valid until the next call, or null if the line has none. `entry` receives the table row of the command's
-    // name. Returns ZIRK_ERR_TAG_MISSING for an unknown command, and ZIRK_ERR_FORMAT for invalid arguments.
-    ZIRK_RESULT parse(char *line, const ParseEntry **entry, QueuedCommand **command);
+    // stays valid until the next call, or null if the line has none. `name` receives the command's name in the capture:
+    // a constant text, which differs from the current name if the capture is old. Returns ZIRK_ERR_TAG_MISSING for an
+    // unknown command, and ZIRK_ERR_FORMAT for invalid arguments.
+    ZIRK_RESULT parse(char *line, const char **name, QueuedCommand **command);
 
 private:
+    // What the parser knows about a name.
+    struct ParseEntry
+    {
+        const char *name;
+        const CommandType *commandType; // what the parser creates; null for an old command whose lines it ignores
+        bool isForCue;                  // an old command that requested or triggered a cue
+    };
+    // Returns an entry without a name if no version of this library has had such a command.
+    ParseEntry findParseEntry(const char *name) const { return mEntries.get(name); }
     ZIRK_RESULT parseCue(char *line);
 
+    Map<std::string_view, ParseEntry> mEntries; // all command names that captures may contain
     uint32_t mVersion = 0; // the library version that has written the capture; 0 before the version marker
     // In older versions, an event instance had cues with handles of their own, and a command triggered a cue by its
     // handle. The parser turns such a command into EventInstance::keyOff, which needs the handle of the event instance.

@@ -39,6 +39,7 @@ public:
     {
         OwnedArray<char> buffer = makeArray<char>(kBlockSize);
         ZIRK_ASSERT_TEXT(buffer, "mBuffer", ZIRK_ERR_NO_MEMORY); // texts in the log must not change
+        ZIRK_TRY(mParser.init());
         for (bool isLastBlock = false; !isLastBlock;)
         {
             uint32_t size = 0;
@@ -81,9 +82,9 @@ private:
             return ZIRK_OK;
         }
         mLine[length] = 0;
-        const ParseEntry *parseEntry;
+        const char *name;
         QueuedCommand *command;
-        const ZIRK_RESULT result = mParser.parse(mLine, &parseEntry, &command);
+        const ZIRK_RESULT result = mParser.parse(mLine, &name, &command);
         if (result == ZIRK_ERR_TAG_MISSING || result == ZIRK_ERR_FORMAT)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "load",
@@ -91,25 +92,26 @@ private:
             return ZIRK_OK;
         }
         ZIRK_TRY(result);
-        return command ? addCommand(*parseEntry, *command) : ZIRK_OK;
+        return command ? addCommand(name, *command) : ZIRK_OK;
     }
 
     // Adds the command to the replay. If an earlier command has returned the object that this command changes, the
     // entries of the two commands are connected.
-    ZIRK_RESULT addCommand(const ParseEntry &parseEntry, QueuedCommand &command)
+    ZIRK_RESULT addCommand(const char *name, QueuedCommand &command)
     {
         const int commandIndex = mReplay.mCommandEntries.count();
-        if (parseEntry.role == ParseRole::Version)
+        const ReplayRole role = command.type->role;
+        if (role == ReplayRole::Version)
             ZIRK_TRY(checkVersion(Queued<VersionMarker>::commandIn(command)));
-        if (parseEntry.role == ParseRole::Frame)
+        if (role == ReplayRole::Frame)
             ZIRK_TRY(addFrame(commandIndex, Queued<FrameMarker>::commandIn(command).ticks));
-        CommandEntry entry = {.parseEntry = &parseEntry, .creatorIndex = kNone, .frame = mReplay.mFrames.count() - 1};
+        CommandEntry entry = {.name = name, .creatorIndex = kNone, .frame = mReplay.mFrames.count() - 1};
         if (command.type->kind > Kind::System)
             if (const auto found = mCreatorIndices.find(mapKeyOf(command.object)); found.isValid())
                 entry.creatorIndex = found->value;
         if (const uint32_t *returnedHandle = command.type->returnedHandle(command))
             ZIRK_TRY(mCreatorIndices.forceInsert(mapKeyOf(*returnedHandle), commandIndex));
-        if (entry.creatorIndex != kNone && parseEntry.role == ParseRole::Release)
+        if (entry.creatorIndex != kNone && role == ReplayRole::Release)
             mReplay.mCommandEntries[entry.creatorIndex].releaseIndex = commandIndex;
         entry.command = mReplay.mEmbeddedCommands.add(command);
         ZIRK_REQUIRE(entry.command, ZIRK_ERR_NO_MEMORY);
@@ -194,7 +196,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_
     const CommandEntry *entry;
     ZIRK_TRY(getCommand(index, &entry));
     const CommandType &type = *entry->command->type;
-    info = {.commandname = entry->parseEntry->name,
+    info = {.commandname = entry->name,
             .parentcommandindex = entry->creatorIndex,
             .framenumber = std::max(entry->frame, 0),
             .frametime = secondsOf(ticksOf(*entry)),

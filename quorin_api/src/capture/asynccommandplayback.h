@@ -59,14 +59,16 @@ private:
     // A command of the capture, and what the replay needs to know about it.
     struct CommandEntry
     {
-        const ParseEntry *parseEntry; // the parser's table row for the command's name
-        QueuedCommand *command;       // with the handles of the recorded game
-        int creatorIndex; // index of the command that returned the object which this command changes, or kNone
-        int frame;        // index of the frame that contains the command; -1 before the first frame
+        const char *name;       // in the capture; may be that of an older version
+        QueuedCommand *command; // with the handles of the recorded game
+        int creatorIndex;       // index of the command that returned the object which this command changes, or kNone
+        int frame;              // index of the frame that contains the command; -1 before the first frame
         int releaseIndex; // index of the command that releases the event instance which this command creates, or 0
         // The replay has skipped this command, or the command has failed. If it should have returned an object, all
         // commands for that object are skipped, too.
         bool isSkipped;
+
+        ReplayRole role() const { return command->type->role; }
     };
     // The commands that the recorded game executed in one update.
     struct Frame
@@ -77,7 +79,6 @@ private:
     // The object in this replay that a handle in the capture stands for.
     struct ReplayObject
     {
-        Kind kind;
         uint32_t handle;
         bool isLocked; // the object is a bus, and the replay has locked its channel group
     };
@@ -116,10 +117,7 @@ private:
     // that the command has returned.
     bool fixupInput(const CommandEntry &entry, QueuedCommand &command);
     void fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t replayHandle);
-    bool isExistingObject(uint32_t handle, Kind kind) const;
     ZIRK_GUID getBankGUIDForCommand(const CommandEntry &entry) const;
-    // Executes a command that is not in the capture, for example to release an object of the replay.
-    ZIRK_RESULT executeExtraCommand(const char *name, uint32_t object, const char *arguments = "");
 
     Manager &mManager;
     CommandStore mEmbeddedCommands; // contains the commands to which mCommandEntries points
@@ -145,6 +143,13 @@ private:
     Map<uint32_t, ReplayObject> mHandleMap; // key: mapKeyOf() of the handle in the capture
 };
 
-// Returns whether the event ends by itself. This function is implemented in api/, which knows the objects that belong
-// to the host's handles.
-bool isOneshot(uint32_t eventInstance);
+// --- Implemented in api/, which has the commands, and knows the objects that belong to the host's handles.
+
+// Undoes what a replay has done with an object, if the object still exists. See resetState() in api/initialstate.h.
+// `isLocked`: the object is a bus, and the replay has locked its channel group.
+void resetObject(uint32_t handle, bool isLocked);
+// Moves an event instance to `position`, in ms, if the event ends by itself.
+void seekOneshot(uint32_t eventInstance, int position);
+// Changes the folder from which a command loads a bank, unless `folder` is empty. Returns the path of the bank, or null
+// if the command doesn't load a file.
+const char *setBankFolder(QueuedCommand &command, const char *folder);

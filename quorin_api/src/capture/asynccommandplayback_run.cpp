@@ -104,55 +104,19 @@ ZIRK_RESULT AsyncCommandPlayback::update()
 void AsyncCommandPlayback::undoChanges()
 {
     DynamicArray<uint32_t> banksToUnload; // after all other objects are released, because these may need the banks
-    for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
+    for (auto each = mHandleMap.begin(); each.isValid() && !(mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS); each.advance())
     {
-        const ReplayObject replayObject = each->value;
-        if (mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS || !isExistingObject(replayObject.handle, replayObject.kind))
-            continue;
-        switch (replayObject.kind)
-        {
-        case Kind::EventDescription:
-            // Calls unloadSampleData once for each earlier call of loadSampleData. One more call fails and ends the
-            // loop.
-            while (executeExtraCommand("EventDescription::unloadSampleData", replayObject.handle) == ZIRK_OK)
-                ;
-            break;
-        case Kind::EventInstance:
-            executeExtraCommand("EventInstance::stop", replayObject.handle, "1"); // ZIRK_QUORIN_STOP_IMMEDIATE
-            executeExtraCommand("EventInstance::release", replayObject.handle);
-            break;
-        case Kind::Bus:
-            executeExtraCommand("Bus::setVolume", replayObject.handle, "1");
-            executeExtraCommand("Bus::setPaused", replayObject.handle, "false");
-            executeExtraCommand("Bus::setMute", replayObject.handle, "false");
-            if (replayObject.isLocked)
-                executeExtraCommand("Bus::unlockChannelGroup", replayObject.handle);
-            break;
-        case Kind::VCA:
-            executeExtraCommand("VCA::setVolume", replayObject.handle, "1");
-            break;
-        case Kind::Bank:
-            if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // with this flag, the host has loaded the banks
-                banksToUnload.pushBack(replayObject.handle);
-            break;
-        default:
-            break;
-        }
+        const auto [handle, isLocked] = each->value;
+        if (!findObject<ShadowBank>(handle))
+            resetObject(handle, isLocked);
+        else if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // with this flag, the host has loaded the banks
+            banksToUnload.pushBack(handle);
     }
     for (int i = banksToUnload.count() - 1; i >= 0; --i)
-        executeExtraCommand("Bank::unload", banksToUnload[i]);
+        resetObject(banksToUnload[i], /*isLocked*/ false);
     for (CommandEntry &entry : mCommandEntries)
         entry.isSkipped = false;
     mHandleMap.removeAll();
-}
-
-ZIRK_RESULT AsyncCommandPlayback::executeExtraCommand(const char *name, uint32_t object, const char *arguments)
-{
-    alignas(QueuedCommand) char memory[kMaxCommandSize];
-    char line[64];
-    ZIRK_snprintf(line, sizeof(line), "%u, %s", object, arguments);
-    ZIRK_TRY(findParseEntry(name)->commandType->parse(memory, line, ZIRK_VERSION));
-    return runCommand(*reinterpret_cast<QueuedCommand *>(memory));
 }
 
 // Executes the command at mCurrentCommand, or sets `isWaiting` if it isn't due yet, or if the capture has ended.
@@ -164,7 +128,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
-    if (entry.parseEntry->role == ParseRole::Frame)
+    if (entry.role() == ReplayRole::Frame)
         ZIRK_TRY(startFrameIfDue(entry, framesLeft, isWaiting));
     else
         *isWaiting = isStillLoading(entry);
@@ -213,13 +177,13 @@ ZIRK_RESULT AsyncCommandPlayback::startFrameIfDue(const CommandEntry &entry, int
 // Returns whether the replay is still loading what the recorded game had loaded before this command.
 bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
 {
-    switch (entry.parseEntry->role)
+    switch (entry.role())
     {
-    case ParseRole::FlushCommands:
+    case ReplayRole::FlushCommands:
         return mManager.isLoadingBanks();
-    case ParseRole::FlushSampleLoading:
+    case ReplayRole::FlushSampleLoading:
         return mManager.isLoadingBanks() || mManager.isLoadingSamples();
-    case ParseRole::BankLoaded:
+    case ReplayRole::BankLoaded:
     {
         const ReplayObject *replayObject = findReplayObject(Queued<BankLoadedMarker>::commandIn(*entry.command).bank);
         const ShadowBank *bank = replayObject ? findObject<ShadowBank>(replayObject->handle) : nullptr;
@@ -235,8 +199,8 @@ bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
 // Executes a copy of the command with the handles of the replay's own objects. Does nothing for markers.
 void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 {
-    const ParseRole role = entry.parseEntry->role;
-    if (role == ParseRole::Frame || role == ParseRole::Version || role == ParseRole::BankLoaded)
+    const ReplayRole role = entry.role();
+    if (role == ReplayRole::Frame || role == ReplayRole::Version || role == ReplayRole::BankLoaded)
         return;
     entry.isSkipped = !shouldExecute(entry);
     if (entry.isSkipped)
@@ -257,13 +221,13 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 // which the host seeks.
 bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 {
-    const ParseRole role = entry.parseEntry->role;
+    const ReplayRole role = entry.role();
     const bool isObjectMissing = entry.creatorIndex != kNone && mCommandEntries[entry.creatorIndex].isSkipped;
     if (mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)
     {
-        if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
+        if (role == ReplayRole::LoadBank || role == ReplayRole::UnloadAll)
             return false;
-        if (role == ParseRole::GetItemOfBank) // finds the event, bus or VCA by its ID, without the bank
+        if (role == ReplayRole::GetItemOfBank) // finds the event, bus or VCA by its ID, without the bank
             return true;
     }
     const bool isSeeking = mSeekTargetIndex != kNone;
@@ -273,77 +237,40 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 // Executes a copy of the command in `entry`. In the copy, fixupInput() has replaced the recorded handle.
 ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command)
 {
-    const ParseRole role = entry.parseEntry->role;
+    const ReplayRole role = entry.role();
     switch (role)
     {
-    case ParseRole::LoadBankFile:
-    case ParseRole::LoadBank:
+    case ReplayRole::LoadBank:
         return loadBank(entry, command);
-    case ParseRole::CreateInstance:
+    case ReplayRole::CreateInstance:
         return createInstance(command);
+    case ReplayRole::NotReplayable:
+        return ZIRK_ERR_NOT_SUPPORTED;
     default:
         break;
     }
-    ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
     ZIRK_TRY(runCommand(command));
     const uint64_t ticks = ticksOf(entry);
     // A sound that ends by itself, and that a seek starts, continues where it would be at the time of the seek.
-    if (role == ParseRole::Start && mSeekTargetIndex != kNone && ticks < mSeekTicks && isOneshot(command.object))
-    {
-        const int position = int(std::min<uint64_t>((mSeekTicks - ticks) / kTicksPerMs, INT32_MAX));
-        executeExtraCommand("EventInstance::setTimelinePosition", command.object, ArgumentText(position).text());
-    }
-    else if (role == ParseRole::LockChannelGroup)
+    if (role == ReplayRole::Start && mSeekTargetIndex != kNone && ticks < mSeekTicks)
+        seekOneshot(command.object, int(std::min<uint64_t>((mSeekTicks - ticks) / kTicksPerMs, INT32_MAX)));
+    else if (role == ReplayRole::LockChannelGroup)
         findReplayObject(entry.command->object)->isLocked = true;
-    else if (role == ParseRole::UnlockChannelGroup)
+    else if (role == ReplayRole::UnlockChannelGroup)
         findReplayObject(entry.command->object)->isLocked = false;
     return ZIRK_OK;
 }
 
-// Returns "Master.bank" for "C:\\banks\\Master.bank" or "banks/Master.bank".
-static const char *fileNameOf(const char *path)
-{
-    const char *name = path;
-    for (; *path; ++path)
-        if (*path == '/' || *path == '\\')
-            name = path + 1;
-    return name;
-}
-
-// Loads a bank with the host's callback or, if there is none, by executing the command. If the host has set a folder
-// for banks, the command's path is replaced by the file of the same name in that folder. This function doesn't know the
-// command's C++ type, so it writes the arguments as text, and parses them again with the new path.
+// Loads a bank with the host's callback or, if there is none, by executing the command.
 ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedCommand &command)
 {
-    char arguments[1024], path[512];
-    const bool isFile = entry.parseEntry->role == ParseRole::LoadBankFile;
-    if (isFile)
-    {
-        ArgumentWriter line(arguments, sizeof(arguments));
-        command.type->formatArguments(command, line);
-        char *cursor = arguments, *name;
-        uint32_t flags;
-        ZIRK_TRY(ZIRK_ParseTextField(cursor, 2, name)); // two arguments follow the name: the flags and a handle
-        ZIRK_TRY(ZIRK_ParseArg(cursor, flags));
-        path[0] = 0;
-        if (!mBankPath.isEmpty())
-        {
-            ZIRK_strcpy_safe(path, mBankPath.text(), sizeof(path));
-            if (*fileNameOf(path))
-                ZIRK_strcat_safe(path, "/", sizeof(path));
-            name = const_cast<char *>(fileNameOf(name));
-        }
-        ZIRK_strcat_safe(path, name, sizeof(path));
-        ZIRK_snprintf(arguments, sizeof(arguments), "%s, %u, 0", path, flags);
-        ZIRK_TRY(command.type->parse(&command, arguments, ZIRK_VERSION));
-        command.object = mManager.handle();
-    }
+    const char *path = setBankFolder(command, mBankPath.text());
     if (!mLoadBankCallback)
-        return isFile ? runCommand(command) : ZIRK_ERR_NOT_SUPPORTED;
+        return path ? runCommand(command) : ZIRK_ERR_NOT_SUPPORTED; // the capture lacks the host's memory or callbacks
     const ZIRK_GUID id = getBankGUIDForCommand(entry);
     ZIRK_QUORIN_BANK *bank = nullptr;
-    ZIRK_TRY(mLoadBankCallback(hostPointerOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand, &id,
-                               isFile ? path : nullptr, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank, mUserData));
+    ZIRK_TRY(mLoadBankCallback(hostPointerOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand, &id, path,
+                               ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank, mUserData));
     return useHostObject(bank, command);
 }
 
@@ -363,7 +290,8 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
 ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *hostPointer, QueuedCommand &command)
 {
     const uint32_t handle = handleOf(hostPointer);
-    ZIRK_REQUIRE(!handle || isExistingObject(handle, command.type->returnedKind), ZIRK_ERR_BAD_HANDLE);
+    const bool isValid = runtimeIndexOf(handle) == mManager.mIndex && findTarget(handle, command.type->returnedKind);
+    ZIRK_REQUIRE(!handle || isValid, ZIRK_ERR_BAD_HANDLE);
     *command.type->returnedHandle(command) = handle;
     return ZIRK_OK;
 }
@@ -373,7 +301,7 @@ ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *hostPointer, QueuedC
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
     for (const CommandEntry *laterEntry = &entry; laterEntry != mCommandEntries.end(); ++laterEntry)
-        if (laterEntry->parseEntry->role == ParseRole::BankLoaded)
+        if (laterEntry->role() == ReplayRole::BankLoaded)
             if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::commandIn(*laterEntry->command);
                 // The ID is zero if the load had failed, or was still running when the capture began.
                 marker.bank == returnedHandleOf(entry) && !(marker.id == ZIRK_GUID{}))
@@ -382,11 +310,6 @@ ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry)
 }
 
 // --- Handles
-
-bool AsyncCommandPlayback::isExistingObject(uint32_t handle, Kind kind) const
-{
-    return runtimeIndexOf(handle) == mManager.mIndex && findTarget(handle, kind);
-}
 
 // Returns the replay's object for which a handle in the capture stands, or null.
 AsyncCommandPlayback::ReplayObject *AsyncCommandPlayback::findReplayObject(uint32_t recordedHandle)
@@ -407,7 +330,7 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
         command.object = replayObject->handle;
         return true;
     }
-    if (entry.parseEntry->role == ParseRole::GetItemOfBank) // finds the event, bus or VCA by its ID, without the bank
+    if (entry.role() == ReplayRole::GetItemOfBank) // finds the event, bus or VCA by its ID, without the bank
         return true;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupInput",
              "WARNING.  Command %s (%d) handle %d failed to match any runtime handle\n", command.type->name,
@@ -422,13 +345,11 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
 void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t replayHandle)
 {
     entry.isSkipped = !replayHandle;
-    const Kind kind = entry.command->type->returnedKind;
     if (recordedHandle && replayHandle)
     {
         if (ReplayObject *stored = findReplayObject(recordedHandle); stored && stored->handle == replayHandle)
             return;
-        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, replayHandle, /*isLocked*/ false}) ==
-                   ZIRK_OK);
+        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {replayHandle, /*isLocked*/ false}) == ZIRK_OK);
     }
     else if (replayHandle)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",

@@ -53,6 +53,28 @@ consteval Kind kindOf(std::string_view name)
     return Kind::None;
 }
 
+// How a replay treats a command.
+enum class ReplayRole : uint8_t
+{
+    Ordinary,      // executes the command
+    NotReplayable, // can't execute the command, because a capture doesn't contain all that it needs
+    // The markers of command/markers.h.
+    Version,
+    Frame,
+    BankLoaded,
+    // All others are executed like ordinary commands, but the replay does something more.
+    LoadBank,
+    FlushCommands,
+    FlushSampleLoading,
+    UnloadAll,
+    GetItemOfBank, // gets an item from a list of a bank: an event, a bus or a VCA
+    CreateInstance,
+    Start,
+    Release,
+    LockChannelGroup,
+    UnlockChannelGroup
+};
+
 // `Returned` is the kind of object that the command returns to the host, if it returns one. In this case, the last
 // argument of the command is the object's handle.
 template <CommandName Name, Kind Returned = Kind::None> struct Command
@@ -60,8 +82,8 @@ template <CommandName Name, Kind Returned = Kind::None> struct Command
     static constexpr const char *kName = Name.text;
     static constexpr Kind kKind = kindOf(Name.text);
     static constexpr Kind kReturnedKind = Returned;
-    static constexpr bool kIsCaptured = true;   // captures contain the command
-    static constexpr bool kIsReplayable = true; // a replay can execute the command
+    static constexpr bool kIsCaptured = true; // captures contain the command
+    static constexpr ReplayRole kRole = ReplayRole::Ordinary;
 };
 
 template <class C>
@@ -89,7 +111,7 @@ struct CommandType
     Kind returnedKind; // of the object that the command returns to the host; None if it returns no object
     bool isQuery;      // the command has no onUpdate
     bool isCaptured;   // captures contain the command
-    bool isReplayable; // a replay can execute the command
+    ReplayRole role;
 
     void (*formatArguments)(const QueuedCommand &, ArgumentWriter &); // writes the arguments as text
     // Constructs a command in `memory`, which has room for kMaxCommandSize bytes. `line` is a line of a capture,
@@ -228,7 +250,7 @@ template <class C> struct Queued : QueuedCommand
         .returnedKind = C::kReturnedKind,
         .isQuery = !HasUpdate<C>,
         .isCaptured = C::kIsCaptured,
-        .isReplayable = C::kIsReplayable,
+        .role = C::kRole,
         .formatArguments = formatArguments,
         .parse = parse,
         .returnedHandle = returnedHandle,

@@ -6,6 +6,7 @@
 // The first line of a capture.
 struct VersionMarker : Command<"Playback::version">
 {
+    static constexpr ReplayRole kRole = ReplayRole::Version;
     static constexpr int32_t kNewestCaptureVersion = 2;
     int32_t captureVersion;  // version of the capture's format
     uint32_t libraryVersion; // version of the library that wrote the capture; only in captures since version 2
@@ -19,12 +20,14 @@ struct VersionMarker : Command<"Playback::version">
 // means an update, not a sample of all channels.
 struct FrameMarker : Command<"Playback::frame">
 {
+    static constexpr ReplayRole kRole = ReplayRole::Frame;
     uint64_t ticks; // time since the previous FrameMarker, in samples at 48 kHz
 };
 
 // The load of a bank has ended.
 struct BankLoadedMarker : Command<"Playback::loadBankFinished">
 {
+    static constexpr ReplayRole kRole = ReplayRole::BankLoaded;
     ZIRK_GUID id;   // zero if the load failed, or was still running when the capture began
     uint32_t bank;  // handle of the bank
     int32_t result; // ZIRK_RESULT of the load
