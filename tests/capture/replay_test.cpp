@@ -283,6 +283,25 @@ TEST_F(Replay, ResetsTheBusesAndVCAsThatItHasUsed)
     expectSettings(1, false, 1);
 }
 
+TEST_F(Replay, ResetsThePortIndexThatItHasSet)
+{
+    StreetBank bank;
+    const uint32_t controller = bank.outputPort("bus:/Controller", ZIRK_PORT_TYPE_CONTROLLER);
+    runtime.load(bank);
+    Quorin::Bus *bus = nullptr;
+    ASSERT_EQ(runtime->getBus("bus:/Controller", &bus), ZIRK_OK);
+    loadReplay(kFrameCommand + "0\nSystem::getBus, " + idText(controller) + ", 10\nBus::setPortIndex, 10, 5\n" +
+               kFrameCommand + "4800\n");
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    uint64_t index = 0;
+    update(5);
+    EXPECT_EQ(bus->getPortIndex(&index), ZIRK_OK);
+    EXPECT_EQ(index, 5u);
+    update(10);
+    EXPECT_EQ(bus->getPortIndex(&index), ZIRK_OK);
+    EXPECT_EQ(index, ZIRK_PORT_INDEX_NONE);
+}
+
 TEST_F(Replay, CanBeReleasedInItsFrameCallback)
 {
     loadReplay(hornCapture + kFrameCommand + "4800\n" + kFrameCommand + "4800\n");

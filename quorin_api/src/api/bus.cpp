@@ -239,6 +239,8 @@ void resetState(const ShadowBus &bus, bool isLocked)
     run<SetVolume>(bus.mHandle, 1.0f);
     run<SetPaused>(bus.mHandle, false);
     run<SetMute>(bus.mHandle, false);
+    if (bus.mPortIndex != UINT64_MAX)
+        run<SetPortIndex>(bus.mHandle, UINT64_MAX);
     if (isLocked)
         run<UnlockChannelGroup>(bus.mHandle);
 }
