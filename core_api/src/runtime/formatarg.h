@@ -4,6 +4,8 @@
 #pragma once
 #include "zirk_common.h"
 
+#include <type_traits>
+
 int ZIRK_FormatArg(char *buffer, int capacity, int32_t value);
 int ZIRK_FormatArg(char *buffer, int capacity, uint32_t value);
 int ZIRK_FormatArg(char *buffer, int capacity, uint64_t value);
@@ -75,9 +77,29 @@ class ArgumentText : public ArgumentWriter
 public:
     template <class... Args> explicit ArgumentText(const Args &...args) : ArgumentWriter(mBuffer, sizeof(mBuffer))
     {
-        (add(args), ...);
+        addAll(args...);
     }
 
 private:
+    void addAll() {}
+    // A struct can have a method that adds its value as the host has passed it.
+    template <class Argument, class... Rest> void addAll(const Argument &argument, const Rest &...rest)
+    {
+        if constexpr (requires { argument.printTo(*this); })
+            argument.printTo(*this);
+        else if constexpr (std::is_function_v<std::remove_pointer_t<Argument>>)
+            add(reinterpret_cast<const void *>(argument));
+        else
+            add(argument);
+        addAll(rest...);
+    }
+    // For a text buffer of the host and its length: adds the text, not the buffer's address.
+    template <class... Rest> void addAll(char *const &buffer, const int &length, const Rest &...rest)
+    {
+        add(buffer, length);
+        add(length);
+        addAll(rest...);
+    }
+
     char mBuffer[256];
 };

@@ -73,6 +73,13 @@ template <class Object> bool isValidHandle(const void *object)
     return scope.isInside() && findObject<Object>(handleOf(object));
 }
 
+// Gives the host the runtime to which an object belongs.
+template <class Object> ZIRK_RESULT getSystemOf(Object &object, Quorin::System *&system)
+{
+    system = hostPointerOf<Quorin::System>(managerOf(object.mHandle).handle());
+    return ZIRK_OK;
+}
+
 // Does the work of System::flushCommands, which other calls of the host need, too.
 ZIRK_RESULT flushCommands(Manager &manager);
 
@@ -84,28 +91,6 @@ ZIRK_RESULT refuseArgument(const HostCall &hostCall, int argumentIndex, const ch
 // Passes a failure to the host's error callback.
 void report(ZIRK_RESULT result, Kind kind, const HostCall &hostCall, const char *argumentValues);
 
-// Appends the values of a call's arguments to `text`.
-inline void formatArguments(ArgumentText &) {}
-template <class Argument, class... Rest>
-void formatArguments(ArgumentText &text, const Argument &argument, const Rest &...rest)
-{
-    if constexpr (std::is_function_v<std::remove_pointer_t<Argument>>)
-        text.add(reinterpret_cast<const void *>(argument));
-    else if constexpr (std::is_enum_v<Argument>)
-        text.add(int32_t(argument));
-    else
-        text.add(argument);
-    formatArguments(text, rest...);
-}
-// This overload is for a text buffer of the host and its length. It appends the text, not the buffer's address.
-template <class... Rest>
-void formatArguments(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
-{
-    text.add(buffer, length);
-    text.add(length);
-    formatArguments(text, rest...);
-}
-
 // Logs a failed call, reports it to the host's error callback if there is one, and returns `result`.
 template <class... Args>
 [[gnu::noinline, gnu::cold]] ZIRK_RESULT fail(ZIRK_RESULT result, Kind kind, const HostCall &hostCall,
@@ -113,11 +98,7 @@ template <class... Args>
 {
     trace(result, hostCall.file, hostCall.line);
     if (isErrorReportWanted())
-    {
-        ArgumentText text;
-        formatArguments(text, args...);
-        report(result, kind, hostCall, text.text());
-    }
+        report(result, kind, hostCall, ArgumentText(args...).text());
     return result;
 }
 

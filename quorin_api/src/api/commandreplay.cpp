@@ -91,12 +91,6 @@ ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLA
     return ZIRK_OK;
 }
 
-ZIRK_RESULT getSystemOf(AsyncCommandPlayback &replay, Quorin::System *&system)
-{
-    system = hostPointerOf<Quorin::System>(replay.manager().handle());
-    return ZIRK_OK;
-}
-
 using Playback = AsyncCommandPlayback;
 } // namespace
 
@@ -128,7 +122,7 @@ bool Quorin::CommandReplay::isValid() const
 }
 ZIRK_RESULT Quorin::CommandReplay::getSystem(System **system)
 {
-    return CALL(getSystemOf, system);
+    return CALL(getSystemOf<Playback>, system);
 }
 ZIRK_RESULT Quorin::CommandReplay::getLength(float *length)
 {

@@ -407,12 +407,6 @@ ZIRK_RESULT getChannelGroup(Shadow &shadow, ZIRK::ChannelGroup *&group)
     group = shadow.playingInstance()->masterTrack()->channelGroup();
     return addToCaptures<GetChannelGroup>(shadow.mHandle, group);
 }
-
-ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
-{
-    system = hostPointerOf<Quorin::System>(shadow.description().manager().handle());
-    return ZIRK_OK;
-}
 } // namespace
 
 // Replays find a command only if Queued<> is instantiated for it. The exported methods do this for the commands that
@@ -507,7 +501,7 @@ ZIRK_RESULT Quorin::EventInstance::getDescription(EventDescription **description
 }
 ZIRK_RESULT Quorin::EventInstance::getSystem(System **system)
 {
-    return CALL(getSystemOf, system);
+    return CALL(getSystemOf<Shadow>, system);
 }
 ZIRK_RESULT Quorin::EventInstance::start()
 {

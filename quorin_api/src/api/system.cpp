@@ -247,11 +247,8 @@ ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
     const ZIRK_RESULT result = createRuntime(system, headerversion);
     // All runtimes and engines share one error callback, so the host may have set it before this call.
     if (result != ZIRK_OK && isErrorReportWanted())
-    {
-        ArgumentText text;
-        formatArguments(text, static_cast<const void *>(system), headerversion);
-        invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_NONE, nullptr, "System::create", text.text());
-    }
+        invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_NONE, nullptr, "System::create",
+                            ArgumentText(static_cast<const void *>(system), headerversion).text());
     return result;
 }
 

@@ -18,8 +18,6 @@ public:
     explicit AsyncCommandPlayback(Manager &manager) : mManager(manager) {}
     ~AsyncCommandPlayback() override { mManager.mHandles.remove(*this); }
 
-    Manager &manager() const { return mManager; }
-
     // Loads a capture. Lines that can't be parsed are skipped with a warning. `flags` are ZIRK_QUORIN_REPLAY_FLAGS. The
     // caller doesn't need the API lock.
     ZIRK_RESULT load(const char *filename, uint32_t flags);

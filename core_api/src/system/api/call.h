@@ -105,10 +105,9 @@ template <class T> T *cleared(T *out)
 
 // An argument in a struct that converts and prints it, such as Hidden.
 template <class Argument>
-concept WrappedArgument = requires(const Argument &argument, ArgumentText &text)
+concept WrappedArgument = requires(const Argument &argument)
 {
     argument.methodArgument();
-    argument.printTo(text);
 };
 
 inline SystemCore *systemOf(SystemI *system)
@@ -228,26 +227,6 @@ ZIRK_RESULT invokeMethod(Object *object, ZIRK_RESULT (*function)(Base &, P...), 
 
 // --- Failures.
 
-// Adds the arguments to the text of an error report.
-inline void printTo(ArgumentText &) {}
-template <class Argument, class... Rest> void printTo(ArgumentText &text, const Argument &argument, const Rest &...rest)
-{
-    if constexpr (WrappedArgument<Argument>)
-        argument.printTo(text);
-    else if constexpr (std::is_function_v<std::remove_pointer_t<Argument>>)
-        text.add(reinterpret_cast<const void *>(argument));
-    else
-        text.add(argument);
-    printTo(text, rest...);
-}
-// Adds an output buffer and its length. The buffer may lack a terminator, so at most `length` bytes are read.
-template <class... Rest> void printTo(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
-{
-    text.add(buffer, length);
-    text.add(length);
-    printTo(text, rest...);
-}
-
 void callErrorCallback(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported,
                        const ArgumentText &arguments);
 
@@ -257,11 +236,7 @@ template <class Object, class... Args>
 {
     trace(result, site.file, site.line);
     if (isErrorReportWanted())
-    {
-        ArgumentText text;
-        printTo(text, args...);
-        callErrorCallback(result, site, kExportedClass<Object>, text);
-    }
+        callErrorCallback(result, site, kExportedClass<Object>, ArgumentText(args...));
     return result;
 }
 
