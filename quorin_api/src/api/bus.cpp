@@ -1,7 +1,7 @@
 // The functions of buses and VCAs that a host can call. The exported methods at the end of this file run the commands
 // and getters above them, see api/call.h.
 //
-// shadow.bus() is the model of the bus. shadow.playingInstance() is the bus in the mixer, or null while nothing plays
+// shadow.model() is the model of the bus. shadow.playingInstance() is the bus in the mixer, or null while nothing plays
 // through the bus.
 #include "api/initialstate.h"
 
@@ -18,7 +18,7 @@ struct ConnectBus : Command<"Bus::connect">
     static constexpr bool kIsCaptured = false; // not a call of the host: queued when the shadow is created
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
-        shadow.bus().mPlayingShadow = &shadow;
+        shadow.model().mPlayingShadow = &shadow;
         if (BusInstance *bus = shadow.playingInstance())
             bus->updateShadow();
         return ZIRK_OK;
@@ -37,7 +37,7 @@ struct SetVolume : Command<"Bus::setVolume">
     }
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
-        shadow.bus().mAPIVolume = volume;
+        shadow.model().mAPIVolume = volume;
         return shadow.playingInstance() ? shadow.playingInstance()->applyVolume() : ZIRK_OK;
     }
 };
@@ -53,7 +53,7 @@ struct SetPaused : Command<"Bus::setPaused">
     }
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
-        shadow.bus().mAPIPaused = paused;
+        shadow.model().mAPIPaused = paused;
         if (shadow.playingInstance())
             shadow.playingInstance()->applyPaused();
         return ZIRK_OK;
@@ -71,7 +71,7 @@ struct SetMute : Command<"Bus::setMute">
     }
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
-        shadow.bus().mAPIMute = mute;
+        shadow.model().mAPIMute = mute;
         return shadow.playingInstance() ? shadow.playingInstance()->applyMute() : ZIRK_OK;
     }
 };
@@ -82,7 +82,7 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
 
     ZIRK_RESULT onCall(ShadowBus &shadow)
     {
-        if (shadow.bus().getBusType() != BusType::Port)
+        if (shadow.model().getBusType() != BusType::Port)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "executeShadow",
                      "Attempted to setPortIndex on a bus which is not an output port\n");
@@ -93,7 +93,7 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
     }
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
-        if (std::exchange(shadow.bus().mPortIndex, index) == index)
+        if (std::exchange(shadow.model().mPortIndex, index) == index)
             return ZIRK_OK;
         return shadow.playingInstance() ? shadow.playingInstance()->attachToOutputPort() : ZIRK_OK;
     }
@@ -117,7 +117,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
     }
     BusInstance *bus;
     // nullptr means: a bus of the mixer, not a track of an event.
-    const ZIRK_RESULT result = playback.acquireBusInstance(shadow.bus().mID, nullptr, &bus);
+    const ZIRK_RESULT result = playback.acquireBusInstance(shadow.model().mID, nullptr, &bus);
     if (result == ZIRK_OK)
         bus->updateShadow();
     else // nothing was locked, so the host needn't unlock anything
@@ -175,7 +175,7 @@ struct ConnectVCA : Command<"VCA::connect">
     static constexpr bool kIsCaptured = false;
     ZIRK_RESULT onUpdate(ShadowVCA &shadow)
     {
-        shadow.vca().mPlayingShadow = &shadow;
+        shadow.model().mPlayingShadow = &shadow;
         if (const VCAInstance *vca = shadow.playingInstance())
             shadow.mFinalVolume = vca->getVolume();
         return ZIRK_OK;
@@ -194,7 +194,7 @@ struct SetVCAVolume : Command<"VCA::setVolume">
     }
     ZIRK_RESULT onUpdate(ShadowVCA &shadow)
     {
-        shadow.vca().mAPIVolume = volume;
+        shadow.model().mAPIVolume = volume;
         return shadow.playingInstance() ? shadow.playingInstance()->updateVolume() : ZIRK_OK;
     }
 };
@@ -266,18 +266,6 @@ ZIRK_RESULT ShadowVCA::get(Manager &manager, VCAModel &vca, ShadowVCA **shadow)
     return getShadow<ConnectVCA>(manager, vca, shadow);
 }
 
-ZIRK_RESULT ShadowBus::getID(ZIRK_GUID &id)
-{
-    id = mBus.mID;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowBus::getPath(char *path, int size, int *retrieved)
-{
-    ZIRK_TRY(checkBuffer(path, size));
-    return mManager.lookupPath(mBus.mID, path, size, retrieved);
-}
-
 ZIRK_RESULT ShadowBus::getVolume(float *volume, float *finalVolume)
 {
     return writeBothResults(mVolume, mFinalVolume, volume, finalVolume);
@@ -297,7 +285,7 @@ ZIRK_RESULT ShadowBus::getMute(bool &mute)
 
 ZIRK_RESULT ShadowBus::getPortIndex(uint64_t &index)
 {
-    if (mBus.getBusType() != BusType::Port)
+    if (mModel.getBusType() != BusType::Port)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "bus_getPortIndex",
                  "Attempted to getPortIndex on a bus which is not an output port\n");
@@ -324,18 +312,6 @@ ZIRK_RESULT ShadowBus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage)
 {
     usage = mUsage.memory();
     return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowVCA::getID(ZIRK_GUID &id)
-{
-    id = mVCA.mID;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowVCA::getPath(char *path, int size, int *retrieved)
-{
-    ZIRK_TRY(checkBuffer(path, size));
-    return mManager.lookupPath(mVCA.mID, path, size, retrieved);
 }
 
 ZIRK_RESULT ShadowVCA::getVolume(float *volume, float *finalVolume)

@@ -180,7 +180,7 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
         return model.mType != ModelType::SilenceInstrument &&
                static_cast<const InstrumentModel &>(model).mDistance > FLT_EPSILON;
     };
-    is3D = findAnswer(models, mEvent, kIs3D, true, isSpatial);
+    is3D = findAnswer(models, mModel, kIs3D, true, isSpatial);
     return ZIRK_OK;
 }
 
@@ -194,7 +194,7 @@ ZIRK_RESULT ShadowEventDescription::isOneshot(bool &oneshot)
             return isEndless(models, *event);
         return static_cast<const InstrumentModel &>(model).isEndless();
     };
-    oneshot = findAnswer(models, mEvent, kIsOneshot, false, neverEnds);
+    oneshot = findAnswer(models, mModel, kIsOneshot, false, neverEnds);
     return ZIRK_OK;
 }
 
@@ -210,7 +210,7 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
         const WaveformResourceModel *waveform = models.get(instrument->mWaveform);
         return waveform && waveform->mLoadingMode == WaveformLoadingMode::Stream;
     };
-    isStream = findAnswer(models, mEvent, kIsStream, true, playsStream);
+    isStream = findAnswer(models, mModel, kIsStream, true, playsStream);
     return ZIRK_OK;
 }
 
@@ -219,7 +219,7 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
 ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
 {
     const CritScope lock(mManager.mModels.mLock);
-    eachEffect(mManager.mModels, Ref<BusModel>(mEvent.mMasterTrack),
+    eachEffect(mManager.mModels, Ref<BusModel>(mModel.mMasterTrack),
                [&](DSPEffectModel &effect)
                {
                    const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);

@@ -34,19 +34,19 @@ struct LoadSampleData : Command<"EventDescription::loadSampleData">
 {
     ZIRK_RESULT onCall(ShadowEventDescription &shadow)
     {
-        shadow.event().mAPIData->incrementEventLoadCountShadow();
+        shadow.model().mAPIData->incrementEventLoadCountShadow();
         return ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(ShadowEventDescription &shadow) { return shadow.event().mAPIData->incrementEventLoadCount(); }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &shadow) { return shadow.model().mAPIData->incrementEventLoadCount(); }
 };
 
 struct UnloadSampleData : Command<"EventDescription::unloadSampleData">
 {
     ZIRK_RESULT onCall(ShadowEventDescription &shadow)
     {
-        return shadow.event().mAPIData->decrementEventLoadCountShadow();
+        return shadow.model().mAPIData->decrementEventLoadCountShadow();
     }
-    ZIRK_RESULT onUpdate(ShadowEventDescription &shadow) { return shadow.event().mAPIData->decrementEventLoadCount(); }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &shadow) { return shadow.model().mAPIData->decrementEventLoadCount(); }
 };
 
 // --- Getters
@@ -87,7 +87,7 @@ ZIRK_RESULT getSampleLoadingState(Shadow &shadow, ZIRK_QUORIN_LOADING_STATE &sta
 
 void printState(CommandPrinter &printer, const Shadow &shadow)
 {
-    for (int i = 0; i < shadow.event().mAPIData->eventLoadCount(); ++i)
+    for (int i = 0; i < shadow.model().mAPIData->eventLoadCount(); ++i)
         print<LoadSampleData>(printer, shadow.mHandle);
 }
 

@@ -2,29 +2,23 @@
 // even before the next update pass applies the new value. A shadow exists from the host's first request for the bus or
 // VCA until the model is unloaded, whether sound plays or not.
 #pragma once
-#include "api/call.h"
+#include "api/shadowof.h"
 #include "playback/bus.h"
 #include "playback/vca.h"
 
-class ShadowBus final : public BusShadow, public Handled<Kind::Bus>
+class ShadowBus final : public BusShadow, public ShadowOf<Kind::Bus, BusModel>
 {
 public:
     // Returns the shadow of a bus. Creates the shadow on the first request.
     static ZIRK_RESULT get(Manager &manager, BusModel &bus, ShadowBus **shadow);
-    ShadowBus(Manager &manager, BusModel &bus) : mManager(manager), mBus(bus) {}
-    ~ShadowBus() override { mManager.mHandles.remove(*this); }
-
-    Manager &manager() const { return mManager; }
-    BusModel &bus() const { return mBus; }
+    using ShadowOf::ShadowOf;
     // Returns the bus of the mixer, or null if the mixer has no such bus now. Only the update pass may call this
     // function.
-    BusInstance *playingInstance() const { return mManager.mPlayback->findSharedBus(mBus.mID); }
+    BusInstance *playingInstance() const { return mManager.mPlayback->findSharedBus(mModel.mID); }
 
     void setInheritedMute(bool muted) override { mInheritedMute = muted; }
     void setInheritedPaused(bool paused) override { mInheritedPaused = paused; }
 
-    ZIRK_RESULT getID(ZIRK_GUID &id);
-    ZIRK_RESULT getPath(char *path, int size, int *retrieved);
     ZIRK_RESULT getVolume(float *volume, float *finalVolume);
     ZIRK_RESULT getPaused(bool &paused);
     ZIRK_RESULT getMute(bool &mute);
@@ -42,30 +36,19 @@ public:
     bool mIsLockApplied = false;      // the value of mIsLocked that the last update pass has applied to the bus
 
 private:
-    Manager &mManager;
-    BusModel &mBus;
     Relaxed<bool> mInheritedMute = false, mInheritedPaused = false; // whether a bus above this one is muted or paused
 };
 
-class ShadowVCA final : public VCAShadow, public Handled<Kind::VCA>
+class ShadowVCA final : public VCAShadow, public ShadowOf<Kind::VCA, VCAModel>
 {
 public:
     static ZIRK_RESULT get(Manager &manager, VCAModel &vca, ShadowVCA **shadow);
-    ShadowVCA(Manager &manager, VCAModel &vca) : mManager(manager), mVCA(vca) {}
-    ~ShadowVCA() override { mManager.mHandles.remove(*this); }
-
-    VCAModel &vca() const { return mVCA; }
+    using ShadowOf::ShadowOf;
     // Returns the VCA that controls playing buses, or null while there is none. Only the update pass may call this
     // function.
-    VCAInstance *playingInstance() const { return mManager.mPlayback->findVCA(mVCA.mID); }
+    VCAInstance *playingInstance() const { return mManager.mPlayback->findVCA(mModel.mID); }
 
-    ZIRK_RESULT getID(ZIRK_GUID &id);
-    ZIRK_RESULT getPath(char *path, int size, int *retrieved);
     ZIRK_RESULT getVolume(float *volume, float *finalVolume);
 
     float mVolume = 1; // linear gain, as the host has set it
-
-private:
-    Manager &mManager;
-    VCAModel &mVCA;
 };

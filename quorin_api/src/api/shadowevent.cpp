@@ -28,10 +28,9 @@ ShadowEventDescription::~ShadowEventDescription()
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventFactory", "unload",
                  "Destroying partially constructed event instance '%x' due to event description %s unload\n",
-                 instance->mHandle, IDText(mEvent.mID).text);
+                 instance->mHandle, IDText(mModel.mID).text);
         PoolDelete()(instance);
     }
-    mManager.mHandles.remove(*this);
 }
 
 void ShadowEventDescription::hotswapModels()
@@ -64,7 +63,7 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
     if (!shadow) // deleted since the host's call
         return ZIRK_OK;
     EventInstance *instance;
-    ZIRK_RESULT result = mManager.mPlayback->createEventInstance(mEvent.mID, &instance);
+    ZIRK_RESULT result = mManager.mPlayback->createEventInstance(mModel.mID, &instance);
     if (result != ZIRK_OK)
     {
         const AsyncManager::EngineAndApiLockScope lock(*mManager.mAsyncManager);
@@ -72,7 +71,7 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
         return result;
     }
     instance->countAsHostEvent(); // raises the limit on the number of instruments that play at the same time
-    if (!(mEvent.mFlags & EventModel::NoPreload))
+    if (!(mModel.mFlags & EventModel::NoPreload))
         result = instance->preloadSoundData();
     shadow->linkPlayingInstance(*instance); // also if the preload has failed: the instance exists nevertheless
     const ZIRK_RESULT callbackResult = instance->fireCreatedCallback();
@@ -90,21 +89,9 @@ ZIRK_RESULT ShadowEventDescription::addShadowOfStartedInstance(EventInstance &in
     return instance.fireCreatedCallback();
 }
 
-ZIRK_RESULT ShadowEventDescription::getID(ZIRK_GUID &id)
-{
-    id = mEvent.mID;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventDescription::getPath(char *path, int size, int *retrieved)
-{
-    ZIRK_TRY(checkBuffer(path, size));
-    return mManager.lookupPath(mEvent.mID, path, size, retrieved);
-}
-
 ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
-    const EventModelAPIData &data = *mEvent.mAPIData;
+    const EventModelAPIData &data = *mModel.mAPIData;
     // A call of the host changes sampleLoadReferenceCountShadow() immediately, and sampleLoadReferenceCount() in the
     // next update pass. While only one of the two counts is above 0, the data are about to be loaded or unloaded.
     const bool isRequested = data.sampleLoadReferenceCountShadow() > 0,
@@ -122,7 +109,7 @@ ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_ST
 const TimelineModel *ShadowEventDescription::timeline() const
 {
     const CritScope lock(mManager.mModels.mLock);
-    return mManager.mModels.get(mEvent.mTimeline);
+    return mManager.mModels.get(mModel.mTimeline);
 }
 
 ZIRK_RESULT ShadowEventDescription::getLength(int &length)
@@ -135,18 +122,18 @@ ZIRK_RESULT ShadowEventDescription::getLength(int &length)
 
 ZIRK_RESULT ShadowEventDescription::getMinMaxDistance(float *minimum, float *maximum)
 {
-    return writeBothResults(mEvent.mMinimumDistance, mEvent.mMaximumDistance, minimum, maximum);
+    return writeBothResults(mModel.mMinimumDistance, mModel.mMaximumDistance, minimum, maximum);
 }
 
 ZIRK_RESULT ShadowEventDescription::isSnapshot(bool &snapshot)
 {
-    snapshot = bool(mEvent.mSnapshot);
+    snapshot = bool(mModel.mSnapshot);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::isDopplerEnabled(bool &doppler)
 {
-    doppler = mEvent.mFlags & EventModel::Doppler;
+    doppler = mModel.mFlags & EventModel::Doppler;
     return ZIRK_OK;
 }
 
@@ -183,14 +170,14 @@ ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER
 const ParameterModel *ShadowEventDescription::parameterAt(int index) const
 {
     const CritScope lock(mManager.mModels.mLock);
-    const ParameterLayoutModel *layout = mManager.mModels.get(mEvent.mParameterLayouts[index]);
+    const ParameterLayoutModel *layout = mManager.mModels.get(mModel.mParameterLayouts[index]);
     return layout ? mManager.mModels.get(layout->mParameter) : nullptr;
 }
 
 int ShadowEventDescription::findParameter(ZIRK_QUORIN_PARAMETER_ID id) const
 {
-    const auto found = mEvent.mParameterIds.find({id.data1, id.data2});
-    return found.isValid() && found.index() < mEvent.mParameterLayouts.count() ? found.index() : -1;
+    const auto found = mModel.mParameterIds.find({id.data1, id.data2});
+    return found.isValid() && found.index() < mModel.mParameterLayouts.count() ? found.index() : -1;
 }
 
 int ShadowEventDescription::findParameter(const char *name) const
@@ -201,7 +188,7 @@ int ShadowEventDescription::findParameter(const char *name) const
     ZIRK_GUID id;
     if (isPath && mManager.lookupID(name, &id) != ZIRK_OK)
         return -1;
-    for (int i = 0; i < mEvent.mParameterLayouts.count(); ++i)
+    for (int i = 0; i < mModel.mParameterLayouts.count(); ++i)
         if (const ParameterModel *model = parameterAt(i))
             if (isPath ? model->mID == id : strcasecmp(model->mName.text(), name) == 0)
                 return i;
@@ -210,14 +197,14 @@ int ShadowEventDescription::findParameter(const char *name) const
 
 ZIRK_RESULT ShadowEventDescription::getParameterDescriptionCount(int &count)
 {
-    count = mEvent.mParameterLayouts.count();
+    count = mModel.mParameterLayouts.count();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByIndex(int index,
                                                                    ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
 {
-    ZIRK_REQUIRE(index >= 0 && index < mEvent.mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(index >= 0 && index < mModel.mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
     const ParameterModel *model = parameterAt(index);
     ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);
     const ParameterModel::PublicID id = model->calculatePublicID();
@@ -242,7 +229,7 @@ ZIRK_RESULT ShadowEventDescription::getParameterLabelByIndex(int index, int labe
                                                              int *retrieved)
 {
     ZIRK_TRY(checkLabelBuffer(label, size));
-    ZIRK_REQUIRE(index >= 0 && index < mEvent.mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(index >= 0 && index < mModel.mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
     const ParameterModel *model = parameterAt(index);
     ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);
     return model->getLabel(labelIndex, label, size, retrieved);
@@ -268,23 +255,23 @@ ZIRK_RESULT ShadowEventDescription::getParameterLabelByID(ZIRK_QUORIN_PARAMETER_
 
 ZIRK_RESULT ShadowEventDescription::getUserPropertyCount(int &count)
 {
-    count = mEvent.mFloatUserProperties.count() + mEvent.mStringUserProperties.count();
+    count = mModel.mFloatUserProperties.count() + mModel.mStringUserProperties.count();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property)
 {
-    const int floatCount = mEvent.mFloatUserProperties.count();
-    ZIRK_REQUIRE(index >= 0 && index < floatCount + mEvent.mStringUserProperties.count(), ZIRK_ERR_BAD_ARGUMENT);
+    const int floatCount = mModel.mFloatUserProperties.count();
+    ZIRK_REQUIRE(index >= 0 && index < floatCount + mModel.mStringUserProperties.count(), ZIRK_ERR_BAD_ARGUMENT);
     if (index < floatCount)
     {
-        const UserProperty<float> &found = mEvent.mFloatUserProperties[index];
+        const UserProperty<float> &found = mModel.mFloatUserProperties[index];
         property = {found.name.text(), ZIRK_QUORIN_USER_PROPERTY_TYPE_FLOAT, {}};
         property.value.floatvalue = found.value;
     }
     else
     {
-        const UserProperty<String> &found = mEvent.mStringUserProperties[index - floatCount];
+        const UserProperty<String> &found = mModel.mStringUserProperties[index - floatCount];
         property = {found.name.text(), ZIRK_QUORIN_USER_PROPERTY_TYPE_STRING, {}};
         property.value.stringvalue = found.value.text();
     }

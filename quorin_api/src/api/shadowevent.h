@@ -2,7 +2,7 @@
 // the shadow immediately. The next update pass applies it to the playing instance, and writes what changes by itself,
 // such as the timeline position, into the shadow.
 #pragma once
-#include "api/call.h"
+#include "api/shadowof.h"
 #include "event/eventinstance.h"
 #include "manager/manager.h"
 
@@ -19,17 +19,14 @@ struct ShadowParameter : Handled<Kind::ParameterInstance>
 };
 
 // The shadow of an event. It is created when it is needed first, and exists until the event's model is unloaded.
-class ShadowEventDescription final : public ModelShadow, public Handled<Kind::EventDescription>
+class ShadowEventDescription final : public ModelShadow, public ShadowOf<Kind::EventDescription, EventModel>
 {
 public:
     // Returns the shadow of an event. Creates the shadow on the first request.
     static ZIRK_RESULT get(Manager &manager, EventModel &event, ShadowEventDescription **description);
-    ShadowEventDescription(Manager &manager, EventModel &event) : mManager(manager), mEvent(event) {}
+    using ShadowOf::ShadowOf;
     ~ShadowEventDescription() override;
     void hotswapModels() override;
-
-    const EventModel &event() const { return mEvent; }
-    Manager &manager() const { return mManager; }
 
     // When the host creates an instance, its call only adds a shadow. The next update pass creates the playing instance
     // for that shadow.
@@ -38,8 +35,6 @@ public:
     // Creates the shadow of an instance that another event has started.
     ZIRK_RESULT addShadowOfStartedInstance(EventInstance &instance, uint32_t *handle);
 
-    ZIRK_RESULT getID(ZIRK_GUID &id);
-    ZIRK_RESULT getPath(char *path, int size, int *retrieved);
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
 
     ZIRK_RESULT getLength(int &length);
@@ -68,7 +63,7 @@ public:
     const ParameterModel *parameterAt(int index) const; // null if no loaded bank contains the parameter
     ZIRK_QUORIN_PARAMETER_ID parameterID(int index) const
     {
-        const ParameterModel::PublicID id = mEvent.mParameterIds[index];
+        const ParameterModel::PublicID id = mModel.mParameterIds[index];
         return {id.data1, id.data2};
     }
 
@@ -87,9 +82,6 @@ public:
 private:
     ZIRK_RESULT
     createInstanceShadow(Owned<ShadowEventInstance> *instance); // creates the shadow of an instance, with a handle
-
-    Manager &mManager;
-    EventModel &mEvent;
 };
 
 // The shadow of an event instance. Its base class EventShadow is what the playing instance sees of the shadow.

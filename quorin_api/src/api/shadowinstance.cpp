@@ -28,7 +28,7 @@ ZIRK_RESULT ShadowEventInstance::init()
 // Parameters that are in the old list, too, keep their values and handles.
 ZIRK_RESULT ShadowEventInstance::hotswapModels()
 {
-    const int count = mDescription.event().mParameterLayouts.count();
+    const int count = mDescription.model().mParameterLayouts.count();
     for (int i = 0; i < count; ++i)
         ZIRK_ASSERT_TEXT(mDescription.parameterAt(i), "paramModel", ZIRK_ERR_INTERNAL_FAULT);
     DynamicArray<ShadowParameter> parameters;
@@ -185,8 +185,8 @@ ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximu
     // none.
     const auto hostValueOr = [](float setByHost, float authored) { return setByHost >= 0 ? setByHost : authored; };
     return writeBothResults(
-        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE], mDescription.event().mMinimumDistance),
-        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE], mDescription.event().mMaximumDistance),
+        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE], mDescription.model().mMinimumDistance),
+        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE], mDescription.model().mMaximumDistance),
         minimum, maximum);
 }
 
