@@ -1,6 +1,7 @@
 // Loads a capture, and answers the host's questions about its commands and frames.
 #include "capture/asynccommandplayback.h"
 
+#include "capture/asynccommandparser.h"
 #include "command/markers.h"
 #include "runtime/give.h"
 #include "system/systemi.h"

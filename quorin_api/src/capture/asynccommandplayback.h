@@ -6,8 +6,8 @@
 //     asynccommandplayback.cpp        loads the capture, and has the getters for the host
 //     asynccommandplayback_run.cpp    executes the commands
 #pragma once
-#include "capture/asynccommandparser.h"
 #include "capture/commandstore.h"
+#include "command/command.h"
 #include "manager/manager.h"
 
 #include <bit>
