@@ -39,20 +39,19 @@ struct RecordDriver
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     uint32_t mState = 0; // ZIRK_RECORD_DRIVER_* flags
     ZIRK_GUID mGuid = {};
-    RecordInfo *mRecordInfo = nullptr; // null while the device is not recording
-    // Non-null while the device is being opened for a recording. If the host stops the recording during that time,
-    // recordStop() sets mStartingRecordInfo->finished.
-    RecordInfo *mStartingRecordInfo = nullptr;
-    bool mIsLost = false; // the last recording ended because the device has failed
 
-    // A recording that was interrupted by a restart of the output, and continues afterwards.
-    struct InterruptedRecording
+    enum RecordingState
     {
-        SoundI *mSound = nullptr; // null if there is no such recording
-        uint32_t mPosition = 0;   // position in the sound where the recording continues, in frames
-        bool mLoop = false;
-        float mRate = 0; // sample rate of the recording in Hz
-    } mInterrupted;
+        STOPPED,
+        STARTING, // the device is being opened; meanwhile, other threads may stop the recording
+        RUNNING,
+        INTERRUPTED, // the output was stopped; the recording continues when an output plays again
+        LOST         // the recording has ended because the device has failed
+    };
+    bool isRecording() const { return mRecordingState == RUNNING; }
+    // Both members are changed by SystemI::setRecording(). In the states STOPPED and LOST, mRecordInfo is null.
+    RecordingState mRecordingState = STOPPED;
+    RecordInfo *mRecordInfo = nullptr;
 };
 
 // The functions that units may call: systemi_services.cpp
@@ -362,7 +361,9 @@ private:
     // Updates the list of recording devices, and fails if the list has no device `id`. `function` is the name of the
     // calling function, for the log.
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
-    ZIRK_RESULT stopRecording(RecordDriver &driver);
+    RecordInfo *setRecording(RecordDriver &driver, RecordDriver::RecordingState state, RecordInfo *info = nullptr);
+    // If `continuesLater` is true, restartRecordings() can continue the recording.
+    ZIRK_RESULT stopRecording(RecordDriver &driver, bool continuesLater = false);
     ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
     // Called in each update: stops the recordings whose sound is full or whose device has failed. If `updateDevices` is
     // true, also tells the host of new and lost devices.

@@ -572,7 +572,7 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
     {
         const bool isSearchTooSlow = nowMs() - mLastSearchStartMs >= kLostDeviceTimeoutMs;
         const bool hasRecordings = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
-                                               [](const RecordDriver &driver) { return driver.mRecordInfo; });
+                                               [](const RecordDriver &driver) { return driver.isRecording(); });
         // The silent output can't record. So while there are recordings, the system waits for the end of the search.
         return mOutput->mIsDeviceLost && isSearchTooSlow && !hasRecordings ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE)
                                                                            : ZIRK_OK;

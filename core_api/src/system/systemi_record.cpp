@@ -79,10 +79,8 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
                                               [&](const RecordDriver &driver) { return driver.mGuid == device.mGuid; });
         if (knownDriver != mRecordDrivers.end())
         {
+            device.mRecordingState = knownDriver->mRecordingState;
             device.mRecordInfo = knownDriver->mRecordInfo;
-            device.mStartingRecordInfo = knownDriver->mStartingRecordInfo;
-            device.mInterrupted = knownDriver->mInterrupted;
-            device.mIsLost = knownDriver->mIsLost;
             *knownDriver = device;
         }
         else
@@ -131,22 +129,32 @@ ZIRK_RESULT SystemI::getRecordDriverInfo(int id, char *name, int namelen, ZIRK_G
 
 static ZIRK_RESULT requireConnected(const RecordDriver &driver)
 {
-    return driver.mState & ZIRK_RECORD_DRIVER_CONNECTED && !driver.mIsLost ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
+    const bool isConnected =
+        driver.mState & ZIRK_RECORD_DRIVER_CONNECTED && driver.mRecordingState != RecordDriver::LOST;
+    return isConnected ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
 }
 
 ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int &position)
 {
     ZIRK_TRY(checkRecordDriver(id, __func__));
     const RecordDriver &driver = mRecordDrivers[id];
-    position = driver.mRecordInfo ? uint32_t(driver.mRecordInfo->position) : 0;
+    position = driver.isRecording() ? uint32_t(driver.mRecordInfo->position) : 0;
     return requireConnected(driver);
 }
 
 ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
 {
     ZIRK_TRY(checkRecordDriver(id, __func__));
-    recording = mRecordDrivers[id].mRecordInfo != nullptr;
+    recording = mRecordDrivers[id].isRecording();
     return requireConnected(mRecordDrivers[id]);
+}
+
+// Changes what a device records, and returns its previous mRecordInfo.
+RecordInfo *SystemI::setRecording(RecordDriver &driver, RecordDriver::RecordingState state, RecordInfo *info)
+{
+    SystemCrit recordLock{this, CRIT_RECORD};
+    driver.mRecordingState = state;
+    return std::exchange(driver.mRecordInfo, info);
 }
 
 // While the device is being opened, other threads may make any calls. They can already stop this recording, but
@@ -168,7 +176,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     }
     RecordDriver &driver = mRecordDrivers[id];
     ZIRK_TRY(stopRecording(driver));
-    driver.mIsLost = false;
+    setRecording(driver, RecordDriver::STOPPED); // a device that has failed may work again
     ZIRK_TRY(requireConnected(driver));
 
     Owned<RecordInfo> info = make<RecordInfo>();
@@ -183,7 +191,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     info->sound = sound;
     info->position = startPosition;
     info->loop = loop;
-    driver.mStartingRecordInfo = info.get();
+    setRecording(driver, RecordDriver::STARTING, info.get());
     const OutputDescription recordingOutput = mOutput->mDescription;
     const ZIRK_RESULT result = mOutput->openRecording(info.get());
     // Another thread may have stopped the recording while the device was being opened, and then released the sound. So
@@ -191,7 +199,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     if (info->finished)
         return ZIRK_OK;
     RecordDriver &startedDriver = mRecordDrivers[id];
-    startedDriver.mStartingRecordInfo = nullptr;
+    setRecording(startedDriver, RecordDriver::STOPPED);
     ZIRK_TRY(result);
     // While the device was being opened, another thread may have suspended the mixer, or changed to an output of
     // another type. In both cases the recording ends here. After a suspension, restartRecordings() continues it.
@@ -199,14 +207,13 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     {
         recordingOutput.record_stop(nullptr, info.get());
         if (mMixerSuspended)
-            startedDriver.mInterrupted = {sound, startPosition, loop, info->soundRate};
+            setRecording(startedDriver, RecordDriver::INTERRUPTED, info.release());
         else
-            startedDriver.mIsLost = true;
+            setRecording(startedDriver, RecordDriver::LOST);
         return ZIRK_OK;
     }
     ZIRK_TRY(mOutput->connectRecording(info.get()));
-    SystemCrit recordLock{this, CRIT_RECORD};
-    startedDriver.mRecordInfo = info.release();
+    setRecording(startedDriver, RecordDriver::RUNNING, info.release());
     return ZIRK_OK;
 }
 
@@ -214,33 +221,28 @@ ZIRK_RESULT SystemI::recordStop(int id)
 {
     ZIRK_TRY(checkRecordDriver(id, __func__));
     ZIRK_TRY(stopRecording(mRecordDrivers[id]));
-    mRecordDrivers[id].mIsLost = false;
+    setRecording(mRecordDrivers[id], RecordDriver::STOPPED);
     return ZIRK_OK;
 }
 
 // Unlike recordStop, this function does not query the devices, and also works while the mixer is suspended.
-ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
+ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver, bool continuesLater)
 {
-    driver.mInterrupted = {};
-    if (RecordInfo *const starting = std::exchange(driver.mStartingRecordInfo, nullptr))
-        starting->finished = true;
-    RecordInfo *info;
-    {
-        // Removes the recording from the mixer first, so that the mixer need not wait until the device has stopped.
-        SystemCrit recordLock{this, CRIT_RECORD};
-        info = std::exchange(driver.mRecordInfo, nullptr);
-    }
-    if (!info)
+    const RecordDriver::RecordingState previousState = driver.mRecordingState;
+    // Removes the recording from the mixer first, so that the mixer need not wait until the device has stopped.
+    Owned<RecordInfo> info{setRecording(driver, RecordDriver::STOPPED)};
+    if (previousState == RecordDriver::STARTING)
+        info.release()->finished = true; // recordStart() then discards the recording
+    if (previousState != RecordDriver::RUNNING)
         return ZIRK_OK;
-    const ZIRK_RESULT result = mOutput->recordStop(info);
+    const ZIRK_RESULT result = mOutput->recordStop(info.get());
     if (result != ZIRK_OK)
-    {
-        SystemCrit recordLock{this, CRIT_RECORD};
-        driver.mRecordInfo = info;
-    }
+        setRecording(driver, RecordDriver::RUNNING, info.release());
+    else if (info->isDeviceLost)
+        setRecording(driver, RecordDriver::LOST);
+    else if (continuesLater && !info->finished && driver.mState & ZIRK_RECORD_DRIVER_CONNECTED)
+        setRecording(driver, RecordDriver::INTERRUPTED, info.release());
     ZIRK_TRY(result);
-    driver.mIsLost = info->isDeviceLost;
-    Owned<RecordInfo>{info};
     return ZIRK_OK;
 }
 
@@ -249,8 +251,7 @@ ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
 {
     for (RecordDriver &driver : mRecordDrivers)
     {
-        const RecordInfo *info = driver.mRecordInfo ? driver.mRecordInfo : driver.mStartingRecordInfo;
-        const SoundI *target = info ? info->sound : driver.mInterrupted.mSound;
+        const SoundI *target = driver.mRecordInfo ? driver.mRecordInfo->sound : nullptr;
         if (target && (target == sound || target->mSubSoundParent == sound))
             ZIRK_TRY(stopRecording(driver));
     }
@@ -262,7 +263,7 @@ ZIRK_RESULT SystemI::updateRecordings()
 {
     SystemCrit recordLock{this, CRIT_RECORD};
     for (RecordDriver &driver : mRecordDrivers)
-        if (driver.mRecordInfo)
+        if (driver.isRecording())
             ZIRK_TRY(mOutput->recordUpdate(driver.mRecordInfo));
     return ZIRK_OK;
 }
@@ -270,7 +271,7 @@ ZIRK_RESULT SystemI::updateRecordings()
 ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
 {
     for (RecordDriver &driver : mRecordDrivers)
-        if (driver.mRecordInfo && driver.mRecordInfo->finished)
+        if (driver.isRecording() && driver.mRecordInfo->finished)
             ZIRK_TRY(stopRecording(driver));
     if (!updateDevices || !mOutput->mInitialized || !isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED))
         return ZIRK_OK;
@@ -287,7 +288,7 @@ ZIRK_RESULT SystemI::setRecordingsSuspended(bool suspend)
     if (!mOutput->mDescription.record_suspend)
         return ZIRK_OK;
     for (const RecordDriver &driver : mRecordDrivers)
-        if (driver.mRecordInfo)
+        if (driver.isRecording())
             ZIRK_TRY(mOutput->mDescription.record_suspend(mOutput->state(), driver.mRecordInfo, suspend));
     return ZIRK_OK;
 }
@@ -295,16 +296,8 @@ ZIRK_RESULT SystemI::setRecordingsSuspended(bool suspend)
 ZIRK_RESULT SystemI::saveRecordings()
 {
     for (RecordDriver &driver : mRecordDrivers)
-    {
-        const RecordInfo *info = driver.mRecordInfo;
-        if (!info)
-            continue;
-        RecordDriver::InterruptedRecording interrupted;
-        if ((driver.mState & ZIRK_RECORD_DRIVER_CONNECTED) && !info->finished)
-            interrupted = {info->sound, info->position, info->loop, info->soundRate};
-        ZIRK_TRY(stopRecording(driver));
-        driver.mInterrupted = interrupted;
-    }
+        if (driver.isRecording())
+            ZIRK_TRY(stopRecording(driver, /*continuesLater*/ true));
     mLastRecordPollMs = 0; // the next output may have other recording devices
     return ZIRK_OK;
 }
@@ -314,10 +307,12 @@ ZIRK_RESULT SystemI::saveRecordings()
 void SystemI::restartRecordings()
 {
     for (int i = 0; i < mRecordDrivers.count(); ++i)
-        if (const RecordDriver::InterruptedRecording interrupted = std::exchange(mRecordDrivers[i].mInterrupted, {});
-            interrupted.mSound)
-            mRecordDrivers[i].mIsLost = recordStart(i, interrupted.mSound, interrupted.mPosition, interrupted.mLoop,
-                                                    interrupted.mRate) != ZIRK_OK;
+        if (mRecordDrivers[i].mRecordingState == RecordDriver::INTERRUPTED)
+        {
+            const Owned<RecordInfo> info{setRecording(mRecordDrivers[i], RecordDriver::STOPPED)};
+            if (recordStart(i, info->sound, info->position, info->loop, info->soundRate) != ZIRK_OK)
+                setRecording(mRecordDrivers[i], RecordDriver::LOST);
+        }
 }
 
 ZIRK_RESULT SystemI::closeRecordings()
