@@ -85,19 +85,32 @@ int Output::findDriver(const ZIRK_GUID &guid, int number, int count)
     return 0;
 }
 
-ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks)
+ZIRK_RESULT Output::init(int driver, void *extraDriverData)
 {
     int rate = mSystem->mDSPSampleRate;
-    ZIRK_SPEAKERMODE mode = mSystem->mSpeakerMode;
-    int channels = mSystem->mSpeakerModeChannels;
+    ZIRK_SPEAKERMODE speakermode = mSystem->mSpeakerMode;
+    int speakermodechannels = mSystem->mSpeakerModeChannels;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
+    mSystem->getDSPBufferSize(nullptr, &mBlockCount);
+    mAdditionalBlocks = 0;
     mInitWasCalled = true;
     if (mDescription.init)
-        ZIRK_TRY(mDescription.init(&mState, driver, mSystem->mInitFlags, &rate, &mode, &channels, &format,
-                                   int(mSystem->mDSPBlockSize), blockCount, additionalBlocks, extraDriverData));
+        ZIRK_TRY(mDescription.init(&mState, driver, mSystem->mInitFlags, &rate, &speakermode, &speakermodechannels,
+                                   &format, int(mSystem->mDSPBlockSize), &mBlockCount, &mAdditionalBlocks,
+                                   extraDriverData));
+    ZIRK_ASSERT((rate >= 8000) && (rate <= 384000), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((speakermode > ZIRK_SPEAKERMODE_DEFAULT) && (speakermode < ZIRK_SPEAKERMODE_MAX),
+                ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((format >= ZIRK_SOUND_FORMAT_PCM8) && (format <= ZIRK_SOUND_FORMAT_PCMFLOAT), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((speakermodechannels > 0) && (speakermodechannels <= 32), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(
+        speakermode == ZIRK_SPEAKERMODE_RAW || speakermodechannels == speakerModeChannels(speakermode),
+        "(speakermode == ZIRK_SPEAKERMODE_RAW) || (speakermodechannels == getChannelsFromSpeakerMode(speakermode))",
+        ZIRK_ERR_INTERNAL_FAULT);
+    mDriver = driver;
     mSampleRate = rate;
-    mSpeakerMode = mode;
-    mChannels = channels;
+    mSpeakerMode = speakermode;
+    mChannels = speakermodechannels;
     mFormat = format;
     mRestartRequested = mIsDeviceLost = false;
     mInitialized = true;

@@ -58,10 +58,8 @@ public:
     // driver, 0, if there is no such driver.
     int findDriver(const ZIRK_GUID &guid, int number, int count);
 
-    // Opens a driver in the mixer's format, and stores the format that the device really has. The mixer renders
-    // `blockCount` blocks ahead into the ring buffer, and up to `additionalBlocks` more after underruns. The output may
-    // change both numbers.
-    ZIRK_RESULT init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks);
+    // Opens a driver in the mixer's format, and stores the format that the device really has.
+    ZIRK_RESULT init(int driver, void *extraDriverData);
     // Starts the device, and the threads that mix.
     ZIRK_RESULT start();
     // Stops the device and the threads that mix, and closes all ports. start() may follow.
@@ -105,13 +103,16 @@ public:
     OutputDescription mDescription;
     SystemCore *const mSystem;
 
-    // The device's format, valid after init().
+    // The open driver and the device's format, valid after init().
+    int mDriver = 0;
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCM16;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mChannels = 0;
     int mSampleRate = 0;
     uint32_t mChannelOrder = 0; // a ZIRK_CHANNELORDER; see remapChannelOrder()
     uint32_t mSpeakerMask = 0;  // a bit for each ZIRK_SPEAKER; 0 if the device does not tell its speakers
+    int mBlockCount = 0;        // number of blocks that the mixer renders ahead into the ring buffer, if there is one
+    int mAdditionalBlocks = 0;  // number of blocks by which the ring buffer may grow after underruns
 
     // The driver has asked for a restart. The next update of the system restarts the output.
     std::atomic<bool> mRestartRequested = false;

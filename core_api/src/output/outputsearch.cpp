@@ -10,7 +10,6 @@ ZIRK_RESULT OutputSearch::startSearch(const OutputDescription &description, Syst
 {
     mResult = {.aim = aim, .output = make<Output>(description, system)};
     ZIRK_REQUIRE(mResult.output, ZIRK_ERR_NO_MEMORY);
-    system->getDSPBufferSize(nullptr, &mResult.blockCount);
     mChosenDriverGuid = driverGuid;
     mChosenDriver = driver;
     mState = BUSY;
@@ -34,8 +33,7 @@ ZIRK_RESULT OutputSearch::threadFunction()
         mResult.driver = output.findDriver(mChosenDriverGuid, mChosenDriver, driverCount);
         const bool isChosenDriver = output.driverGuid(mResult.driver) == mChosenDriverGuid;
         if (mResult.aim == OPEN_DRIVER || (mResult.aim == REPLACE_IF_GONE && !isChosenDriver))
-            mResult.isOpen =
-                output.init(mResult.driver, nullptr, &mResult.blockCount, &mResult.additionalBlocks) == ZIRK_OK;
+            mResult.isOpen = output.init(mResult.driver, nullptr) == ZIRK_OK;
     }
     State previousState = BUSY;
     if (!mState.compare_exchange_strong(previousState, DONE))

@@ -19,8 +19,6 @@ public:
         Owned<Output> output; // has the list of all devices
         int driver = -1;      // the chosen driver, or the first one if that doesn't exist; -1 if there are no drivers
         bool isOpen = false;
-        int blockCount = 0; // blocks in the ring buffer, if the output is open; see Output::init()
-        int additionalBlocks = 0;
     };
 
     ~OutputSearch() override { endThread(); }

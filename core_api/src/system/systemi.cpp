@@ -177,13 +177,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
 // Opens the output, or the silent output if there is no device, and connects it to the mixer.
 ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 {
-    int blockCount = 0;
-    int additionalBlocks = 0;
-    getDSPBufferSize(nullptr, &blockCount);
-    const int requestedBlockCount = blockCount;
-
     ensureSelectedDriverExists();
-    ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata, &blockCount, &additionalBlocks);
+    ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata);
     if (result == ZIRK_ERR_NO_DEVICE)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "init",
@@ -191,13 +186,10 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
         ZIRK_TRY(mOutput->close());
         ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
         ensureSelectedDriverExists();
-        blockCount = requestedBlockCount;
-        additionalBlocks = 0;
-        result = mOutput->init(mSelectedDriver, nullptr, &blockCount, &additionalBlocks);
+        result = mOutput->init(mSelectedDriver, nullptr);
     }
     ZIRK_TRY(result);
-
-    return connectOutput(blockCount, additionalBlocks);
+    return connectOutput();
 }
 
 // Adds the channels to the list of free channels. The first sound will play on the channel with the highest index.

@@ -304,26 +304,22 @@ private:
     // replaceOutput() then closes the current output and starts the new one.
     //
     // `type` is a ZIRK_OUTPUTTYPE, and `handle` the handle of a plugin. If `handle` is not 0, `type` is ignored.
-    //
-    // In the following functions, `blockCount` is the number of blocks that are mixed ahead in the output's ring
-    // buffer. `additionalBlocks` says by how many blocks this buffer may grow after underruns.
     ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
     ZIRK_RESULT setRequestedOutput(int type, uint32_t handle);
     ZIRK_RESULT refuseOutputChangeWhileSuspended() const;
     ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
     ZIRK_RESULT switchToSilentOutput(ZIRK_RESULT failure);
     ZIRK_RESULT switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid);
-    ZIRK_RESULT openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount, int *additionalBlocks);
-    ZIRK_RESULT replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks);
+    ZIRK_RESULT openOutput(Output &output, int driver, const ZIRK_GUID &guid);
+    ZIRK_RESULT replaceOutput(Owned<Output> output);
     void releaseOutput();
-    static ZIRK_RESULT checkOutputFormat(const Output &output);
-    ZIRK_RESULT connectOutput(int blockCount, int additionalBlocks);
+    ZIRK_RESULT connectOutput();
     ZIRK_RESULT disconnectOutput(); // frees what connectOutput() has created between the mixer and the output
     ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
     void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);
-    ZIRK_RESULT startOpenedDriver(int blockCount, int additionalBlocks);
+    ZIRK_RESULT startOpenedDriver();
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);

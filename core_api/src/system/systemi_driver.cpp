@@ -68,29 +68,23 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 // GUID is opened, whatever its number is now.
 ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid)
 {
-    int blockCount = 0;
-    int additionalBlocks = 0;
-    const auto open = [&] { return openOutput(*output, &driver, guid, &blockCount, &additionalBlocks); };
-    ZIRK_RESULT result = open();
+    ZIRK_RESULT result = openOutput(*output, driver, guid);
     if (result == ZIRK_ERR_DEVICE_IN_USE) // the current output may be using this device
     {
         ZIRK_TRY(stopDriver());
-        result = open();
+        result = openOutput(*output, driver, guid);
         if (result != ZIRK_OK && startDriver(mSelectedDriver) != ZIRK_OK)
             switchToSilentOutput(result);
     }
     ZIRK_TRY(result);
-    return replaceOutput(std::move(output), driver, blockCount, additionalBlocks);
+    return replaceOutput(std::move(output));
 }
 
 // Opens a new output while the current one keeps playing. A device may take a second to open. So the engine's own
 // outputs are opened without the API lock, and other threads may make any calls meanwhile. An output of the host is
 // opened with the lock, because its code may rely on the lock, and may call the engine.
-ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount,
-                                int *additionalBlocks)
+ZIRK_RESULT SystemI::openOutput(Output &output, int driver, const ZIRK_GUID &guid)
 {
-    getDSPBufferSize(nullptr, blockCount);
-    *additionalBlocks = 0;
     const bool hasRecordDevices = !mRecordDrivers.isEmpty();
     const auto open = [&]
     {
@@ -100,10 +94,9 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
         int count = 0;
         ZIRK_TRY(output.countDrivers(&count));
         ZIRK_REQUIRE(count > 0, ZIRK_ERR_NO_DEVICE);
-        *driver = output.findDriver(guid, *driver, count);
-        ZIRK_REQUIRE(guid == ZIRK_GUID{} || guid == output.driverGuid(*driver), ZIRK_ERR_NO_DEVICE);
-        ZIRK_TRY(output.init(*driver, nullptr, blockCount, additionalBlocks));
-        return checkOutputFormat(output);
+        driver = output.findDriver(guid, driver, count);
+        ZIRK_REQUIRE(guid == ZIRK_GUID{} || guid == output.driverGuid(driver), ZIRK_ERR_NO_DEVICE);
+        return output.init(driver, nullptr);
     };
     ZIRK_RESULT result;
     if (output.mDescription.searchdevices && mOutput->mInitialized)
@@ -130,17 +123,17 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
 }
 
 // Replaces the current output by one that is already open.
-ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks)
+ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output)
 {
     ZIRK_TRY(stopDriver());
     releaseOutput();
     mOutput = output.release();
     mOutputType = mOutput->mDescription.type;
     mOutputHandle = mOutput->mDescription.handle;
-    mSelectedDriver = driver;
+    mSelectedDriver = mOutput->mDriver;
     ensureSelectedDriverExists();
     mDSPJobList->markChanged(); // the mixer must build its list of units again
-    const ZIRK_RESULT result = startOpenedDriver(blockCount, additionalBlocks);
+    const ZIRK_RESULT result = startOpenedDriver();
     if (result != ZIRK_OK)
         switchToSilentOutput(result);
     return result;
@@ -235,30 +228,10 @@ ZIRK_RESULT SystemI::getOutputHandle(void *&handle)
 
 // ------------------------------------------------------------------------------------------- between mixer and device
 
-// Checks the format that the output has set in its init callback.
-ZIRK_RESULT SystemI::checkOutputFormat(const Output &output)
-{
-    const int rate = output.mSampleRate;
-    const ZIRK_SPEAKERMODE speakermode = output.mSpeakerMode;
-    const ZIRK_SOUND_FORMAT format = output.mFormat;
-    const int speakermodechannels = output.mChannels;
-    ZIRK_ASSERT((rate >= 8000) && (rate <= 384000), ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT((speakermode > ZIRK_SPEAKERMODE_DEFAULT) && (speakermode < ZIRK_SPEAKERMODE_MAX),
-                ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT((format >= ZIRK_SOUND_FORMAT_PCM8) && (format <= ZIRK_SOUND_FORMAT_PCMFLOAT), ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT((speakermodechannels > 0) && (speakermodechannels <= 32), ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT_TEXT(
-        speakermode == ZIRK_SPEAKERMODE_RAW || speakermodechannels == speakerModeChannels(speakermode),
-        "(speakermode == ZIRK_SPEAKERMODE_RAW) || (speakermodechannels == getChannelsFromSpeakerMode(speakermode))",
-        ZIRK_ERR_INTERNAL_FAULT);
-    return ZIRK_OK;
-}
-
 // Creates the path from the mixer to the output. The format that the output has set decides whether this path has a
 // downmix, a resampler and a ring buffer.
-ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
+ZIRK_RESULT SystemI::connectOutput()
 {
-    ZIRK_TRY(checkOutputFormat(*mOutput));
     mMixesInUpdate = !mOutput->mDescription.mixer && !mOutput->mDescription.start;
     mLastUpdateMs = 0; // the new output may measure time with another clock
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
@@ -278,6 +251,7 @@ ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
     }
     if (mOutput->mDescription.method == ZIRK_OUTPUT_METHOD_BUFFERED)
     {
+        int blockCount = mOutput->mBlockCount;
         if (mOutputResampler)
         {
             // While the device reads one block at its own rate, the resampler reads this many blocks of the mixer. One
@@ -285,7 +259,7 @@ ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
             const int blocksPerRead = (mDSPSampleRate + mOutput->mSampleRate - 1) / mOutput->mSampleRate;
             blockCount = std::max(blockCount, blocksPerRead + 1);
         }
-        ZIRK_TRY(createOutputRingBuffer(blockCount, additionalBlocks));
+        ZIRK_TRY(createOutputRingBuffer(blockCount, mOutput->mAdditionalBlocks));
     }
     else
         releaseOutputRingBuffer();
@@ -334,23 +308,19 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     ZIRK_REQUIRE(driver >= -1 && driver < count, ZIRK_ERR_BAD_ARGUMENT);
     mSelectedDriver = driver;
     ensureSelectedDriverExists();
-
-    int blockCount = 0;
-    int additionalBlocks = 0;
-    getDSPBufferSize(nullptr, &blockCount);
     {
         const ReconfigureScope reconfigure(this);
-        ZIRK_TRY(mOutput->init(driver, nullptr, &blockCount, &additionalBlocks));
+        ZIRK_TRY(mOutput->init(driver, nullptr));
     }
-    return startOpenedDriver(blockCount, additionalBlocks);
+    return startOpenedDriver();
 }
 
 // Starts playback on the selected driver, which is already open.
-ZIRK_RESULT SystemI::startOpenedDriver(int blockCount, int additionalBlocks)
+ZIRK_RESULT SystemI::startOpenedDriver()
 {
     {
         const ReconfigureScope reconfigure(this);
-        ZIRK_TRY(connectOutput(blockCount, additionalBlocks));
+        ZIRK_TRY(connectOutput());
         if (mMixerSuspended) // a callback has suspended the mixer: mixerResume will start the output
             return ZIRK_OK;
         ZIRK_TRY(mOutput->start());
@@ -607,7 +577,7 @@ ZIRK_RESULT SystemI::applySearchResult()
         }
     }
     if (result.isOpen)
-        replaceOutput(std::move(result.output), result.driver, result.blockCount, result.additionalBlocks);
+        replaceOutput(std::move(result.output));
     else if (mOutput->mRestartRequested && result.aim == OutputSearch::OPEN_DRIVER)
         ZIRK_TRY(switchToSilentOutput(ZIRK_ERR_NO_DEVICE));
     if (std::exchange(mMustReportDeviceChange, false))
