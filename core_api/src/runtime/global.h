@@ -57,6 +57,9 @@ struct Global
     std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {};
     std::atomic<int> mSystemUsers[ZIRK_SYSTEMI_MAX] = {}; // number of threads inside a SystemUseScope
     MemPool *mMemPool = nullptr;                          // the memory of all systems
+    // Counts the changes of the operating system's list of audio devices. The operating system reports each change only
+    // once, but each engine system must handle it.
+    std::atomic<uint32_t> mDeviceListVersion = 0;
 };
 
 extern Global gGlobal;

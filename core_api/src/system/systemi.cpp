@@ -54,6 +54,7 @@ SystemI::SystemI()
     mAdvancedSettings.resamplerMethod = 2;
     mAdvancedSettings.maxConvolutionThreads = 3;
     memset(&mSelectedDriverGuid, 0xFF, sizeof mSelectedDriverGuid); // no device has this GUID
+    mOutputListVersion = mHandledListVersion = gGlobal.mDeviceListVersion;
 }
 
 SystemI::~SystemI()

@@ -398,9 +398,13 @@ private:
     uint32_t mLastDeviceCheckMs = 0;
     OutputSearch mSearch; // searches for devices in a background thread
     uint32_t mLastSearchStartMs = 0;
-    uint32_t mSearchIntervalMs = 0;       // time between two searches while the silent output plays
-    bool mMustReportDeviceChange = false; // the host must be told of changed devices when the search has ended
-    bool mNeedsRecordSearch = false;      // the next update must search for recording devices
+    uint32_t mSearchIntervalMs = 0;  // time between two searches while the silent output plays
+    bool mNeedsRecordSearch = false; // the next update must search for recording devices
+    // Values of Global::mDeviceListVersion.
+    uint32_t mOutputListVersion = 0;   // at the last refresh of the output's own list of devices
+    uint32_t mSearchedListVersion = 0; // at the start of the last search
+    // At the last change that was handled: the host was told, or the driver was replaced if it no longer existed.
+    uint32_t mHandledListVersion = 0;
     // stopDriver() runs one more update before it closes the output. This flag is true during that update. If a
     // callback in the update calls stopDriver() again, the inner call runs no further update.
     bool mIsStoppingDriver = false;

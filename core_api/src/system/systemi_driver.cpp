@@ -27,15 +27,6 @@ constexpr uint32_t kMaxSearchIntervalMs = 8000;
 // switches to the silent output, so that the mixer runs again.
 constexpr uint32_t kLostDeviceTimeoutMs = 100;
 
-// The operating system reports each change of the device list only once, but a process may have several systems. So
-// each system has its own flags, which stay set until that system has handled the change.
-struct DeviceListChange
-{
-    std::atomic<bool> mIsDriverCheckDue = false; // the next update must check whether the selected device still exists
-    std::atomic<bool> mIsListOutdated = false;   // the output must refresh its device list before the host reads it
-};
-static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
-
 // --------------------------------------------------------------------------------------------- choosing the output
 
 // If the new output can't be opened, the old one keeps playing.
@@ -401,16 +392,14 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
 // In System::update, an output that has the callback searchdevices searches for its devices in a background thread.
 ZIRK_RESULT SystemI::updateDriver(bool isInUpdate)
 {
-    DeviceListChange &change = gDeviceListChange[mSystemIndex];
-    if (!change.mIsDriverCheckDue)
-        ZIRK_TRY(detectDeviceListChange(isInUpdate));
+    ZIRK_TRY(detectDeviceListChange(isInUpdate));
     if (isInUpdate)
         if (const OutputDescription &requested = requestedOutput(); requested.searchdevices)
             return searchDevices(requested);
     ZIRK_TRY(refreshDeviceList());
     if (!isInUpdate)
         return ZIRK_OK;
-    if (change.mIsDriverCheckDue.exchange(false))
+    if (const uint32_t version = gGlobal.mDeviceListVersion; std::exchange(mHandledListVersion, version) != version)
         ZIRK_TRY(handleDeviceListChange());
     else if (isSearchDue(false))
         setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
@@ -423,7 +412,8 @@ ZIRK_RESULT SystemI::updateDriver(bool isInUpdate)
 // reads this list.
 ZIRK_RESULT SystemI::refreshDeviceList()
 {
-    if (!gDeviceListChange[mSystemIndex].mIsListOutdated.exchange(false))
+    const uint32_t version = gGlobal.mDeviceListVersion;
+    if (std::exchange(mOutputListVersion, version) == version)
         return ZIRK_OK;
     if (mOutput->mInitialized && mOutput->mDescription.searchdevices)
         return refreshDevicesWithoutAPILock();
@@ -448,8 +438,8 @@ ZIRK_RESULT SystemI::refreshDevicesWithoutAPILock()
     return ZIRK_OK;
 }
 
-// Asks the operating system whether the device list has changed, and if so, sets the flags of all systems. An update
-// only asks once a second, unless the device has failed.
+// Asks the operating system whether the device list has changed. An update only asks once a second, unless the device
+// has failed.
 ZIRK_RESULT SystemI::detectDeviceListChange(bool isInUpdate)
 {
     const uint32_t now = nowMs();
@@ -458,9 +448,7 @@ ZIRK_RESULT SystemI::detectDeviceListChange(bool isInUpdate)
     mLastDeviceCheckMs = now;
     bool hasChanged = false;
     ZIRK_TRY(ZIRK_OS_CheckDeviceListChanged(&hasChanged));
-    if (hasChanged)
-        for (DeviceListChange &each : gDeviceListChange)
-            each.mIsDriverCheckDue = each.mIsListOutdated = true;
+    gGlobal.mDeviceListVersion += hasChanged;
     return ZIRK_OK;
 }
 
@@ -548,13 +536,10 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
                                                                            : ZIRK_OK;
     }
 
-    // The last search may have started because the device list had changed. If a call of the host has cancelled that
-    // search, the host has not been told of the change yet, and mMustReportDeviceChange is still set.
-    const bool isListChanged =
-        gDeviceListChange[mSystemIndex].mIsDriverCheckDue.exchange(false) || mMustReportDeviceChange;
+    mSearchedListVersion = gGlobal.mDeviceListVersion;
+    const bool isListChanged = mSearchedListVersion != mHandledListVersion;
     if (!isSearchDue(isListChanged || mustRestart || std::exchange(mNeedsRecordSearch, false)))
         return ZIRK_OK;
-    mMustReportDeviceChange = isListChanged;
     const OutputSearch::Aim aim = usesSilentOutput || mustRestart ? OutputSearch::OPEN_DRIVER
                                   : hostHandlesDeviceChanges()    ? OutputSearch::LIST_DEVICES
                                                                   : OutputSearch::REPLACE_IF_GONE;
@@ -568,7 +553,7 @@ ZIRK_RESULT SystemI::applySearchResult()
     OutputSearch::Result result = mSearch.takeResult();
     if (result.driver >= 0)
     {
-        gDeviceListChange[mSystemIndex].mIsListOutdated = false;
+        mOutputListVersion = mSearchedListVersion;
         if (mOutput->mInitialized && mOutput->mDescription.copydevices)
         {
             mOutput->mDescription.copydevices(mOutput->state(), result.output->state());
@@ -580,7 +565,7 @@ ZIRK_RESULT SystemI::applySearchResult()
         replaceOutput(std::move(result.output));
     else if (mOutput->mRestartRequested && result.aim == OutputSearch::OPEN_DRIVER)
         ZIRK_TRY(switchToSilentOutput(ZIRK_ERR_NO_DEVICE));
-    if (std::exchange(mMustReportDeviceChange, false))
+    if (std::exchange(mHandledListVersion, mSearchedListVersion) != mSearchedListVersion)
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
     return ZIRK_OK;
 }
