@@ -340,7 +340,6 @@ private:
     ZIRK_RESULT searchDevices(const OutputDescription &requested);
     ZIRK_RESULT applySearchResult();
     ZIRK_RESULT waitForDevice();
-    bool hostHandlesDeviceChanges() const;
     ZIRK_RESULT refreshDeviceList();
     ZIRK_RESULT refreshDevicesWithoutAPILock();
 
@@ -400,11 +399,10 @@ private:
     uint32_t mLastSearchStartMs = 0;
     uint32_t mSearchIntervalMs = 0;  // time between two searches while the silent output plays
     bool mNeedsRecordSearch = false; // the next update must search for recording devices
-    // Values of Global::mDeviceListVersion.
-    uint32_t mOutputListVersion = 0;   // at the last refresh of the output's own list of devices
-    uint32_t mSearchedListVersion = 0; // at the start of the last search
-    // At the last change that was handled: the host was told, or the driver was replaced if it no longer existed.
-    uint32_t mHandledListVersion = 0;
+    // The values of Global::mDeviceListVersion at three moments.
+    uint32_t mOutputListVersion = 0;   // when the output last refreshed its own list of devices
+    uint32_t mSearchedListVersion = 0; // when the last search started
+    uint32_t mHandledListVersion = 0;  // when an update last reacted to changed devices
     // stopDriver() runs one more update before it closes the output. This flag is true during that update. If a
     // callback in the update calls stopDriver() again, the inner call runs no further update.
     bool mIsStoppingDriver = false;

@@ -64,8 +64,8 @@ ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK
     {
         ZIRK_TRY(stopDriver());
         result = openOutput(*output, driver, guid);
-        if (result != ZIRK_OK && startDriver(mSelectedDriver) != ZIRK_OK)
-            switchToSilentOutput(result);
+        if (result != ZIRK_OK)
+            restartDriver();
     }
     ZIRK_TRY(result);
     return replaceOutput(std::move(output));
@@ -123,7 +123,6 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output)
     mOutputHandle = mOutput->mDescription.handle;
     mSelectedDriver = mOutput->mDriver;
     ensureSelectedDriverExists();
-    mDSPJobList->markChanged(); // the mixer must build its list of units again
     const ZIRK_RESULT result = startOpenedDriver();
     if (result != ZIRK_OK)
         switchToSilentOutput(result);
@@ -311,6 +310,7 @@ ZIRK_RESULT SystemI::startOpenedDriver()
 {
     {
         const ReconfigureScope reconfigure(this);
+        mDSPJobList->markChanged(); // the mixer must build its list of units again
         ZIRK_TRY(connectOutput());
         if (mMixerSuspended) // a callback has suspended the mixer: mixerResume will start the output
             return ZIRK_OK;
@@ -378,14 +378,13 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     const int oldDriver = mSelectedDriver;
     const ZIRK_GUID oldGuid = mSelectedDriverGuid;
     ZIRK_TRY(stopDriver());
-    mDSPJobList->markChanged(); // the mixer must build its list of units again
     const ZIRK_RESULT result = startDriver(driver);
-    if (result == ZIRK_OK)
-        return ZIRK_OK;
-    ZIRK_TRY(stopDriver());
-    if (mOutput->countDrivers(&count) != ZIRK_OK ||
-        startDriver(mOutput->findDriver(oldGuid, oldDriver, count)) != ZIRK_OK)
-        switchToSilentOutput(result);
+    if (result != ZIRK_OK)
+    {
+        mSelectedDriver = oldDriver;
+        mSelectedDriverGuid = oldGuid;
+        restartDriver();
+    }
     return result;
 }
 
@@ -452,12 +451,6 @@ ZIRK_RESULT SystemI::detectDeviceListChange(bool isInUpdate)
     return ZIRK_OK;
 }
 
-// Whether the host has set a callback in which it chooses a device after each change.
-bool SystemI::hostHandlesDeviceChanges() const
-{
-    return isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
-}
-
 bool SystemI::isSearchDue(bool isUrgent)
 {
     const bool usesSilentOutput = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
@@ -479,7 +472,7 @@ ZIRK_RESULT SystemI::handleDeviceListChange()
 {
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
         setOutputInternal(mRequestedOutputType, mRequestedOutputHandle); // fails if there is no device
-    if (hostHandlesDeviceChanges())
+    if (isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED))
     {
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
         return ZIRK_OK;
@@ -493,17 +486,17 @@ ZIRK_RESULT SystemI::handleDeviceListChange()
     return ZIRK_OK;
 }
 
-// Closes the device and opens it again, for example after it has failed. If no device can be opened, the silent output
-// plays. Driver 0 is always the default device, whichever that is now. Other drivers are found by their GUID, because
-// their number may have changed.
+// Closes the device and opens the selected driver, for example after the device has failed, or after another driver
+// could not be opened. If that fails, the silent output plays. Driver 0 is always the default device, whichever that is
+// now. Other drivers are found by their GUID, because their number may have changed.
 ZIRK_RESULT SystemI::restartDriver()
 {
     ZIRK_TRY(stopDriver());
     int count = 0;
-    ZIRK_TRY(mOutput->countDrivers(&count));
-    const int driver =
-        mSelectedDriver > 0 ? mOutput->findDriver(mSelectedDriverGuid, mSelectedDriver, count) : mSelectedDriver;
-    const ZIRK_RESULT result = startDriver(driver);
+    ZIRK_RESULT result = mOutput->countDrivers(&count);
+    if (result == ZIRK_OK)
+        result = startDriver(mSelectedDriver > 0 ? mOutput->findDriver(mSelectedDriverGuid, mSelectedDriver, count)
+                                                 : mSelectedDriver);
     return result == ZIRK_OK ? ZIRK_OK : switchToSilentOutput(result);
 }
 
@@ -540,8 +533,9 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
     const bool isListChanged = mSearchedListVersion != mHandledListVersion;
     if (!isSearchDue(isListChanged || mustRestart || std::exchange(mNeedsRecordSearch, false)))
         return ZIRK_OK;
+    const bool hostChoosesDevice = isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
     const OutputSearch::Aim aim = usesSilentOutput || mustRestart ? OutputSearch::OPEN_DRIVER
-                                  : hostHandlesDeviceChanges()    ? OutputSearch::LIST_DEVICES
+                                  : hostChoosesDevice             ? OutputSearch::LIST_DEVICES
                                                                   : OutputSearch::REPLACE_IF_GONE;
     return mSearch.startSearch(requested, this, aim, mSelectedDriverGuid, mSelectedDriver);
 }
