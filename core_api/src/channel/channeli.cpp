@@ -165,6 +165,7 @@ void ChannelI::resetToDefaults()
     mSpeakerMode = mSystem->mSpeakerMode;
     mGroupAudibility = 1;
     mGroupSendLevel = 1;
+    mDirectGain = 1;
     mUserData = nullptr;
     mCallback = nullptr; // still set if the last play's end callback is starting this play
     mFlags &= ~(kControlPaused | kControlMuted | kControl3DChanged | kControlNoRamp | kControlCustomDistanceFilter |
@@ -237,6 +238,8 @@ ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
 
 ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
 {
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        ZIRK_TRY(setReverbWet(i, mReverbWet[i]));
     ZIRK_TRY(setPaused(true));
     mSoundGroupGain = startMuted ? 0.0f : 1.0f; // 0: muted by the sound group, whose limit is reached
     ZIRK_TRY(setFrequency(frequency));
@@ -333,6 +336,8 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     const bool fadesOut = options & STOP_FADES;
     fadesOut ? mDSPHead->disconnectAll(false, true) : mDSPHead->disconnectWithoutFade(false, true);
     clearChain();
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        setReverbWet(i, 0);
     mRealChannel->stop();
     mFlags &= ~kChannelStarting;
 
@@ -510,7 +515,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the channel is disconnected
         ZIRK_TRY(oldGroup->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         ZIRK_TRY(connectTo(*group));
-        ZIRK_TRY(mOwnVoice.applyDirectGain(0)); // sets the occlusion of the new connection, without a ramp
+        ZIRK_TRY(mOutput->setMix(mDirectGain, {.ramp = 0})); // the new connection has no occlusion yet
     }
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();

@@ -151,7 +151,9 @@ public:
     bool countsForLimit() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
-    // Sends the level and the mix matrix to the fader. Called when the channel becomes real, because a virtual channel
+    // Sends the levels to the mixer: those of the fader, of mOutput, of the filters and of the reverb sends.
+    ZIRK_RESULT applyLevels();
+    // Sends the levels and the mix matrix to the mixer. Called when the channel becomes real, because a virtual channel
     // doesn't send them.
     ZIRK_RESULT sendMixToFader();
     // The length of the ramp for a level change that is made now, in samples; 0 if the level must jump.
@@ -171,7 +173,8 @@ public:
     // free.
     ChannelReal *mRealChannel = nullptr;
     DSPConnectionI *mOutput = nullptr; // connection from the head of the chain to the group
-    // Plays samples and units. The voice of a stream uses mOwnVoice to play the stream's ring buffer.
+    // Makes the channel's signal: plays samples and units, and for the voice of a stream its ring buffer. Its mChannel
+    // is null while the slot is free, and already in the end callback of a stream.
     ChannelSoftware mOwnVoice;
     DSPEmulated mVirtualDSP; // the source unit of mOwnVoice while the voice is virtual
 
@@ -248,6 +251,13 @@ private:
     }
     // Starts or stops the channel's units in the mixer. `paused` is also true if only the group is paused.
     ZIRK_RESULT applyPause(bool paused, bool isGroupPaused);
+    // Sets the cutoffs of the voice's filters.
+    ZIRK_RESULT updateFilters();
+    // Connects the fader to one reverb instance, or disconnects the two if `wet` is 0.
+    ZIRK_RESULT setReverbWet(int instance, float wet);
+    // Sets the level of the send to one reverb instance. If `isNewSend` is true, the level ramps up from 0.
+    ZIRK_RESULT setSendLevel(int instance, bool isNewSend = false);
+    float soundGroupVolume() const;
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is
     // mSoundGroupGain, or 1 to ignore that the sound group mutes the channel.
     float audibility(float soundGroupGain) const;
@@ -265,6 +275,8 @@ private:
     uint64_t mHandleAtStart = 0;           // the handle that the last play got when it started
     uint32_t mPlayCount = 0;               // number of plays started on this slot
     float mFrequency = 0;                  // playback frequency in Hz; negative: plays backwards
+    float mDirectGain = 1;                 // level of mOutput after occlusion, as last sent to the mixer
+    DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {};     // connections from the fader to the reverbs
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // the system's speaker mode
     Playhead mReportedPlayhead;                               // the host has been told of all sync points up to here
 };

@@ -1,21 +1,64 @@
-// The levels of a channel: volume, reverb sends, occlusion and the mix matrix.
+// What happens to the sound of a channel on its way to the group: filters, levels, the mix matrix and reverb sends.
+//
+//     voice -> chain with the fader -> mOutput -> group
+//                          |
+//                          +-> mSend -> reverbs
+//
+// The fader applies the volume, the 3D gains and the mix matrix. mOutput applies the occlusion. The reverb sends take
+// the signal before mOutput, so a sound behind a wall can still be heard through a reverb. If the host has switched on
+// the filters of the voice, occlusion and distance change these filters instead of the level of mOutput.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "core/speakers.h"
+#include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
 #include "runtime/give.h"
+#include "sound/soundgroupi.h"
 #include "sound/soundi.h"
+#include "zirk_units.h"
 
 #include <algorithm>
+#include <limits>
+#include <utility>
+
+constexpr float kLowestCutoff = 10;     // Hz; at this cutoff, the high-pass filter removes nothing
+constexpr float kHighestCutoff = 22050; // Hz; at this cutoff, the low-pass filter removes nothing
 
 ZIRK_RESULT ChannelI::setVolume(bool force, float volume)
 {
     ZIRK_REQUIRE(areFinite(volume), ZIRK_ERR_BAD_FLOAT);
-    ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(mOwnVoice.mChannel, ZIRK_ERR_BAD_HANDLE);
     const bool changed = volume != mVolume;
     mVolume = volume;
-    ZIRK_TRY(mRealChannel->setVolume(volume));
+    ZIRK_TRY(applyLevels());
     return changed || force ? updateOverallGain(force) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::applyLevels()
+{
+    if (mOwnVoice.has(kVoiceStopped | kVoiceVirtual)) // sendMixToFader() sets the levels when the voice becomes real
+        return ZIRK_OK;
+    const bool isMuted = mOwnVoice.has(kVoiceGoingVirtual) || mFlags & kControlMuted;
+    const float gain =
+        (isMuted ? 0 : mVolume) * blend3D(mRolloffGain) * blend3D(mConeGain) * mSoundGroupGain * soundGroupVolume();
+    if (mOwnVoice.mLowPass)
+        ZIRK_TRY(updateFilters());
+    else if (const float newGain = directGain(); newGain != mDirectGain)
+    {
+        mDirectGain = newGain;
+        ZIRK_TRY(mOutput->setMix(mDirectGain, {.ramp = rampSamples()}));
+    }
+    ZIRK_TRY(mFader->setMix(gain, {.ramp = rampSamples(), .isFromSilence = bool(mFlags & kChannelMadeReal)}));
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        if (mSend[i])
+            ZIRK_TRY(setSendLevel(i));
+    return ZIRK_OK;
+}
+
+float ChannelI::soundGroupVolume() const
+{
+    const SoundI *sound = mRealChannel->mSound;
+    return sound && sound->mSoundGroup ? sound->mSoundGroup->mVolume : 1;
 }
 
 ZIRK_RESULT ChannelI::sendMixToFader()
@@ -35,6 +78,37 @@ uint32_t ChannelI::rampSamples() const
     const bool mustJump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
                           (mChannelGroupParent && mChannelGroupParent->isPausedInMixer());
     return mustJump ? 0 : kRampSamples;
+}
+
+// --- Filters.
+
+// Occlusion closes the low-pass filter. The distance filter uses both filters: the greater the distance, the more of
+// the high and of the low frequencies they remove.
+ZIRK_RESULT ChannelI::updateFilters()
+{
+    float distanceRatio = 0; // 0 up to the minimum distance, 1 from the maximum distance on
+    if (DSPI *const highPass = mOwnVoice.mHighPass)
+    {
+        if (mRealChannel->mMode & ZIRK_2D)
+            distanceRatio = 0;
+        else if (mFlags & kControlCustomDistanceFilter)
+            distanceRatio = mDistanceFilterLevel;
+        else if (mDistance > mMaxDistance)
+            distanceRatio = 1;
+        else if (mDistance > mMinDistance)
+            distanceRatio = (mDistance - mMinDistance) / (mMaxDistance - mMinDistance);
+        ZIRK_TRY(highPass->setBypass(distanceRatio <= 0));
+        if (distanceRatio > 0)
+            ZIRK_TRY(highPass->setParameterFloat(
+                ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ,
+                std::lerp(kLowestCutoff, mDistanceFilterCenterFreq, distanceRatio * distanceRatio)));
+    }
+    const float lowPassGain = mLowPassGain * directGain();
+    const float cutoffByDistance = distanceRatio > 0 ? std::lerp(mDistanceFilterCenterFreq, kHighestCutoff,
+                                                                 (1 - distanceRatio) * (1 - distanceRatio))
+                                                     : kHighestCutoff;
+    return mOwnVoice.mLowPass->setParameterFloat(
+        ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, std::min(cutoffByDistance, lowPassGain * lowPassGain * kHighestCutoff));
 }
 
 ZIRK_RESULT ChannelI::setLowPassGain(float gain)
@@ -61,9 +135,42 @@ ZIRK_RESULT ChannelI::setReverbProperties(int instance, float wet)
 
 ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
 {
-    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(mRealChannel->setReverbWet(instance, mReverbWet[instance]));
+    ZIRK_REQUIRE(mOwnVoice.mChannel, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(setReverbWet(instance, mOwnVoice.has(kVoiceStopped) ? 0 : mReverbWet[instance]));
     return markChanged(kControlAudibilityChanged); // the reverb may be the only way in which the channel is heard
+}
+
+ZIRK_RESULT ChannelI::setReverbWet(int instance, float wet)
+{
+    DSPI *reverb = mSystem->mReverb[instance];
+    const bool isConnected = DSPConnectionI::isReverbSend(mSend[instance], mFader, reverb);
+    if (!reverb || wet == 0)
+    {
+        DSPConnectionI *const send = std::exchange(mSend[instance], nullptr);
+        return isConnected ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
+    }
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
+    if (!isConnected)
+        ZIRK_TRY(reverb->addReverbSend(mFader, &mSend[instance]));
+    return setSendLevel(instance, !isConnected);
+}
+
+// A reverb send takes the signal after the channel's fader, with the channel's own volume. But the signal hasn't run
+// through the groups, so the send level must include their levels.
+ZIRK_RESULT ChannelI::setSendLevel(int instance, bool isNewSend)
+{
+    if (!DSPConnectionI::isReverbSend(mSend[instance], mFader, mSystem->mReverb[instance]))
+        return ZIRK_OK;
+    const float groupLevel = mChannelGroupParent->sendLevel();
+    // The next update only sets the sends again if the group's level differs from mGroupSendLevel. By then, the group
+    // may have returned to mGroupSendLevel, but this send would still have the present level. NaN differs from every
+    // level, so the next update sets the sends in any case.
+    if (groupLevel != mGroupSendLevel)
+        mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
+    const double level =
+        double(reverbWet(instance)) * hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() * groupLevel;
+    const uint32_t ramp = rampSamples();
+    return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNewSend && ramp});
 }
 
 // --- Occlusion.

@@ -4,7 +4,6 @@
 #include "channel/channeli.h"
 #include "dsp/dsp_codecpool.h"
 #include "runtime/convert.h"
-#include "sound/soundgroupi.h"
 #include "sound/soundi.h"
 
 #include <algorithm>
@@ -61,10 +60,7 @@ bool ChannelI::isFullyOccluded() const
 
 bool ChannelI::isFaderSilent() const
 {
-    const SoundI *sound = mRealChannel->mSound;
-    const bool isMutedBySoundGroup =
-        mSoundGroupGain == 0 || (sound && sound->mSoundGroup && sound->mSoundGroup->mVolume == 0);
-    return isMutedBySoundGroup || ChannelControlI::isFaderSilent();
+    return mSoundGroupGain == 0 || soundGroupVolume() == 0 || ChannelControlI::isFaderSilent();
 }
 
 bool ChannelI::isHeardIndirectly() const
@@ -119,9 +115,8 @@ ZIRK_RESULT ChannelI::updateEffectiveVolume()
 ZIRK_RESULT ChannelI::updateSortKey()
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    const SoundI *sound = mRealChannel->mSound;
-    const float soundGroupVolume = sound && sound->mSoundGroup ? std::fabs(sound->mSoundGroup->mVolume) : 1;
-    const float unmutedAudibility = audibility(1), heardLevel = unmutedAudibility * mSoundGroupGain * soundGroupVolume;
+    const float unmutedAudibility = audibility(1);
+    const float heardLevel = unmutedAudibility * mSoundGroupGain * std::fabs(soundGroupVolume());
     const bool hasMinimumLevel = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
     const bool isTooSoft = hasMinimumLevel && heardLevel <= mSystem->mAdvancedSettings.vol0virtualvol;
     const bool isUnheard = (isTooSoft || heardLevel == 0 || isFullyOccluded()) && !isHeardIndirectly();

@@ -10,16 +10,10 @@
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
 #include "dsp/dsp_resampler.h"
-#include "sound/soundgroupi.h"
 #include "sound/soundi.h"
-#include "zirk_units.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
-
-constexpr float kLowestCutoff = 10;     // Hz; at this cutoff, the high-pass filter removes nothing
-constexpr float kHighestCutoff = 22050; // Hz; at this cutoff, the low-pass filter removes nothing
 
 int sourcePoolOf(const SoundI &sound)
 {
@@ -153,7 +147,7 @@ ZIRK_RESULT ChannelSoftware::connectSource()
         ZIRK_TRY(nextUnit->addInputInTree(unit));
         nextUnit = unit;
     }
-    return connectSends();
+    return ZIRK_OK;
 }
 
 // The unit that System::playDSP plays, if it starts and stops with this voice. Null if the unit is also in the chain of
@@ -188,8 +182,6 @@ ZIRK_RESULT ChannelSoftware::start()
 
 ZIRK_RESULT ChannelSoftware::stop()
 {
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        ZIRK_TRY(disconnectSend(i));
     ZIRK_TRY(setUnitsActive(false));
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
@@ -207,7 +199,6 @@ ZIRK_RESULT ChannelSoftware::stop()
     if (DSPI *unit = playedUnit())
         ZIRK_TRY(unit->disconnectWithoutFade(false, true));
     mFadeOutStartBlock = 0;
-    mDirectGain = 1;
     mIsFrequencyNegative = false;
     mMinFrequency = 100;
     return ChannelReal::stop();
@@ -276,7 +267,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
         {
             mFadeOutStartBlock = currentBlock;
             set(kVoiceGoingVirtual);
-            ZIRK_TRY(setVolume(0)); // starts the fade-out
+            ZIRK_TRY(mChannel->applyLevels()); // starts the fade-out
         }
         const bool isFading = mChannel->hasBegun() && currentBlock - mFadeOutStartBlock < kFadeOutBlocks;
         if (isFading || !mChannel->mVirtualDSP.isAvailable())
@@ -348,75 +339,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *newSource)
     return ZIRK_OK;
 }
 
-// --- Levels.
-
-float ChannelSoftware::soundGroupVolume() const
-{
-    const SoundI *sound = mChannel->mRealChannel->mSound; // in the ring voice of a stream, mSound is only the ring
-    return sound && sound->mSoundGroup ? sound->mSoundGroup->mVolume : 1;
-}
-
-ZIRK_RESULT ChannelSoftware::setVolume(float volume)
-{
-    if (has(kVoiceStopped | kVoiceVirtual)) // sendMixToFader() sets the levels when the voice becomes real
-        return ZIRK_OK;
-    if (has(kVoiceGoingVirtual) || mChannel->mFlags & kControlMuted)
-        volume = 0;
-    const ChannelI &channel = *mChannel;
-    const float gain = volume * channel.blend3D(channel.mRolloffGain) * channel.blend3D(channel.mConeGain) *
-                       channel.mSoundGroupGain * soundGroupVolume();
-    const float directGain = channel.directGain();
-    if (mLowPass)
-        ZIRK_TRY(updateFilters(directGain));
-    else if (directGain != mDirectGain)
-    {
-        mDirectGain = directGain;
-        ZIRK_TRY(applyDirectGain(channel.rampSamples()));
-    }
-    ZIRK_TRY(mChannel->mFader->setMix(
-        gain, {.ramp = mChannel->rampSamples(), .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        if (mSend[i])
-            ZIRK_TRY(setSendLevel(i));
-    return ZIRK_OK;
-}
-
-// The reverb sends take the signal before mOutput, so a sound behind a wall can still be heard through a reverb.
-ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t rampSamples)
-{
-    return mChannel->mOutput->setMix(mDirectGain, {.ramp = rampSamples});
-}
-
-// Occlusion closes the low-pass filter. The distance filter uses both filters: the greater the distance, the more of
-// the high and of the low frequencies they remove.
-ZIRK_RESULT ChannelSoftware::updateFilters(float directGain)
-{
-    const ChannelI &channel = *mChannel;
-    const float centerFrequency = channel.mDistanceFilterCenterFreq;
-    float distanceRatio = 0; // 0 up to the minimum distance, 1 from the maximum distance on
-    if (mHighPass)
-    {
-        if (channel.mRealChannel->mMode & ZIRK_2D)
-            distanceRatio = 0;
-        else if (channel.mFlags & kControlCustomDistanceFilter)
-            distanceRatio = channel.mDistanceFilterLevel;
-        else if (channel.mDistance > channel.mMaxDistance)
-            distanceRatio = 1;
-        else if (channel.mDistance > channel.mMinDistance)
-            distanceRatio = (channel.mDistance - channel.mMinDistance) / (channel.mMaxDistance - channel.mMinDistance);
-        ZIRK_TRY(mHighPass->setBypass(distanceRatio <= 0));
-        if (distanceRatio > 0)
-            ZIRK_TRY(
-                mHighPass->setParameterFloat(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ,
-                                             std::lerp(kLowestCutoff, centerFrequency, distanceRatio * distanceRatio)));
-    }
-    const float lowPassGain = channel.mLowPassGain * directGain;
-    const float cutoffByDistance =
-        distanceRatio > 0 ? std::lerp(centerFrequency, kHighestCutoff, (1 - distanceRatio) * (1 - distanceRatio))
-                          : kHighestCutoff;
-    return mLowPass->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ,
-                                       std::min(cutoffByDistance, lowPassGain * lowPassGain * kHighestCutoff));
-}
+// --- Frequency.
 
 ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
 {
@@ -436,54 +359,6 @@ ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
     if (mSource)
         mSource->setFrequency(wasNegative && mMode & ZIRK_LOOP_BIDIRECTIONAL ? std::fabs(frequency) : frequency);
     return ZIRK_OK;
-}
-
-// --- Reverb sends.
-
-ZIRK_RESULT ChannelSoftware::connectSends()
-{
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        ZIRK_TRY(setReverbWet(i, mChannel->reverbWet(i)));
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
-{
-    DSPConnectionI *const send = std::exchange(mSend[instance], nullptr);
-    return send && DSPConnectionI::isReverbSend(send, mChannel->mFader, mSystem->mReverb[instance])
-               ? mSystem->post(DisconnectConnectionCmd{send})
-               : ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
-{
-    DSPI *reverb = mSystem->mReverb[instance];
-    if (!reverb || wet == 0 || has(kVoiceStopped))
-        return disconnectSend(instance);
-    const bool isConnected = DSPConnectionI::isReverbSend(mSend[instance], mChannel->mFader, reverb);
-    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
-    if (!isConnected)
-        ZIRK_TRY(reverb->addReverbSend(mChannel->mFader, &mSend[instance]));
-    return setSendLevel(instance, !isConnected);
-}
-
-// A reverb send takes the signal after the channel's fader, with the channel's own volume. But the signal hasn't run
-// through the groups, so the send level must include their levels.
-ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNewSend)
-{
-    if (!DSPConnectionI::isReverbSend(mSend[instance], mChannel->mFader, mSystem->mReverb[instance]))
-        return ZIRK_OK;
-    ChannelI &channel = *mChannel;
-    const float groupLevel = channel.mChannelGroupParent->sendLevel();
-    // The next update only sets the sends again if the group's level differs from mGroupSendLevel. By then, the group
-    // may have returned to mGroupSendLevel, but this send would still have the present level. NaN differs from every
-    // level, so the next update sets the sends in any case.
-    if (groupLevel != channel.mGroupSendLevel)
-        channel.mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
-    const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbGain() *
-                         channel.mGeometryOcclusion.reverbGain() * groupLevel;
-    const uint32_t ramp = channel.rampSamples();
-    return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNewSend && ramp});
 }
 
 // --- Position and loops.

@@ -4,7 +4,6 @@
 #include "channel/channelcontroli.h"
 #include "channel/channelreal.h"
 
-class DSPConnectionI;
 class DSPResampler;
 class DSPSource;
 
@@ -32,9 +31,7 @@ public:
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
 
-    ZIRK_RESULT setVolume(float volume) override;
     ZIRK_RESULT setFrequency(float frequency) override;
-    ZIRK_RESULT setReverbWet(int instance, float wet) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
 
     ZIRK_RESULT setPosition(uint64_t position) override;
@@ -57,9 +54,6 @@ public:
     ZIRK_RESULT planFadeIn(uint64_t position);
     // Starts the planned fade-in, if there is one.
     ZIRK_RESULT fadeInIfNeeded();
-    // Applies mDirectGain to the connection from the channel to its group. The ramp is `rampSamples` long; 0: the gain
-    // jumps.
-    ZIRK_RESULT applyDirectGain(uint32_t rampSamples);
     // Starts or stops the voice's units in the mixer. Unlike setPaused(), this doesn't change the state of the voice. A
     // stream uses this function to be silent during a seek.
     ZIRK_RESULT setUnitsActive(bool active);
@@ -68,6 +62,11 @@ public:
     // The number of channels of a unit that System::playDSP plays.
     int resamplerChannels() const;
 
+    // The filters for occlusion and distance, whose cutoffs ChannelI::updateFilters() sets. Null if the host has not
+    // switched them on.
+    DSPI *mLowPass = nullptr;
+    DSPI *mHighPass = nullptr;
+
 private:
     uint32_t sourceMode() const;
     ZIRK_RESULT takeSource(DSPSource **source);
@@ -75,22 +74,10 @@ private:
     // Puts the units of a virtual voice to sleep if the mixer can skip them now. Otherwise wakes them.
     ZIRK_RESULT updateSleep();
     ZIRK_RESULT connectSource();
-    ZIRK_RESULT connectSends();
-    ZIRK_RESULT disconnectSend(int instance);
-    // Sets the level of the send to one reverb instance. If `isNewSend` is true, the level ramps up from 0.
-    ZIRK_RESULT setSendLevel(int instance, bool isNewSend = false);
-    ZIRK_RESULT updateFilters(float directGain);
-    float soundGroupVolume() const;
     DSPI *playedUnit() const;
 
     DSPSource *mSource = nullptr;       // from a pool, or mResampler; for a virtual voice, mVirtualDSP of the channel
     DSPResampler *mResampler = nullptr; // plays a unit of System::playDSP, and resamples it to the channel's frequency
-    // Occlusion and distance close the low-pass filter. If the host has not switched this filter on, mLowPass is null,
-    // and occlusion lowers the level instead.
-    DSPI *mLowPass = nullptr;
-    DSPI *mHighPass = nullptr; // part of the distance filter; null if the host has not switched this filter on
-    DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // connections from the channel's fader to the reverbs
-    float mDirectGain = 1;             // gain of the direct path after occlusion, as last sent to the mixer
-    bool mIsFrequencyNegative = false; // the last frequency was negative: see setFrequency()
-    uint32_t mFadeOutStartBlock = 0;   // the mixer block in which the fade-out began, before the voice becomes virtual
+    bool mIsFrequencyNegative = false;  // the last frequency was negative: see setFrequency()
+    uint32_t mFadeOutStartBlock = 0;    // the mixer block in which the fade-out began, before the voice becomes virtual
 };

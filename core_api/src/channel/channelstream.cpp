@@ -150,19 +150,9 @@ ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
 
 // --- Settings, most of which go to the ring voice.
 
-ZIRK_RESULT ChannelStream::setVolume(float volume)
-{
-    return mRingVoice ? mRingVoice->setVolume(volume) : ZIRK_ERR_BAD_HANDLE;
-}
-
 ZIRK_RESULT ChannelStream::setFrequency(float frequency)
 {
     return mRingVoice ? mRingVoice->setFrequency(frequency) : ZIRK_ERR_BAD_HANDLE;
-}
-
-ZIRK_RESULT ChannelStream::setReverbWet(int instance, float wet)
-{
-    return mRingVoice ? mRingVoice->setReverbWet(instance, wet) : ZIRK_ERR_BAD_HANDLE;
 }
 
 ZIRK_RESULT ChannelStream::setMode(unsigned int mode)

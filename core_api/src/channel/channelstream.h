@@ -35,9 +35,7 @@ public:
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
 
-    ZIRK_RESULT setVolume(float volume) override;
     ZIRK_RESULT setFrequency(float frequency) override;
-    ZIRK_RESULT setReverbWet(int instance, float wet) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
 
     ZIRK_RESULT setPosition(uint64_t position) override;
