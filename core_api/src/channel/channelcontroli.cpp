@@ -8,10 +8,12 @@
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/deferredendcallbacks.h"
+#include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
 #include "runtime/give.h"
 
 #include <algorithm>
+#include <utility>
 
 ZIRK_RESULT ChannelControlI::validate(const void *handle, ChannelControlI **control, SystemLockScope *scope)
 {
@@ -96,6 +98,22 @@ ZIRK_RESULT ChannelControlI::setReverbPropertiesInternal(int instance, float wet
     ZIRK_REQUIRE(unsigned(instance) < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
     mReverbWet[instance] = wet;
     return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setReverbWet(int instance, float wet)
+{
+    DSPConnectionI *&send = mReverbConnection[instance];
+    DSPI *const reverb = mSystem->mReverb[instance];
+    const bool isConnected = DSPConnectionI::isReverbSend(send, mFader, reverb);
+    if (!reverb || wet == 0)
+    {
+        DSPConnectionI *const oldSend = std::exchange(send, nullptr);
+        return isConnected ? mSystem->post(DisconnectConnectionCmd{oldSend}) : ZIRK_OK;
+    }
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
+    if (!isConnected)
+        ZIRK_TRY(reverb->addReverbSend(mFader, &send));
+    return updateReverbLevel(instance);
 }
 
 ZIRK_RESULT ChannelControlI::getReverbProperties(int instance, float &wet)

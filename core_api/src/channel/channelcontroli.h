@@ -123,8 +123,8 @@ public:
     virtual ZIRK_RESULT getMute(bool &mute);
     virtual ZIRK_RESULT setReverbProperties(int instance, float wet) = 0;
     virtual ZIRK_RESULT getReverbProperties(int instance, float &wet);
-    // Creates or removes the send to one reverb instance, and sets its level.
-    virtual ZIRK_RESULT updateReverbConnection(int instance) = 0;
+    // Connects or disconnects one reverb instance, and sets the level of the send.
+    virtual ZIRK_RESULT updateReverbConnection(int instance) { return setReverbWet(instance, mReverbWet[instance]); }
     virtual ZIRK_RESULT setLowPassGain(float gain);
     virtual ZIRK_RESULT getLowPassGain(float *gain);
     virtual ZIRK_RESULT setMode(unsigned int mode) = 0;
@@ -295,6 +295,10 @@ protected:
     // Channels and groups call these functions, and send the setting to the mixer themselves.
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
+    // Connects the fader to one reverb instance, or disconnects the two if `wet` is 0.
+    ZIRK_RESULT setReverbWet(int instance, float wet);
+    // Sets the level of the send to one reverb instance, if there is one.
+    virtual ZIRK_RESULT updateReverbLevel(int instance) = 0;
     // Returns the number of channels that setPan() pans. More than two are first mixed down to stereo. For a group,
     // this is the number of channels of the speaker mode, which can differ from getSourceChannels().
     virtual ZIRK_RESULT getPanInputs(int *channels) { return getSourceChannels(*channels); }
@@ -319,6 +323,7 @@ protected:
     // Send level to each reverb instance. Channels start with 1, but groups with 0, because their channels already have
     // sends.
     float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {};
+    DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {}; // the sends: from the fader to the reverbs
     ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
 
     // The delay window, on the parent's clock. 0: no start, or no end, is set.

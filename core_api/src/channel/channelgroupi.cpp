@@ -528,28 +528,6 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
     return updateReverbConnection(instance);
 }
 
-ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
-{
-    DSPConnectionI *&send = mReverbConnection[instance];
-    DSPI *reverb = mSystem->mReverb[instance];
-    if (!reverb || !mFader)
-    {
-        send = nullptr; // the reverb unit doesn't exist, and its connections were freed with it
-        return ZIRK_OK;
-    }
-    if (mReverbWet[instance] == 0)
-    {
-        DSPConnectionI *const oldSend = std::exchange(send, nullptr);
-        return DSPConnectionI::isReverbSend(oldSend, mFader, reverb) ? mSystem->post(DisconnectConnectionCmd{oldSend})
-                                                                     : ZIRK_OK;
-    }
-    const bool isConnected = DSPConnectionI::isReverbSend(send, mFader, reverb);
-    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
-    if (!isConnected)
-        ZIRK_TRY(reverb->addReverbSend(mFader, &send));
-    return updateReverbLevel(instance);
-}
-
 ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
 {
     if (!DSPConnectionI::isReverbSend(mReverbConnection[instance], mFader, mSystem->mReverb[instance]))

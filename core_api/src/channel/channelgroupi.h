@@ -58,7 +58,6 @@ public:
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyDoppler() override;
     ZIRK_RESULT setReverbProperties(int instance, float wet) override;
-    ZIRK_RESULT updateReverbConnection(int instance) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
     ZIRK_RESULT getMode(unsigned int &mode) override;
     ZIRK_CHANNELCONTROL_TYPE controlType() const override { return ZIRK_CHANNELCONTROL_CHANNELGROUP; }
@@ -123,8 +122,7 @@ private:
     ZIRK_RESULT applyInputFormat();
     ZIRK_RESULT getPanInputs(int *channels) override;
     void updateReturnGains();
-    // Sets the level of the group's own send to one reverb instance.
-    ZIRK_RESULT updateReverbLevel(int instance);
+    ZIRK_RESULT updateReverbLevel(int instance) override;
     // Empties the group, and takes it out of the tree.
     ZIRK_RESULT dissolve(bool recursive);
     ZIRK_RESULT releaseFader();
@@ -137,7 +135,6 @@ private:
     int mMatrixInputs = 0;       // input channels of the host's mix matrix; 0 if there is none
     float mHeadPitch = 1;        // pitch of the chain's head, as last sent to the mixer
     uint64_t mPausedAtBlock = 0; // number of the first mixer block after the pause began
-    DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
     // A method that may invoke a callback creates an InUse first. If the host then releases the group in the callback,
     // the object is not freed before the method has returned.

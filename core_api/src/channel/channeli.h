@@ -253,10 +253,7 @@ private:
     ZIRK_RESULT applyPause(bool paused, bool isGroupPaused);
     // Sets the cutoffs of the voice's filters.
     ZIRK_RESULT updateFilters();
-    // Connects the fader to one reverb instance, or disconnects the two if `wet` is 0.
-    ZIRK_RESULT setReverbWet(int instance, float wet);
-    // Sets the level of the send to one reverb instance. If `isNewSend` is true, the level ramps up from 0.
-    ZIRK_RESULT setSendLevel(int instance, bool isNewSend = false);
+    ZIRK_RESULT updateReverbLevel(int instance) override;
     float soundGroupVolume() const;
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is
     // mSoundGroupGain, or 1 to ignore that the sound group mutes the channel.
@@ -276,7 +273,6 @@ private:
     uint32_t mPlayCount = 0;               // number of plays started on this slot
     float mFrequency = 0;                  // playback frequency in Hz; negative: plays backwards
     float mDirectGain = 1;                 // level of mOutput after occlusion, as last sent to the mixer
-    DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {};     // connections from the fader to the reverbs
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // the system's speaker mode
     Playhead mReportedPlayhead;                               // the host has been told of all sync points up to here
 };

@@ -2,7 +2,7 @@
 //
 //     voice -> chain with the fader -> mOutput -> group
 //                          |
-//                          +-> mSend -> reverbs
+//                          +-> mReverbConnection -> reverbs
 //
 // The fader applies the volume, the 3D gains and the mix matrix. mOutput applies the occlusion. The reverb sends take
 // the signal before mOutput, so a sound behind a wall can still be heard through a reverb. If the host has switched on
@@ -50,8 +50,8 @@ ZIRK_RESULT ChannelI::applyLevels()
     }
     ZIRK_TRY(mFader->setMix(gain, {.ramp = rampSamples(), .isFromSilence = bool(mFlags & kChannelMadeReal)}));
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        if (mSend[i])
-            ZIRK_TRY(setSendLevel(i));
+        if (mReverbConnection[i])
+            ZIRK_TRY(updateReverbLevel(i));
     return ZIRK_OK;
 }
 
@@ -140,26 +140,11 @@ ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
     return markChanged(kControlAudibilityChanged); // the reverb may be the only way in which the channel is heard
 }
 
-ZIRK_RESULT ChannelI::setReverbWet(int instance, float wet)
-{
-    DSPI *reverb = mSystem->mReverb[instance];
-    const bool isConnected = DSPConnectionI::isReverbSend(mSend[instance], mFader, reverb);
-    if (!reverb || wet == 0)
-    {
-        DSPConnectionI *const send = std::exchange(mSend[instance], nullptr);
-        return isConnected ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
-    }
-    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
-    if (!isConnected)
-        ZIRK_TRY(reverb->addReverbSend(mFader, &mSend[instance]));
-    return setSendLevel(instance, !isConnected);
-}
-
 // A reverb send takes the signal after the channel's fader, with the channel's own volume. But the signal hasn't run
 // through the groups, so the send level must include their levels.
-ZIRK_RESULT ChannelI::setSendLevel(int instance, bool isNewSend)
+ZIRK_RESULT ChannelI::updateReverbLevel(int instance)
 {
-    if (!DSPConnectionI::isReverbSend(mSend[instance], mFader, mSystem->mReverb[instance]))
+    if (!DSPConnectionI::isReverbSend(mReverbConnection[instance], mFader, mSystem->mReverb[instance]))
         return ZIRK_OK;
     const float groupLevel = mChannelGroupParent->sendLevel();
     // The next update only sets the sends again if the group's level differs from mGroupSendLevel. By then, the group
@@ -169,8 +154,7 @@ ZIRK_RESULT ChannelI::setSendLevel(int instance, bool isNewSend)
         mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
     const double level =
         double(reverbWet(instance)) * hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() * groupLevel;
-    const uint32_t ramp = rampSamples();
-    return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNewSend && ramp});
+    return mReverbConnection[instance]->setMix(finiteLevel(level), {.ramp = rampSamples()});
 }
 
 // --- Occlusion.
