@@ -554,7 +554,8 @@ ZIRK_RESULT ChannelI::applyPitch()
 
 ZIRK_RESULT ChannelI::applyDoppler()
 {
-    return mRealChannel ? mRealChannel->setFrequency(mFrequency) : ZIRK_ERR_BAD_HANDLE;
+    mOwnVoice.setFrequency(mFrequency * blend3D(mDopplerFactor));
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::getFrequency(float &frequency)
@@ -576,7 +577,7 @@ ZIRK_RESULT ChannelI::setFrequency(float frequency)
     if (hasPlayEnded(playNumber))
         return ZIRK_OK;
     mFrequency = frequency;
-    ZIRK_TRY(mRealChannel->setFrequency(frequency));
+    ZIRK_TRY(applyDoppler());
     return isReversed ? updateSyncPoints(true) : ZIRK_OK;
 }
 
@@ -629,6 +630,8 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
             return ZIRK_OK;
     }
     const uint32_t oldMode = mRealChannel->mMode;
+    if (mode & ZIRK_2D)
+        reset3DGains();
     ZIRK_TRY(mRealChannel->setMode(mode));
     // If the new mode has ended a bidirectional loop on its way back, the direction has changed.
     mReportedPlayhead.backwards = mOwnVoice.isBackwards();

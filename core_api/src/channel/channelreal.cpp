@@ -1,6 +1,5 @@
 #include "channel/channelreal.h"
 
-#include "channel/channeli.h"
 #include "sound/mode.h"
 #include "sound/soundi.h"
 
@@ -32,8 +31,6 @@ ZIRK_RESULT ChannelReal::setPaused(bool paused)
 ZIRK_RESULT ChannelReal::setMode(unsigned int mode)
 {
     mMode = mergeMode(mMode, mode);
-    if (mode & ZIRK_2D && mChannel)
-        mChannel->reset3DGains();
     return ZIRK_OK;
 }
 

@@ -46,7 +46,6 @@ public:
     virtual ZIRK_RESULT setPaused(bool paused);
     virtual ZIRK_RESULT isPlaying(bool *playing) = 0;
 
-    virtual ZIRK_RESULT setFrequency(float frequency) = 0;
     virtual ZIRK_RESULT setMode(unsigned int mode);
 
     // Positions are in frames, as 32.32 fixed point: see core/position.h.

@@ -341,9 +341,8 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *newSource)
 
 // --- Frequency.
 
-ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
+void ChannelSoftware::setFrequency(float frequency)
 {
-    frequency *= mChannel->blend3D(mChannel->mDopplerFactor);
     if (frequency > mMaxFrequency)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ChannelSoftware", "setFrequency",
@@ -358,7 +357,6 @@ ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
     const bool wasNegative = std::exchange(mIsFrequencyNegative, frequency < 0);
     if (mSource)
         mSource->setFrequency(wasNegative && mMode & ZIRK_LOOP_BIDIRECTIONAL ? std::fabs(frequency) : frequency);
-    return ZIRK_OK;
 }
 
 // --- Position and loops.

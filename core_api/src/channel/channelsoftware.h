@@ -31,7 +31,8 @@ public:
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
 
-    ZIRK_RESULT setFrequency(float frequency) override;
+    // Sets the speed of the source unit, in Hz. The caller has already applied the Doppler effect.
+    void setFrequency(float frequency);
     ZIRK_RESULT setMode(unsigned int mode) override;
 
     ZIRK_RESULT setPosition(uint64_t position) override;

@@ -150,11 +150,6 @@ ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
 
 // --- Settings, most of which go to the ring voice.
 
-ZIRK_RESULT ChannelStream::setFrequency(float frequency)
-{
-    return mRingVoice ? mRingVoice->setFrequency(frequency) : ZIRK_ERR_BAD_HANDLE;
-}
-
 ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
 {
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);

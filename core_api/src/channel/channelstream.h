@@ -35,7 +35,6 @@ public:
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
 
-    ZIRK_RESULT setFrequency(float frequency) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
 
     ZIRK_RESULT setPosition(uint64_t position) override;
