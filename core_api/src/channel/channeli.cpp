@@ -1,6 +1,5 @@
 // A channel from its start to its stop: the handle, the voice, pauses and the group. Also the settings of a channel.
-// The words slot and play are explained in channeli.h. mRealChannel is the voice that plays the sound, even while this
-// voice is virtual.
+// The words slot and play are explained in channeli.h.
 #include "channel/channeli.h"
 
 #include "channel/channelgroupi.h"

@@ -1,7 +1,7 @@
 // The play position of a channel, its loops, the sync points that it passes, and its part of the system's update.
 //
 // A position with 64 bits is a frame number with a fraction, as 32.32 fixed point: see positionOf() and frameOf() in
-// core/position.h. mRealChannel is the voice that plays the channel, even while this voice is virtual.
+// core/position.h.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dsp_fader.h"

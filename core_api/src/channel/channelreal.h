@@ -1,8 +1,9 @@
-// A voice: the part of a channel that makes the sound. Each channel has a voice of its own (ChannelSoftware). While the
-// channel plays a stream, it also uses the voice of that stream (ChannelStream), which controls the channel's own
-// voice. This base class stores the settings that both kinds have.
+// A voice: makes the sound of a channel, and knows its position, its loops and its mode. What happens to the sound on
+// its way to the group (levels, panning, reverb) is the task of the channel: see channeli_levels.cpp.
 //
-// Despite the name of the class, a voice can also be virtual: then it is not heard, and only counts its position.
+// Each channel has a voice of its own (ChannelSoftware). While the channel plays a stream, it also uses the voice of
+// that stream (ChannelStream), which controls the channel's own voice. This base class declares what the two do
+// differently, and stores the settings that both have.
 #pragma once
 #include "core/loop.h"
 #include "core/position.h"

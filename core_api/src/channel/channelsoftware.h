@@ -1,7 +1,6 @@
 // The voice that each channel owns. It plays a sample, a unit, or the ring buffer of a stream. A source unit produces
 // the signal, which runs through optional filters for occlusion and distance into the tail of the channel's chain.
 #pragma once
-#include "channel/channelcontroli.h"
 #include "channel/channelreal.h"
 
 class DSPResampler;
