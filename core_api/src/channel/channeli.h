@@ -156,8 +156,6 @@ public:
     // Sends the levels and the mix matrix to the mixer. Called when the channel becomes real, because a virtual channel
     // doesn't send them.
     ZIRK_RESULT sendMixToFader();
-    // The length of the ramp for a level change that is made now, in samples; 0 if the level must jump.
-    uint32_t rampSamples() const;
 
     bool isNew() const override { return mFlags & kChannelIsNew || !hasBegun(); }
     // True when the mixer has played the first samples of the channel, audibly or not.
@@ -172,18 +170,12 @@ public:
     // The voice that plays the channel, real or virtual: mOwnVoice, or the voice of a stream. Null while the slot is
     // free.
     ChannelReal *mRealChannel = nullptr;
-    DSPConnectionI *mOutput = nullptr; // connection from the head of the chain to the group
     // Makes the channel's signal: plays samples and units, and for the voice of a stream its ring buffer. Its mChannel
     // is null while the slot is free, and already in the end callback of a stream.
     ChannelSoftware mOwnVoice;
     DSPEmulated mVirtualDSP; // the source unit of mOwnVoice while the voice is virtual
 
-    int mPriority = 128;    // 0 is the most important, 256 the least
-    float mLowPassGain = 1; // set by the host; 1: the low-pass filter is open, 0: it is closed
-    // The group's mAudibility and sendLevel() at the last update, to notice changes. If mGroupSendLevel is NaN, the
-    // next update sets the level of all reverb sends again.
-    float mGroupAudibility = 1;
-    float mGroupSendLevel = 1;
+    int mPriority = 128; // 0 is the most important, 256 the least
 
 private:
     friend class DeferredEndCallbacks; // copies the values of a channel that has ended
@@ -251,6 +243,8 @@ private:
     }
     // Starts or stops the channel's units in the mixer. `paused` is also true if only the group is paused.
     ZIRK_RESULT applyPause(bool paused, bool isGroupPaused);
+    // The length of the ramp for a level change that is made now, in samples; 0 if the level must jump.
+    uint32_t rampSamples() const;
     // Sets the cutoffs of the voice's filters.
     ZIRK_RESULT updateFilters();
     ZIRK_RESULT updateReverbLevel(int instance) override;
@@ -272,7 +266,14 @@ private:
     uint64_t mHandleAtStart = 0;           // the handle that the last play got when it started
     uint32_t mPlayCount = 0;               // number of plays started on this slot
     float mFrequency = 0;                  // playback frequency in Hz; negative: plays backwards
-    float mDirectGain = 1;                 // level of mOutput after occlusion, as last sent to the mixer
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // the system's speaker mode
     Playhead mReportedPlayhead;                               // the host has been told of all sync points up to here
+
+    DSPConnectionI *mOutput = nullptr; // connection from the head of the chain to the group
+    float mDirectGain = 1;             // level of mOutput after occlusion, as last sent to the mixer
+    float mLowPassGain = 1;            // set by the host; 1: the low-pass filter is open, 0: it is closed
+    // The group's mAudibility and sendLevel() at the last update, to notice changes. If mGroupSendLevel is NaN, the
+    // next update sets the level of all reverb sends again.
+    float mGroupAudibility = 1;
+    float mGroupSendLevel = 1;
 };
