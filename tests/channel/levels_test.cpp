@@ -700,6 +700,25 @@ TEST(Sends, ASendThatTheHostRemovedIsNoneOfAnotherSound)
     EXPECT_FLOAT_EQ(engine.renderBlocks(1).left().back(), level);
 }
 
+TEST(Occlusion, OfASoundWhoseOutputsTheHostRemovedLeavesOtherSoundsAlone)
+{
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL | ZIRK_3D);
+    ZIRK::Channel *channel = engine.play(sound);
+    engine.renderBlocks(1);
+    ZIRK::DSP *head = nullptr;
+    EXPECT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+    EXPECT_EQ(head->disconnectAll(false, true), ZIRK_OK);
+    engine.renderBlocks(1);
+    engine.play(sound);
+    engine.renderBlocks(1);
+    const float level = engine.renderBlocks(1).left().back();
+    EXPECT_EQ(channel->set3DOcclusion(1, 1), ZIRK_OK);
+    engine.renderBlocks(1);
+    EXPECT_GT(level, 0);
+    EXPECT_FLOAT_EQ(engine.renderBlocks(1).left().back(), level);
+}
+
 TEST(Sends, ALevelOf0RemovesOnlyTheSendToThatReverb)
 {
     OfflineEngine engine;

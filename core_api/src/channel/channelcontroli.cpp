@@ -13,7 +13,6 @@
 #include "runtime/give.h"
 
 #include <algorithm>
-#include <utility>
 
 ZIRK_RESULT ChannelControlI::validate(const void *handle, ChannelControlI **control, SystemLockScope *scope)
 {
@@ -102,18 +101,28 @@ ZIRK_RESULT ChannelControlI::setReverbPropertiesInternal(int instance, float wet
 
 ZIRK_RESULT ChannelControlI::setReverbWet(int instance, float wet)
 {
-    DSPConnectionI *&send = mReverbConnection[instance];
     DSPI *const reverb = mSystem->mReverb[instance];
-    const bool isConnected = DSPConnectionI::isReverbSend(send, mFader, reverb);
+    DSPConnectionI *send = mReverbConnection[instance].get();
     if (!reverb || wet == 0)
     {
-        DSPConnectionI *const oldSend = std::exchange(send, nullptr);
-        return isConnected ? mSystem->post(DisconnectConnectionCmd{oldSend}) : ZIRK_OK;
+        mReverbConnection[instance] = {};
+        return reverb && send ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
     }
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
-    if (!isConnected)
+    if (!send)
+    {
         ZIRK_TRY(reverb->addReverbSend(mFader, &send));
-    return updateReverbLevel(instance);
+        mReverbConnection[instance] = WeakRef(send);
+    }
+    return updateReverbLevel(instance, *send);
+}
+
+ZIRK_RESULT ChannelControlI::updateReverbLevels()
+{
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        if (DSPConnectionI *const send = mReverbConnection[i].get())
+            ZIRK_TRY(updateReverbLevel(i, *send));
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelControlI::getReverbProperties(int instance, float &wet)

@@ -10,6 +10,7 @@
 #include "channel/occlusion.h"
 #include "core/systemcore.h"
 #include "dsp/mixmatrix.h"
+#include "runtime/live_objects.h"
 #include "sound/mode.h"
 
 #include <algorithm>
@@ -297,8 +298,9 @@ protected:
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
     // Connects the fader to one reverb instance, or disconnects the two if `wet` is 0.
     ZIRK_RESULT setReverbWet(int instance, float wet);
-    // Sets the level of the send to one reverb instance, if there is one.
-    virtual ZIRK_RESULT updateReverbLevel(int instance) = 0;
+    // Set the levels of all reverb sends, or the level of one.
+    ZIRK_RESULT updateReverbLevels();
+    virtual ZIRK_RESULT updateReverbLevel(int instance, DSPConnectionI &send) = 0;
     // Returns the number of channels that setPan() pans. More than two are first mixed down to stereo. For a group,
     // this is the number of channels of the speaker mode, which can differ from getSourceChannels().
     virtual ZIRK_RESULT getPanInputs(int *channels) { return getSourceChannels(*channels); }
@@ -323,7 +325,7 @@ protected:
     // Send level to each reverb instance. Channels start with 1, but groups with 0, because their channels already have
     // sends.
     float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {};
-    DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {}; // the sends: from the fader to the reverbs
+    WeakRef<DSPConnectionI> mReverbConnection[ZIRK_REVERB_MAXINSTANCES]; // the sends: from the fader to the reverbs
     ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
 
     // The delay window, on the parent's clock. 0: no start, or no end, is set.

@@ -389,8 +389,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * coneAndRolloff * mFadeRatio);
     }
     // The group's own reverb sends only depend on the levels of the groups above.
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        ZIRK_TRY(updateReverbLevel(i));
+    ZIRK_TRY(updateReverbLevels());
     if (volume == mEffectiveVolume && audibility == mAudibility && sendLevel == mSendLevel)
         return ZIRK_OK;
     mEffectiveVolume = volume;
@@ -528,13 +527,11 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
     return updateReverbConnection(instance);
 }
 
-ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
+ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance, DSPConnectionI &send)
 {
-    if (!DSPConnectionI::isReverbSend(mReverbConnection[instance], mFader, mSystem->mReverb[instance]))
-        return ZIRK_OK;
     ZIRK_ASSERT(mChannelGroupParent, ZIRK_ERR_INTERNAL_FAULT);
-    const ZIRK_RESULT result = mReverbConnection[instance]->setMix(
-        finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->sendLevel()));
+    const ZIRK_RESULT result =
+        send.setMix(finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->sendLevel()));
     return result == ZIRK_ERR_BAD_HANDLE ? ZIRK_OK : result; // the mixer may have disconnected the send by now
 }
 
@@ -627,8 +624,7 @@ ZIRK_RESULT ChannelGroupI::updateOcclusionGains()
     mDirectGainOfGroups = directGain() * (parent ? parent->mDirectGainOfGroups : 1);
     mReverbGainOfGroups =
         hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() * (parent ? parent->mReverbGainOfGroups : 1);
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        ZIRK_TRY(updateReverbLevel(i));
+    ZIRK_TRY(updateReverbLevels());
     for (ChannelI *channel : mChannels)
         channel->updateEffectiveVolume();
     for (ChannelGroupI *child : mGroups)

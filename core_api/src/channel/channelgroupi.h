@@ -122,7 +122,7 @@ private:
     ZIRK_RESULT applyInputFormat();
     ZIRK_RESULT getPanInputs(int *channels) override;
     void updateReturnGains();
-    ZIRK_RESULT updateReverbLevel(int instance) override;
+    ZIRK_RESULT updateReverbLevel(int instance, DSPConnectionI &send) override;
     // Empties the group, and takes it out of the tree.
     ZIRK_RESULT dissolve(bool recursive);
     ZIRK_RESULT releaseFader();

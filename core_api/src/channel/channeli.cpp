@@ -216,7 +216,10 @@ void ChannelI::attachVoice(ChannelReal *voice)
 
 ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
 {
-    return group.mDSPTail->addInputInTree(mDSPHead, &mOutput);
+    DSPConnectionI *output = nullptr;
+    ZIRK_TRY(group.mDSPTail->addInputInTree(mDSPHead, &output));
+    mOutput = WeakRef(output);
+    return output->setMix(mDirectGain, {.ramp = 0});
 }
 
 ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
@@ -514,7 +517,6 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the channel is disconnected
         ZIRK_TRY(oldGroup->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         ZIRK_TRY(connectTo(*group));
-        ZIRK_TRY(mOutput->setMix(mDirectGain, {.ramp = 0})); // the new connection has no occlusion yet
     }
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();

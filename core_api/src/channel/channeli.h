@@ -247,7 +247,7 @@ private:
     uint32_t rampSamples() const;
     // Sets the cutoffs of the voice's filters.
     ZIRK_RESULT updateFilters();
-    ZIRK_RESULT updateReverbLevel(int instance) override;
+    ZIRK_RESULT updateReverbLevel(int instance, DSPConnectionI &send) override;
     float soundGroupVolume() const;
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is
     // mSoundGroupGain, or 1 to ignore that the sound group mutes the channel.
@@ -269,9 +269,9 @@ private:
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // the system's speaker mode
     Playhead mReportedPlayhead;                               // the host has been told of all sync points up to here
 
-    DSPConnectionI *mOutput = nullptr; // connection from the head of the chain to the group
-    float mDirectGain = 1;             // level of mOutput after occlusion, as last sent to the mixer
-    float mLowPassGain = 1;            // set by the host; 1: the low-pass filter is open, 0: it is closed
+    WeakRef<DSPConnectionI> mOutput; // connection from the head of the chain to the group
+    float mDirectGain = 1;           // level of mOutput after occlusion, as last sent to the mixer
+    float mLowPassGain = 1;          // set by the host; 1: the low-pass filter is open, 0: it is closed
     // The group's mAudibility and sendLevel() at the last update, to notice changes. If mGroupSendLevel is NaN, the
     // next update sets the level of all reverb sends again.
     float mGroupAudibility = 1;

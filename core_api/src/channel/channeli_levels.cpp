@@ -46,13 +46,11 @@ ZIRK_RESULT ChannelI::applyLevels()
     else if (const float newGain = directGain(); newGain != mDirectGain)
     {
         mDirectGain = newGain;
-        ZIRK_TRY(mOutput->setMix(mDirectGain, {.ramp = rampSamples()}));
+        if (DSPConnectionI *const output = mOutput.get())
+            ZIRK_TRY(output->setMix(mDirectGain, {.ramp = rampSamples()}));
     }
     ZIRK_TRY(mFader->setMix(gain, {.ramp = rampSamples(), .isFromSilence = bool(mFlags & kChannelMadeReal)}));
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        if (mReverbConnection[i])
-            ZIRK_TRY(updateReverbLevel(i));
-    return ZIRK_OK;
+    return updateReverbLevels();
 }
 
 float ChannelI::soundGroupVolume() const
@@ -142,10 +140,8 @@ ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
 
 // A reverb send takes the signal after the channel's fader, with the channel's own volume. But the signal hasn't run
 // through the groups, so the send level must include their levels.
-ZIRK_RESULT ChannelI::updateReverbLevel(int instance)
+ZIRK_RESULT ChannelI::updateReverbLevel(int instance, DSPConnectionI &send)
 {
-    if (!DSPConnectionI::isReverbSend(mReverbConnection[instance], mFader, mSystem->mReverb[instance]))
-        return ZIRK_OK;
     const float groupLevel = mChannelGroupParent->sendLevel();
     // The next update only sets the sends again if the group's level differs from mGroupSendLevel. By then, the group
     // may have returned to mGroupSendLevel, but this send would still have the present level. NaN differs from every
@@ -154,7 +150,7 @@ ZIRK_RESULT ChannelI::updateReverbLevel(int instance)
         mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
     const double level =
         double(reverbWet(instance)) * hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() * groupLevel;
-    return mReverbConnection[instance]->setMix(finiteLevel(level), {.ramp = rampSamples()});
+    return send.setMix(finiteLevel(level), {.ramp = rampSamples()});
 }
 
 // --- Occlusion.

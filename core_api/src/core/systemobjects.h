@@ -34,9 +34,10 @@ public:
     {
         SystemCore *const system = systemOf(object);
         ZIRK_REQUIRE(system, ZIRK_ERR_BAD_HANDLE);
-        if (scope)
-            ZIRK_TRY(scope->lockSystem(system));
-        return systemOf(object) == system ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
+        if (!scope)
+            return ZIRK_OK;
+        ZIRK_TRY(scope->lockSystem(system));
+        return systemOf(object) == system ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE; // it may have been freed before the lock
     }
 
 private:

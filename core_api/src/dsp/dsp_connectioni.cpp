@@ -43,12 +43,6 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
     return findObjectOf(handle, connection, scope);
 }
 
-bool DSPConnectionI::isReverbSend(const DSPConnectionI *send, const DSPI *fader, const DSPI *reverb)
-{
-    return reverb && gSystemObjects<DSPConnectionI>.contains(send) && send->mFlags & CONNECTION_REVERB &&
-           (!send->mInputUnit || (send->mInputUnit == fader && send->mOutputUnit == reverb)); // null: not yet connected
-}
-
 // No queued command can free the connection while `use` runs.
 template <class Use> ZIRK_RESULT DSPConnectionI::withQueueLocked(Use use)
 {

@@ -8,6 +8,7 @@
 #include "container/intrusivelist.h"
 #include "dsp/dspi.h"
 #include "dsp/mixmatrix.h"
+#include "runtime/live_objects.h"
 
 // Bits of DSPConnectionI::mFlags.
 enum DSPConnectionFlag : uint32_t
@@ -40,9 +41,6 @@ public:
     ~DSPConnectionI() { release(); }
 
     static ZIRK_RESULT validate(const void *handle, DSPConnectionI **connection, SystemLockScope *scope);
-    // Is `send` still the connection that the engine has made from the unit `fader` to `reverb`? The host may have
-    // disconnected it, and its memory may belong to another connection by now.
-    static bool isReverbSend(const DSPConnectionI *send, const DSPI *fader, const DSPI *reverb);
 
     // --- Host threads, under the API lock.
     // getInput() and getOutput() return ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
@@ -181,6 +179,8 @@ public:
     uint32_t mRampUser = 0; // length in samples of the ramp to mVolumeUser
     MixMatrix mMixMatrixUser;
     void *mUserData = nullptr;
+
+    const uint64_t mSerial = ++gLastSerial; // identifies the object: see WeakRef
 
 private:
     // Calls `use` while the mixer can't execute commands.

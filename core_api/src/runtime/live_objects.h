@@ -94,16 +94,17 @@ private:
 // One set for each class, because the memory of a freed object may be used again for an object of another class.
 template <class Object> constinit inline LiveObjects gLiveObjects;
 
-// The last serial number that was given to an object. Only classes whose objects the host may release inside a callback
-// have such numbers, in a member mSerial.
+// The last serial number that was given to an object. Only classes for which WeakRef is used have such numbers, in a
+// member mSerial.
 inline std::atomic<uint64_t> gLastSerial;
 
-// Refers to an object during a callback in which the host may release it. Detects the release, even if a new object has
-// the same address.
+// Refers to an object that the host may release at any time. Detects the release, even if a new object has the same
+// address.
 template <class Object> class WeakRef
 {
 public:
-    explicit WeakRef(const Object *object = nullptr) : mObject(object), mSerial(object ? object->mSerial : 0) {}
+    WeakRef() = default;
+    explicit WeakRef(const Object *object) : mObject(object), mSerial(object ? object->mSerial : 0) {}
 
     // Null if the object has been released.
     Object *get() const
@@ -116,6 +117,6 @@ public:
     bool isGone() const { return mObject && !get(); }
 
 private:
-    const Object *const mObject;
-    const uint64_t mSerial;
+    const Object *mObject = nullptr;
+    uint64_t mSerial = 0;
 };
