@@ -355,7 +355,7 @@ TEST(UnloadedBank, ParametersOfTheBankWorkAgainAfterAReload)
 }
 
 // The bank is unloaded while the read callback of the host blocks. This blocked read loads samples into memory, or
-// belongs to a stream.
+// belongs to a stream. The unload of another bank doesn't wait for this read, either.
 TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
 {
     static std::atomic<bool> isBlocked, isReading;
@@ -384,13 +384,19 @@ TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
                   ZIRK_OK);
         Quorin::Bank *bank = nullptr;
         ASSERT_EQ(runtime->loadBankFile("Level.bank", ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+        EventBank musicBank;
+        musicBank.bankID = 2;
+        musicBank.section("music");
+        Quorin::Bank *otherBank = runtime.load(musicBank); // from memory
         isBlocked = true;
         EXPECT_EQ(isStream ? runtime.create(kStream)->start() : bank->loadSampleData(), ZIRK_OK);
         EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && isReading; }));
         EXPECT_EQ(bank->unload(), ZIRK_OK);
+        EXPECT_EQ(otherBank->unload(), ZIRK_OK);
         EXPECT_EQ(runtime->update(), ZIRK_OK);
         EXPECT_TRUE(isReading);
         EXPECT_FALSE(bank->isValid());
+        EXPECT_FALSE(otherBank->isValid());
         isBlocked = false;
         EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && HostFile::openCount == 0; }));
     }

@@ -28,19 +28,11 @@ void BankSource::freeCopies()
 // The host's file callbacks, with the bank's copy of their user data. A stream may continue to read after the bank was
 // unloaded. So the copy is freed when the bank is unloaded and all files are closed: the bank has one reference, and
 // each open file has one.
-class BankFile::Callbacks
+class BankFile::Callbacks : public RefCounted
 {
 public:
     explicit Callbacks(const BankSource &source) : mSource(source) {}
-
-    void addReference() { mReferenceCount.fetch_add(1, std::memory_order_relaxed); }
-    void releaseReference()
-    {
-        if (mReferenceCount.fetch_sub(1, std::memory_order_acq_rel) != 1)
-            return;
-        mSource.freeCopies();
-        PoolDelete()(this);
-    }
+    ~Callbacks() { mSource.freeCopies(); }
 
     static ZIRK_RESULT open(const char *name, unsigned int *size, void **handle, void *data)
     {
@@ -56,7 +48,7 @@ public:
         Callbacks *self = static_cast<Callbacks *>(data);
         const ZIRK_RESULT result = self->mSource.custom.close(handle, self->mSource.custom.userData);
         if (result == ZIRK_OK)
-            self->releaseReference();
+            deleteWhenUnused(self);
         return result;
     }
     static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
@@ -72,7 +64,6 @@ public:
 
 private:
     BankSource mSource;
-    std::atomic<uint32_t> mReferenceCount = 1; // the bank's own reference
 };
 
 // Lets a sound read its data from a file that is already open. Several sounds may share the file, so each keeps its own
@@ -130,7 +121,7 @@ private:
 BankFile::~BankFile()
 {
     if (mCallbacks)
-        mCallbacks->releaseReference();
+        deleteWhenUnused(mCallbacks);
     else
         mSource.freeCopies();
 }

@@ -6,8 +6,6 @@
 #include "model/waveform.h"
 #include "zirk_common.h"
 
-#include <atomic>
-
 class File;
 namespace ZIRK
 {

@@ -264,20 +264,21 @@ ZIRK_RESULT ResourceLoader::threadLoop(void *loader)
 
 bool ResourceLoader::loadNextBatch()
 {
+    SharedPtr<const RuntimeBankModel> bank; // the bank of all samples in the batch; null for separate files
     {
         const CritScope lock(mLock);
         if (mQueue.isEmpty())
             return false;
         mIsLoadingBatch = true;
-        mBatchBank = mQueue.first()->mSource.mBank;
+        bank = mQueue.first()->mSource.mBank;
         for (auto each = mQueue.begin(); each.isValid();)
-            if (each->mSource.mBank == mBatchBank)
+            if (each->mSource.mBank == bank)
                 mBatch.pushBack(each.removeAndAdvance());
             else
                 each.advance();
         const auto positionInFile = [](const SampleInstance &sample)
         { return uint64_t(sample.mSource.mSoundBankIndex) << 32 | sample.mSource.mSubsoundIndex; };
-        if (mBatchBank)
+        if (bank)
             mBatch.sort([&](const SampleInstance &a, const SampleInstance &b)
                         { return positionInFile(a) < positionInFile(b); });
     }
@@ -285,9 +286,8 @@ bool ResourceLoader::loadNextBatch()
     // All sounds of the batch read from one open file. Banks in memory and sounds in separate files need no such file.
     Owned<File> file;
     ZIRK_RESULT openResult = ZIRK_OK;
-    if (mBatchBank &&
-        (mBatchBank->mFile.location() == BankSource::File || mBatchBank->mFile.location() == BankSource::Custom))
-        openResult = mBatchBank->mFile.openFile(mSystem, &file);
+    if (bank && (bank->mFile.location() == BankSource::File || bank->mFile.location() == BankSource::Custom))
+        openResult = bank->mFile.openFile(mSystem, &file);
     if (file)
         file->setFileCategory(FILE_CATEGORY_SAMPLE);
 
@@ -306,6 +306,7 @@ bool ResourceLoader::loadNextBatch()
     }
     if (file)
         file->close();
+    bank = nullptr; // before the batch counts as done, so that the bank can be unloaded then
 
     CritScope lock(mLock);
     mIsLoadingBatch = false;

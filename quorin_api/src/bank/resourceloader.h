@@ -21,11 +21,6 @@ public:
     // Called when a bank is unloaded: cancels its requests and frees its idle samples. Doesn't wait for a sample that
     // the loader's thread is loading at this moment.
     ZIRK_RESULT cancelBank(const RuntimeBankModel &bank);
-    bool isLoadingFrom(const RuntimeBankModel &bank) const
-    {
-        const CritScope lock(mLock);
-        return mIsLoadingBatch && mBatchBank == &bank;
-    }
 
     bool isBusy() const
     {
@@ -77,7 +72,6 @@ private:
     IntrusiveList<SampleInstance, InLoader> mQueue;       // requests for the next batches
     IntrusiveList<SampleInstance, InLoader> mBatch; // the rest of the current batch, in the order of the bank's file
     bool mIsLoadingBatch = false;
-    const RuntimeBankModel *mBatchBank = nullptr;         // bank of the current batch; null for separate files
     bool mIsBatchAwaited = false;                         // a thread waits for the end of the batch
     IntrusiveList<SampleInstance, InLoader> mIdleSamples; // sorted by how long they are idle, longest first
     std::atomic<uint32_t> mUsedBytes = 0;                 // size of all loaded samples that have references

@@ -84,25 +84,12 @@ static bool canReleaseWithoutWaiting(ZIRK::Sound *sound)
     return !isReading && (state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR);
 }
 
-bool SoundLoader::isOpeningReleasedSound() const
-{
-    for (const PostponedRelease &postponed : mPostponedReleases)
-    {
-        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
-        postponed.sound->getOpenState(&state, nullptr, nullptr, nullptr);
-        if (state == ZIRK_OPENSTATE_LOADING)
-            return true;
-    }
-    return false;
-}
-
-ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
+ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound, const RuntimeBankModel *bank)
 {
     if (!sound)
         return ZIRK_OK;
     if (!canReleaseWithoutWaiting(sound))
-        // areReleasesDone() uses the number to find out whether this release is still postponed.
-        return mPostponedReleases.pushBack({sound, mPostponedCount++});
+        return mPostponedReleases.pushBack({sound, bank});
     ZIRK_TRY(sound->release());
     return ZIRK_OK;
 }
@@ -112,11 +99,11 @@ ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
     FirstFailure result;
     for (int i = mPostponedReleases.count() - 1; i >= 0; --i)
     {
-        ZIRK::Sound *sound = mPostponedReleases[i].sound;
-        if (!force && !canReleaseWithoutWaiting(sound))
+        const PostponedRelease postponed = mPostponedReleases[i];
+        if (!force && !canReleaseWithoutWaiting(postponed.sound))
             continue;
         mPostponedReleases.removeAt(i);
-        result.note(sound->release());
+        result.note(postponed.sound->release());
     }
     return result;
 }

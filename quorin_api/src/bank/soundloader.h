@@ -18,30 +18,21 @@ public:
     // Copies the data of a playing sound out of the memory of its bank, which is about to be freed, so that the sound
     // can continue. (Another bank may contain the same sound, but a switch to that one would be audible.)
     ZIRK_RESULT copyDataOutOfBank(ZIRK::Sound *sound) const;
-    // Releases a sound. While another thread opens the sound or reads its file, the release is postponed. Only the
-    // update pass may call this function.
-    ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
+    // Releases a sound. While another thread opens the sound or reads its file, the release is postponed, and `bank`
+    // stays in use. `bank` is null if the sound doesn't need a bank any more. Only the update pass may call this
+    // function.
+    ZIRK_RESULT releaseSound(ZIRK::Sound *sound, const RuntimeBankModel *bank = nullptr);
     // Releases the sounds whose release was postponed. Skips a sound that another thread still opens or reads. With
     // `force`, waits for that thread instead.
     ZIRK_RESULT releasePendingSounds(bool force);
-    // Returns whether a sound with a postponed release is still being opened. The bank of such a sound must stay
-    // loaded.
-    bool isOpeningReleasedSound() const;
-    uint32_t postponedCount() const { return mPostponedCount; } // how many releases were postponed since the start
-    // Returns whether the first `count` postponed releases are done. `count` is an earlier result of postponedCount().
-    bool areReleasesDone(uint32_t count) const
-    {
-        return mPostponedReleases.isEmpty() || int32_t(mPostponedReleases[0].number - count) >= 0;
-    }
     ZIRK_RESULT update() { return releasePendingSounds(false); }
 
 private:
     ZIRK::System *mSystem = nullptr;
     struct PostponedRelease
     {
-        ZIRK::Sound *sound;
-        uint32_t number; // how many releases were postponed before this one
+        ZIRK::Sound *sound = nullptr;
+        SharedPtr<const RuntimeBankModel> bank; // the bank from which the sound reads, or null
     };
-    DynamicArray<PostponedRelease> mPostponedReleases; // the oldest first
-    uint32_t mPostponedCount = 0;
+    DynamicArray<PostponedRelease> mPostponedReleases;
 };

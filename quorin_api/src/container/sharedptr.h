@@ -13,9 +13,10 @@ class RefCounted
 {
 public:
     bool isInUse() const { return mReferenceCount > 1; } // whether a SharedPtr to this object exists
+    // For code that can't keep a SharedPtr. `deleteWhenUnused` removes the reference.
+    void addReference() const { mReferenceCount.fetch_add(1, std::memory_order_relaxed); }
 
 private:
-    template <class Object> friend class SharedPtr;
     template <class Object> friend void deleteWhenUnused(Object *object);
     mutable std::atomic<int> mReferenceCount = 1;
 };
@@ -33,7 +34,7 @@ public:
     SharedPtr(Object *object = nullptr) : mObject(object)
     {
         if (mObject)
-            mObject->mReferenceCount.fetch_add(1, std::memory_order_relaxed);
+            mObject->addReference();
     }
     SharedPtr(const SharedPtr &other) : SharedPtr(other.mObject) {}
     SharedPtr &operator=(SharedPtr other)

@@ -155,7 +155,7 @@ void Manager::close()
         mSystem->mixerResume(); // a suspended engine can't be released
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
     }
-    mUnloadedBanksInUse.clear();
+    mBanksOfHostSounds.clear();
 }
 
 void Manager::refuseNewBanks()

@@ -129,12 +129,9 @@ private:
     ShadowBank *findBankWithoutReaders() const;   // returns a bank whose unload can be finished now, or null
     // Removes the bank's models, except for those that other banks also contain.
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
-    ZIRK_RESULT fadeOutEngine();                          // fades out everything that the engine plays
-    bool isBeingRead(const RuntimeBankModel &bank) const; // whether other threads may still read data of the bank
-    // Whether other threads may still read data that the host has provided for the bank. Sounds that were released
-    // later than the bank's own sounds don't count.
-    bool isHostDataInUse(const ShadowBank &shadow) const;
-    void deleteBanksNoLongerRead(); // deletes the banks in mUnloadedBanksInUse that no thread reads any more
+    ZIRK_RESULT fadeOutEngine(); // fades out everything that the engine plays
+    // Whether other threads may still read data that the host has provided for the bank.
+    bool isHostDataInUse(const RuntimeBankModel &bank) const;
     void destroyShadow(ShadowBank &shadow);
     RuntimeBankModel *findBank(BankTag tag) const;
     bool isLoaded(const ZIRK_GUID &id) const;
@@ -165,8 +162,9 @@ private:
     // The banks whose models are registered. If several of them know a path, the first one in the order of this map
     // counts. Guarded by the API lock.
     Map<ZIRK_GUID, RuntimeBankModel *> mRegisteredBanks;
-    // Unloaded banks that other threads are still reading. During the release of the runtime: all unloaded banks.
-    DynamicArray<Owned<RuntimeBankModel>> mUnloadedBanksInUse;
+    // The banks that were unloaded during the release of the runtime. Sounds that the host has created itself may play
+    // from them until the engine is released.
+    DynamicArray<SharedPtr<RuntimeBankModel>> mBanksOfHostSounds;
     // The number of banks whose unload waits because other threads still read data that the host has provided
     // (ShadowBank::mIsWaitingForReaders).
     std::atomic<int> mBanksWaitingForReaders = 0;

@@ -98,7 +98,6 @@ ZIRK_RESULT Manager::updateBanks()
         result.note(mPlayback->mSoundLoader->releasePendingSounds(/*force*/ true));
     while (ShadowBank *shadow = findBankWithoutReaders())
         result.note(finishUnload(*shadow));
-    deleteBanksNoLongerRead();
     return result;
 }
 
@@ -334,7 +333,7 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 
 // Stops what plays from the bank, and removes the bank's models. After that, threads that load sounds may still be
 // reading the bank's data, and the game must not wait for these threads. If the bank is a file, the unload ends now,
-// and mUnloadedBanksInUse keeps the bank until no thread reads the file any more.
+// and the RuntimeBankModel is deleted when no thread reads the file any more.
 //
 // If the bank's data belongs to the host (memory, or user data of callbacks), the host may free the data as soon as it
 // is told that the bank is unloaded. So the unload ends in a later pass, when no thread reads the data any more.
@@ -359,23 +358,15 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         result.note(releaseBankModels(*shadow.mBank));
         // Again, because callbacks may have requested more samples of the bank meanwhile.
         result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
-        const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
-        if (!isFile || mUnloadedBanksInUse.ensureCapacity(mUnloadedBanksInUse.count() + 1) != ZIRK_OK)
+        result.note(mPlayback->mSoundLoader->update()); // releases sounds that no thread reads any more
+        if (!mIsReleasing && isHostDataInUse(*shadow.mBank))
         {
-            // While a thread still reads a sound, the release of the sound is postponed. The unload must wait for all
-            // releases that are postponed now.
-            result.note(mPlayback->mSoundLoader->update());
-            shadow.mAwaitedReleases = mPlayback->mSoundLoader->postponedCount();
-            if (!mIsReleasing && isHostDataInUse(shadow))
-            {
-                mBanksWaitingForReaders += !std::exchange(shadow.mIsWaitingForReaders, true);
-                return result;
-            }
-            result.note(mPlayback->mSoundLoader->releasePendingSounds(/*force*/ true));
-            const DiskLoan loan; // lets other threads read from the disk while this thread waits for them
-            while (isBeingRead(*shadow.mBank))
-                ZIRK_OS_Time_Sleep(1);
+            mBanksWaitingForReaders += !std::exchange(shadow.mIsWaitingForReaders, true);
+            return result;
         }
+        const DiskLoan loan; // lets other threads read from the disk while this thread waits for them
+        for (; isHostDataInUse(*shadow.mBank); ZIRK_OS_Time_Sleep(1))
+            result.note(mPlayback->mSoundLoader->releasePendingSounds(/*force*/ true));
     }
     result.note(finishUnload(shadow));
     return result;
@@ -387,7 +378,7 @@ ShadowBank *Manager::findBankWithoutReaders() const
         return nullptr;
     const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
     for (ShadowBank *shadow : mBanks)
-        if (shadow->mIsWaitingForReaders && !isHostDataInUse(*shadow))
+        if (shadow->mIsWaitingForReaders && !isHostDataInUse(*shadow->mBank))
             return shadow;
     return nullptr;
 }
@@ -396,15 +387,14 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 {
     if (shadow.mBank)
     {
-        Owned<RuntimeBankModel> unloadedBank; // destroyed after the lock is released, because its memory may be large
+        RuntimeBankModel *unloadedBank; // deleted after the lock is released, because its memory may be large
         {
             const AsyncManager::EngineAndApiLockScope lock(*mAsyncManager);
-            unloadedBank = std::move(shadow.mBank);
+            unloadedBank = shadow.mBank.release();
         }
-        // Keeps the bank if it is still being read. During the release of the runtime, also keeps all other banks,
-        // because sounds that the host has created itself may play from them until the engine is released.
-        if ((mIsReleasing || isBeingRead(*unloadedBank)) && mUnloadedBanksInUse.pushBack() == ZIRK_OK)
-            mUnloadedBanksInUse.last() = std::move(unloadedBank);
+        if (mIsReleasing)
+            ZIRK_CHECK(mBanksOfHostSounds.pushBack(unloadedBank) == ZIRK_OK);
+        deleteWhenUnused(unloadedBank);
     }
     const ZIRK_RESULT result =
         executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, hostPointerOf<void>(shadow.mHandle));
@@ -415,24 +405,10 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
     return result;
 }
 
-bool Manager::isBeingRead(const RuntimeBankModel &bank) const
+bool Manager::isHostDataInUse(const RuntimeBankModel &bank) const
 {
-    return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpeningReleasedSound() ||
-           mEngine->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
-}
-
-bool Manager::isHostDataInUse(const ShadowBank &shadow) const
-{
-    return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
-           !mPlayback->mSoundLoader->areReleasesDone(shadow.mAwaitedReleases) ||
-           mEngine->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
-}
-
-void Manager::deleteBanksNoLongerRead()
-{
-    for (int i = mUnloadedBanksInUse.count() - 1; i >= 0 && !mIsReleasing; --i)
-        if (!isBeingRead(*mUnloadedBanksInUse[i]))
-            mUnloadedBanksInUse.removeAt(i);
+    return bank.mFile.location() != BankSource::File &&
+           (bank.isInUse() || mEngine->isOpeningFrom(bank.mFile.hostData())); // the latter: the host's own sounds
 }
 
 // The models that other banks also contain stay, and use the sample data of those banks from now on.

@@ -39,7 +39,4 @@ public:
     bool mIsLoading = false;            // the loader is reading the bank
     bool mIsUnloading = false;          // an unload was requested, and is done as soon as possible
     bool mIsWaitingForReaders = false;  // the bank is unloaded, except for the data that threads still read
-    // The number of postponed releases that must be done before the unload can end. Counted from the start of the
-    // runtime (SoundLoader::postponedCount). Only used while mIsWaitingForReaders is true.
-    uint32_t mAwaitedReleases = 0;
 };

@@ -184,7 +184,7 @@ public:
             ZIRK_TRY(mWaveformStreams->mStreams.pushBack(this));
         }
         const WaveformSource *source = model->findBankSource(bank);
-        mBankTag = source ? getSourceBankTag(*source) : 0;
+        mBank = source ? source->mBank : nullptr;
         // nullptr: no file is open yet for the stream. true: does not wait until the stream is open.
         return mCore.mSoundLoader->loadSound(*model, source, nullptr, start, true, &mSound);
     }
@@ -209,7 +209,8 @@ public:
     {
         mSubsound = nullptr;
         if (ZIRK::Sound *sound = std::exchange(mSound, nullptr))
-            ZIRK_CHECK(mCore.mSoundLoader->releaseSound(sound) == ZIRK_OK);
+            ZIRK_CHECK(mCore.mSoundLoader->releaseSound(sound, mBank) == ZIRK_OK);
+        mBank = nullptr;
     }
     ZIRK_RESULT copyDataOutOfBank() { return mCore.mSoundLoader->copyDataOutOfBank(mSound); }
     bool isOpening() const { return ::isOpening(mSound); }
@@ -217,7 +218,8 @@ public:
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mSound); }
 
     WaveformStreams *mWaveformStreams = nullptr; // null until the first call of beginLoad
-    BankTag mBankTag = 0;                        // the bank that contains the stream; 0 for a separate file
+    // The bank that contains the stream. Null for a separate file, and after the bank was unloaded.
+    SharedPtr<const RuntimeBankModel> mBank;
 
 private:
     ZIRK::Sound *soundToPlay() const override { return mSubsound; }
@@ -247,18 +249,20 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
     bool isReported = false;
     for (StreamResource *stream : mStreams)
     {
-        if (stream->mBankTag != bank.mBankTag)
+        if (stream->mBank != &bank)
             continue;
         if (stream->isOpening() && !std::exchange(isReported, true))
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
                      "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
                      bankID.text);
         stream->waitUntilOpen();
-        if (isBankInFile || stream->copyDataOutOfBank() == ZIRK_OK)
-            continue;
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
-                 "Force unload stream data %s due to bank %s unload\n", id.text, bankID.text);
-        stream->releaseSound();
+        if (!isBankInFile && stream->copyDataOutOfBank() != ZIRK_OK)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
+                     "Force unload stream data %s due to bank %s unload\n", id.text, bankID.text);
+            stream->releaseSound();
+        }
+        stream->mBank = nullptr;
     }
     return ZIRK_OK;
 }
