@@ -7,7 +7,7 @@
 #include "model/event.h"
 #include "model/registry.h"
 
-class RuntimeBankModel final : public ModelBase
+class RuntimeBankModel final : public RefCounted
 {
 public:
     enum LoadFlag : uint32_t
@@ -37,19 +37,17 @@ public:
         void serialize(BankStream &s) { s.serialize(id, type); }
     };
 
-    RuntimeBankModel(BankTag tag, uint32_t loadFlags)
-        : ModelBase(ModelType::RuntimeBank), mBankTag(tag), mLoadFlags(loadFlags)
-    {
-    }
+    RuntimeBankModel(BankTag tag, uint32_t loadFlags) : mBankTag(tag), mLoadFlags(loadFlags) {}
 
     // Reads everything that follows the version in a bank file. Writing isn't supported.
-    void serialize(BankStream &s) override;
+    void serialize(BankStream &s);
 
     // Returns how the host can open the sound whose key has this hash (SoundTable::hashKey), or ZIRK_ERR_NOT_FOUND.
     ZIRK_RESULT getSoundInfo(uint64_t keyHash, SoundInfo *info) const;
     const uint32_t *findModelHash(const ZIRK_GUID &id) const; // null if the bank has no hash for the model
     bool isLiveUpdateBank() const { return mLoadFlags & LiveUpdate; }
 
+    ZIRK_GUID mID = {};
     const BankTag mBankTag;
     const uint32_t mLoadFlags; // bits of LoadFlag
     BankFile mFile;

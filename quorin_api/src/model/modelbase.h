@@ -7,7 +7,7 @@
 
 #include <bit>
 
-// These numbers are stored in bank files and sent by live updates, so they must not change. 26 is not used.
+// These numbers are stored in bank files and sent by live updates, so they must not change. 26 and 27 are not used.
 enum class ModelType : uint32_t
 {
     InputBus,
@@ -36,8 +36,7 @@ enum class ModelType : uint32_t
     ParameterLayout,
     Curve,
     Mapping,
-    RuntimeBank = 27, // a whole bank, see RuntimeBankModel
-    CommandInstrument,
+    CommandInstrument = 28,
     SilenceInstrument,
     OutputPort,
     SpectralSideChainEffect,
