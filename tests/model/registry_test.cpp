@@ -46,9 +46,9 @@ struct Sample final : SampleReference
 };
 
 // Stands for the event runtime: records what the registry and the events report, and "loads" samples.
-struct Runtime final : ModelRegistry::Owner, EventServices
+struct FakeRuntime final : ModelRegistry::Owner, EventServices
 {
-    Runtime() { registry.init(this); }
+    FakeRuntime() { registry.init(this); }
 
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &) override
     {
@@ -67,8 +67,7 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     }
 
     const ModelRegistry &models() const override { return registry; }
-    ZIRK_RESULT enterLock() override { return ZIRK_OK; }
-    void leaveLock() override {}
+    std::optional<AsyncManager::EngineAndApiLockScope> enterLock() override { return {}; }
     ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag, SampleReference **sample) override
     {
         // The samples of the waveforms from 100 on are in bank 1, from 200 on in bank 2, and so on.
@@ -132,7 +131,7 @@ void addToTimeline(TimelineModel &timeline, uint32_t timelineNumber, std::vector
 
 TEST(Registry, KeepsAModelAsLongAsAnyLoadedBankContainsIt)
 {
-    Runtime runtime;
+    FakeRuntime runtime;
     BankModels firstBank, secondBank;
     addModel<GroupBusModel>(firstBank, 1);
     addModel<EventModel>(firstBank, 2);
@@ -159,7 +158,7 @@ TEST(Registry, KeepsAModelAsLongAsAnyLoadedBankContainsIt)
 
 TEST(Registry, RemovesTheModelsOfABankThatFailedToLoad)
 {
-    Runtime runtime;
+    FakeRuntime runtime;
     BankModels validBank, refusedBank;
     addModel<GroupBusModel>(validBank, 1);
     ASSERT_EQ(runtime.registry.add(validBank, unusedBank()), ZIRK_OK);
@@ -179,7 +178,7 @@ TEST(Registry, RemovesTheModelsOfABankThatFailedToLoad)
 // itself stays for the next bank that contains it.
 TEST(Registry, UnloadsChangedModelsUnlessAnotherBankNeedsThem)
 {
-    Runtime runtime;
+    FakeRuntime runtime;
     BankModels firstBank, secondBank, hotswapBank;
     hotswapBank.mIsHotswapBank = true;
     ModelBase *bus = addModel<GroupBusModel>(firstBank, 1), *effect = addModel<BuiltInEffectModel>(firstBank, 2);
@@ -203,7 +202,7 @@ TEST(Registry, UnloadsChangedModelsUnlessAnotherBankNeedsThem)
 
 TEST(Registry, FreesItsMemoryWithTheLastModel)
 {
-    Runtime runtime;
+    FakeRuntime runtime;
     const auto bytesBefore = MemPool::global().currentBytes();
     {
         BankModels bank;
@@ -217,7 +216,7 @@ TEST(Registry, FreesItsMemoryWithTheLastModel)
 
 TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
 {
-    Runtime runtime;
+    FakeRuntime runtime;
     BankModels bank;
     // Adds an instrument that plays this waveform, and returns its number.
     const auto addInstrument = [&](uint32_t number, uint32_t waveform)

@@ -194,17 +194,9 @@ ZIRK_RESULT Manager::update(TimeStamp *timer)
 
 // --- EventServices
 
-ZIRK_RESULT Manager::enterLock()
+std::optional<AsyncManager::EngineAndApiLockScope> Manager::enterLock()
 {
-    if (mApiLockDepth++ == 0)
-        mApiLock.emplace(*mAsyncManager);
-    return ZIRK_OK;
-}
-
-void Manager::leaveLock()
-{
-    if (--mApiLockDepth == 0)
-        mApiLock.reset();
+    return std::optional<AsyncManager::EngineAndApiLockScope>(std::in_place, *mAsyncManager);
 }
 
 ZIRK_RESULT Manager::loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample)

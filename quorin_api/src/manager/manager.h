@@ -78,8 +78,7 @@ public:
 
     // --- EventServices: what models need from the runtime. model/eventapidata.h explains these functions.
     const ModelRegistry &models() const override { return mModels; }
-    ZIRK_RESULT enterLock() override; // the API lock; calls may be nested
-    void leaveLock() override;
+    std::optional<AsyncManager::EngineAndApiLockScope> enterLock() override;
     ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample) override;
     ZIRK_RESULT addBankDependentEvent(EventModel &event, BankTag bank) override;
     void removeBankDependentEvent(EventModel &event, BankTag bank) override;
@@ -171,9 +170,7 @@ private:
     BankTag mLastBankTag = 0;               // the number of the newest bank
     std::atomic<bool> mIsReleasing = false; // the release has begun: no bank may be loaded any more
     std::optional<AsyncManager::EngineAndApiLockScope>
-        mModelRemovalLock;                                       // exists from onModelUnload to afterModelUnload
-    int mApiLockDepth = 0;                                       // calls of enterLock without their leaveLock yet
-    std::optional<AsyncManager::EngineAndApiLockScope> mApiLock; // exists while mApiLockDepth is above 0
+        mModelRemovalLock; // exists from onModelUnload to afterModelUnload
 
     // Contains the models that live updates have added or changed. So the changes aren't lost when the models' own
     // banks are unloaded and loaded again.

@@ -7,24 +7,6 @@
 
 namespace
 {
-// Enters the API lock, and leaves it at the end of the C++ scope.
-class EventServicesLock
-{
-public:
-    explicit EventServicesLock(EventServices &runtime) : mRuntime(runtime), mResult(runtime.enterLock()) {}
-    ~EventServicesLock()
-    {
-        if (mResult == ZIRK_OK)
-            mRuntime.leaveLock();
-    }
-    EventServicesLock(const EventServicesLock &) = delete;
-    ZIRK_RESULT result() const { return mResult; }
-
-private:
-    EventServices &mRuntime;
-    const ZIRK_RESULT mResult;
-};
-
 // Finds all instruments whose sample data must be loaded before an event starts.
 class PreloadWalk final : public ContentWalk
 {
@@ -96,8 +78,7 @@ void EventModelAPIData::copyAuthoredFacts()
 
 ZIRK_RESULT EventModelAPIData::increment(int &count)
 {
-    const EventServicesLock lock(mRuntime);
-    ZIRK_TRY(lock.result());
+    const auto lock = mRuntime.enterLock();
     const bool wasLoaded = sampleLoadReferenceCount() > 0;
     ++count;
     if (!wasLoaded && sampleLoadReferenceCount() > 0)
@@ -107,8 +88,7 @@ ZIRK_RESULT EventModelAPIData::increment(int &count)
 
 ZIRK_RESULT EventModelAPIData::decrement(int &count, bool mayStayLoaded)
 {
-    const EventServicesLock lock(mRuntime);
-    ZIRK_TRY(lock.result());
+    const auto lock = mRuntime.enterLock();
     const bool wasLoaded = sampleLoadReferenceCount() > 0;
     --count;
     if (wasLoaded && sampleLoadReferenceCount() == 0)
@@ -290,8 +270,7 @@ ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 
 ZIRK_RESULT EventModelAPIData::onBankLoaded()
 {
-    const EventServicesLock lock(mRuntime);
-    ZIRK_TRY(lock.result());
+    const auto lock = mRuntime.enterLock();
     return sampleLoadReferenceCount() > 0 ? resolveSamples() : ZIRK_OK;
 }
 

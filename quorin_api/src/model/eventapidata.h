@@ -4,6 +4,7 @@
 // Three things keep the sample data loaded: instances of the event, banks that load the data of their events, and calls
 // of the host (EventDescription::loadSampleData). Each has a counter; the data are unloaded when all three are 0.
 #pragma once
+#include "command/asyncmanager.h"
 #include "model/event.h"
 #include "model/waveform.h"
 
@@ -36,8 +37,8 @@ class EventServices
 {
 public:
     virtual const ModelRegistry &models() const = 0;
-    virtual ZIRK_RESULT enterLock() = 0; // enters the API lock
-    virtual void leaveLock() = 0;
+    // Enters the API lock. The caller holds the lock as long as the returned object exists.
+    virtual std::optional<AsyncManager::EngineAndApiLockScope> enterLock() = 0;
     // Loads the waveform's data from `bank` or, if it isn't there, from another bank. `sample` becomes null if no
     // loaded bank contains the data.
     virtual ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample) = 0;
