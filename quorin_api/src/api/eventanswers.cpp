@@ -95,7 +95,10 @@ struct Panner
     int blendIndex;
     int extentModeIndex, soundSizeIndex, minimumDistanceIndex;
 };
-constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};
+constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, ZIRK_DSP_PAN_3D_PAN_BLEND, ZIRK_DSP_PAN_3D_EXTENT_MODE,
+                                ZIRK_DSP_PAN_3D_SOUND_SIZE, ZIRK_DSP_PAN_3D_MIN_DISTANCE},
+                               {ZIRK_DSP_TYPE_OBJECTPAN, -1, ZIRK_DSP_OBJECTPAN_3D_EXTENT_MODE,
+                                ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE, ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE}};
 
 float floatParameterOf(DSPEffectModel &effect, int index)
 {
@@ -126,7 +129,7 @@ bool is3DEffect(DSPEffectModel &effect)
 {
     const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
     if (builtIn && builtIn->mDSPType == ZIRK_DSP_TYPE_PAN)
-        return floatParameterOf(effect, kPanners[0].blendIndex) > 0; // kPanners[0] describes this type
+        return floatParameterOf(effect, ZIRK_DSP_PAN_3D_PAN_BLEND) > 0;
     for (const EffectParameterValue &parameter : effect.mParameters)
         if (parameter.mType == EffectParameterValue::Type::Data &&
             (parameter.mDataType == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES ||

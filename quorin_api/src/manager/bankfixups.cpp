@@ -1,5 +1,6 @@
-// The list of all conversion steps for old banks, and the bank versions that need them. The steps are implemented and
-// explained in bankfixups_events.cpp and bankfixups_instruments.cpp.
+// The list of the conversion steps for old banks, and the bank versions that need them. The steps are implemented and
+// explained in bankfixups_events.cpp and bankfixups_instruments.cpp. Only the steps for speaker modes aren't in this
+// list but in fixUpSpeakerModes (bankfixups_modes.cpp), because they must wait for the bank with the master bus.
 #include "manager/bankfixups.h"
 
 #include "manager/oldbank.h"

@@ -9,8 +9,7 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kInstancesVersion = 6;  // version of the packet's content
-constexpr uint32_t kIntensityProperty = 3; // the index of the property that is a snapshot's intensity
+constexpr uint32_t kInstancesVersion = 6; // version of the packet's content
 
 // The state of an event instance, as tools get it.
 enum InstanceFlag : uint32_t
@@ -179,10 +178,10 @@ void Builder::addInstance(EventInstance &instance)
     PropertyRange properties = addProperties(instance);
     // Tools always get the intensity of a snapshot, even if nothing changes it.
     const SnapshotInstance *const snapshot = instance.mSnapshot.get();
-    const PlaybackProperty *const intensity = instance.findProperty(kIntensityProperty);
+    const PlaybackProperty *const intensity = instance.findProperty(PropertyIndex::Intensity);
     if (snapshot && !(intensity && intensity->isModified()))
     {
-        mProperties.records.put(kIntensityProperty, snapshot->effectiveIntensity());
+        mProperties.records.put(PropertyIndex::Intensity, snapshot->effectiveIntensity());
         ++mProperties.count;
         ++properties.count;
     }
