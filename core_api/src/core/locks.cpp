@@ -1,5 +1,6 @@
 // Enters and leaves a system's locks, and records which threads render or are inside a callback of the host.
-#include "core/systemcore.h"
+#include "core/locks.h"
+#include "runtime/debug.h"
 #include "runtime/disk.h"
 #include "runtime/global.h"
 #include "runtime/os.h"
@@ -37,7 +38,7 @@ static void checkLockOrder(uint32_t system, int crit)
     {
         if (isAfterNewLock && lockCounts[other])
         {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemCore", "enterCrit", "Lock %d is entered while lock %d is held.\n",
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemLocks", "enterCrit", "Lock %d is entered while lock %d is held.\n",
                      crit, other);
             abort();
         }
@@ -64,25 +65,24 @@ enum UserCallback : uint8_t
 };
 [[gnu::tls_model("initial-exec")]] static constinit thread_local UserCallback gUserCallback[ZIRK_SYSTEMI_MAX] = {};
 
-// Whether `crit` is one of the locks for rendering. SystemCore::mLockOwner records which thread holds such a lock.
+// Whether `crit` is one of the locks for rendering. SystemLocks::mLockOwner records which thread holds such a lock.
 static bool isMixerLock(int crit)
 {
     return crit == CRIT_DSP_USER || crit == CRIT_DSP_PREMIX || crit == CRIT_DSP_GRAPH;
 }
 
-ZIRK_RESULT SystemCore::createLocks()
+ZIRK_RESULT SystemLocks::createLocks()
 {
     for (ZIRK_OS_CRITICALSECTION *&crit : mCrit)
         ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&crit, false));
-    ZIRK_TRY(mBlockMixed.init());
-    return mStreamsRunLow.init();
+    return ZIRK_OK;
 }
 
-void SystemCore::freeLocks()
+SystemLocks::~SystemLocks()
 {
-    for (ZIRK_OS_CRITICALSECTION *&crit : mCrit)
+    for (ZIRK_OS_CRITICALSECTION *crit : mCrit)
         if (crit)
-            ZIRK_OS_CriticalSection_Free(std::exchange(crit, nullptr), false);
+            ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
 // Enters a lock. If a host thread that has reserved the disk must wait for the lock, other threads may read from the
@@ -101,7 +101,7 @@ static ZIRK_RESULT enterAndLendDisk(ZIRK_OS_CRITICALSECTION *lock)
     return ZIRK_OS_CriticalSection_Enter(lock);
 }
 
-ZIRK_RESULT SystemCore::enterCrit(int crit)
+ZIRK_RESULT SystemLocks::enterCrit(int crit)
 {
     ZIRK_OS_CRITICALSECTION *lock = mCrit[crit];
     ZIRK_ASSERT_TEXT(lock, "mCrit[crit]", ZIRK_ERR_INTERNAL_FAULT);
@@ -116,7 +116,7 @@ ZIRK_RESULT SystemCore::enterCrit(int crit)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::leaveCrit(int crit)
+ZIRK_RESULT SystemLocks::leaveCrit(int crit)
 {
     ZIRK_OS_CRITICALSECTION *lock = mCrit[crit];
     ZIRK_ASSERT_TEXT(lock, "mCrit[crit]", ZIRK_ERR_INTERNAL_FAULT);
@@ -152,7 +152,7 @@ void StreamCrit::leave()
     ZIRK_OS_CriticalSection_Leave(mCrit);
 }
 
-ZIRK_RESULT SystemCore::enterMainUpdateLock()
+ZIRK_RESULT SystemLocks::enterMainUpdateLock()
 {
     if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isReconfigureThread())
         return reportRefusedLock();
@@ -170,14 +170,14 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
     return ZIRK_ERR_NOT_INITIALISED;
 }
 
-ZIRK_RESULT SystemCore::reportRefusedLock() const
+ZIRK_RESULT SystemLocks::reportRefusedLock() const
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
              "Cannot call blocking API commands from the callback on this thread.\n");
     return ZIRK_ERR_WRONG_THREAD;
 }
 
-ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
+ZIRK_RESULT SystemLocks::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 {
     constexpr uint32_t kFileCallbackTimeoutMs = 200;
     if (!FileCallbackScope::isInside(this)) [[likely]]
@@ -200,7 +200,7 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 
 // Enters the API lock on a thread that mixes. The thread that holds the lock may be stopping the output, and waits
 // until the mixing thread has finished its block. In that case, this function stops waiting, and returns an error.
-ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
+ZIRK_RESULT SystemLocks::enterMainUpdateLockWhileMixing()
 {
     for (;; ZIRK_OS_Time_Sleep(1))
     {
@@ -219,7 +219,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
     }
 }
 
-ZIRK_RESULT SystemCore::leaveMainUpdateLock()
+ZIRK_RESULT SystemLocks::leaveMainUpdateLock()
 {
     ZIRK_TRY(leaveCrit(CRIT_API));
     // Sleeps briefly if a file callback has waited for this lock for some time. Otherwise the callback might never get
@@ -234,7 +234,7 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 // If `mustNotWait` is false, the callback may call the API, which needs the API lock. This lock must be entered before
 // all others, but the callback may hold other locks when it makes the call. So this function enters the API lock before
 // the callback begins.
-ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
+ZIRK_RESULT SystemLocks::enterUserCallback(bool mustNotWait)
 {
     UserCallback &callback = gUserCallback[mSystemIndex];
     ZIRK_ASSERT_TEXT(callback == NO_CALLBACK, "mUserCallbackThreadId == 0", ZIRK_ERR_INTERNAL_FAULT);
@@ -248,7 +248,7 @@ ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
     return result;
 }
 
-ZIRK_RESULT SystemCore::leaveUserCallback()
+ZIRK_RESULT SystemLocks::leaveUserCallback()
 {
     ZIRK_ASSERT_TEXT(isInUserCallback(), "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
     const ZIRK_RESULT result = notifyRuntimeOfCallback(INTERNAL_LEAVEUSERCALLBACK, nullptr);
@@ -256,32 +256,49 @@ ZIRK_RESULT SystemCore::leaveUserCallback()
     return result;
 }
 
-ZIRK_RESULT SystemCore::clearUserCallback()
+ZIRK_RESULT SystemLocks::clearUserCallback()
 {
     const UserCallback endedCallback = std::exchange(gUserCallback[mSystemIndex], NO_CALLBACK);
     return endedCallback == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::notifyRuntimeOfCallback(uint32_t type, void *mustNotWait)
+ZIRK_RESULT SystemLocks::setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata)
+{
+    ZIRK_REQUIRE(index == 0, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock(this, CRIT_INTERNAL_CALLBACK);
+    mInternalCallback = callback;
+    mInternalUserData = userdata;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemLocks::callInternalCallback(uint32_t type, void *data1, void *data2)
+{
+    SystemCrit lock(this, CRIT_INTERNAL_CALLBACK);
+    if (mInternalCallback)
+        ZIRK_TRY(mInternalCallback(mHandle, type, data1, data2, mInternalUserData));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemLocks::notifyRuntimeOfCallback(uint32_t type, void *mustNotWait)
 {
     uint64_t thread = 0;
     ZIRK_TRY(ZIRK_OS_Thread_GetCurrentID(&thread));
     return callInternalCallback(type, reinterpret_cast<void *>(thread), mustNotWait);
 }
 
-bool SystemCore::isInUserCallback() const
+bool SystemLocks::isInUserCallback() const
 {
     return gUserCallback[mSystemIndex] != NO_CALLBACK;
 }
 
-bool SystemCore::holdsAPILock() const
+bool SystemLocks::holdsAPILock() const
 {
     bool holds = false;
     ZIRK_OS_CriticalSection_IsLocked(mCrit[CRIT_API], &holds);
     return holds;
 }
 
-bool SystemCore::isInsideCall() const
+bool SystemLocks::isInsideCall() const
 {
     return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isReconfigureThread() ||
            UnlockedUseScope::isInside(this) || FileCallbackScope::isInside(this);
@@ -289,7 +306,7 @@ bool SystemCore::isInsideCall() const
 
 static constinit thread_local uint8_t gUnlockedUseDepth[ZIRK_SYSTEMI_MAX] = {}; // nesting depth of this thread's scopes
 
-UnlockedUseScope::UnlockedUseScope(SystemCore *system) : mSystem(system)
+UnlockedUseScope::UnlockedUseScope(SystemLocks *system) : mSystem(system)
 {
     // This thread must raise mUnlockedUseCount before it reads mIsClosing, because close() sets mIsClosing before it
     // reads mUnlockedUseCount. So either this thread sees that the system is closing, or close() sees the raised count
@@ -305,12 +322,12 @@ UnlockedUseScope::~UnlockedUseScope()
     --mSystem->mUnlockedUseCount;
 }
 
-bool UnlockedUseScope::isInside(const SystemCore *system)
+bool UnlockedUseScope::isInside(const SystemLocks *system)
 {
     return gUnlockedUseDepth[system->mSystemIndex];
 }
 
-FileCallbackScope::FileCallbackScope(const SystemCore *system) : mSystem(system)
+FileCallbackScope::FileCallbackScope(const SystemLocks *system) : mSystem(system)
 {
     if (mSystem)
         ++gFileCallbackDepth[mSystem->mSystemIndex];
@@ -322,39 +339,39 @@ FileCallbackScope::~FileCallbackScope()
         --gFileCallbackDepth[mSystem->mSystemIndex];
 }
 
-bool FileCallbackScope::isInside(const SystemCore *system)
+bool FileCallbackScope::isInside(const SystemLocks *system)
 {
     return gFileCallbackDepth[system->mSystemIndex];
 }
 
 // The system for which this thread mixes: see markMixing().
-static constinit thread_local const SystemCore *gMixingSystem = nullptr;
+static constinit thread_local const SystemLocks *gMixingSystem = nullptr;
 
-const SystemCore *SystemCore::markMixing(const SystemCore *system)
+const SystemLocks *SystemLocks::markMixing(const SystemLocks *system)
 {
     return std::exchange(gMixingSystem, system);
 }
 
-bool SystemCore::isMixing() const
+bool SystemLocks::isMixing() const
 {
     return gMixingSystem == this;
 }
 
-bool SystemCore::isReconfigureThread() const
+bool SystemLocks::isReconfigureThread() const
 {
     const uint64_t reconfigureThread = mReconfigureThread;
     uint64_t thread = 0;
     return reconfigureThread && ZIRK_OS_Thread_GetCurrentID(&thread) == ZIRK_OK && thread == reconfigureThread;
 }
 
-bool SystemCore::LockOwner::isThisThread() const
+bool SystemLocks::LockOwner::isThisThread() const
 {
     uint64_t thread = 0;
     ZIRK_OS_Thread_GetCurrentID(&thread);
     return mThread.load(std::memory_order_relaxed) == thread;
 }
 
-bool SystemCore::isInMixerThread() const
+bool SystemLocks::isInMixerThread() const
 {
     for (int crit : {CRIT_DSP_GRAPH, CRIT_DSP_PREMIX, CRIT_DSP_USER})
         if (mLockOwner[crit].isThisThread())
@@ -362,14 +379,14 @@ bool SystemCore::isInMixerThread() const
     return false;
 }
 
-ZIRK_RESULT SystemCore::lockDSPGraph()
+ZIRK_RESULT SystemLocks::lockDSPGraph()
 {
     enterCrit(CRIT_DSP_QUEUE);
     enterCrit(CRIT_DSP_GRAPH);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::unlockDSPGraph()
+ZIRK_RESULT SystemLocks::unlockDSPGraph()
 {
     leaveCrit(CRIT_DSP_GRAPH);
     leaveCrit(CRIT_DSP_QUEUE);
@@ -379,7 +396,7 @@ ZIRK_RESULT SystemCore::unlockDSPGraph()
 // Enters the API lock, and then CRIT_DSP_USER. The host's calls between lockDSP and unlockDSP need the API lock, which
 // must be entered before all other locks. A callback on the mixer's thread only enters CRIT_DSP_USER, because it must
 // not wait for the API lock.
-ZIRK_RESULT SystemCore::lockDSP()
+ZIRK_RESULT SystemLocks::lockDSP()
 {
     const bool hasAPILock = !isInMixerThread() && enterMainUpdateLock() == ZIRK_OK;
     if (enterCrit(CRIT_DSP_USER) == ZIRK_OK)
@@ -387,7 +404,7 @@ ZIRK_RESULT SystemCore::lockDSP()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::unlockDSP()
+ZIRK_RESULT SystemLocks::unlockDSP()
 {
     const LockOwner &owner = mLockOwner[CRIT_DSP_USER];
     if (!owner.isThisThread())

@@ -1,7 +1,14 @@
-// The parts of SystemCore that are not about locks: callbacks, settings and statistics. For the locks, see locks.cpp.
+// Settings and statistics of an engine system.
 #include "core/systemcore.h"
 #include "runtime/give.h"
 #include "runtime/global.h"
+
+ZIRK_RESULT SystemCore::createLocks()
+{
+    ZIRK_TRY(SystemLocks::createLocks());
+    ZIRK_TRY(mBlockMixed.init());
+    return mStreamsRunLow.init();
+}
 
 void SystemCore::callSystemCallback(uint32_t type, void *data1, void *data2)
 {
@@ -11,23 +18,6 @@ void SystemCore::callSystemCallback(uint32_t type, void *data1, void *data2)
 bool SystemCore::isSystemCallbackWanted(uint32_t type) const
 {
     return gGlobal.mHostCallbacks.isWanted(mSystemIndex, type);
-}
-
-ZIRK_RESULT SystemCore::setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata)
-{
-    ZIRK_REQUIRE(index == 0, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock(this, CRIT_INTERNAL_CALLBACK);
-    mInternalCallback = callback;
-    mInternalUserData = userdata;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SystemCore::callInternalCallback(uint32_t type, void *data1, void *data2)
-{
-    SystemCrit lock(this, CRIT_INTERNAL_CALLBACK);
-    if (mInternalCallback)
-        ZIRK_TRY(mInternalCallback(mHandle, type, data1, data2, mInternalUserData));
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemCore::getDSPBufferSize(uint32_t *blockLength, int *blockCount)

@@ -1,6 +1,6 @@
-// The part of an engine system that all folders of the engine use: locks, the mixer's format, pools and lists,
-// settings, listeners. The whole system is SystemI, in the top folder, which derives from SystemCore. Classes in lower
-// folders have a member `SystemCore *mSystem`.
+// The part of an engine system that all folders of the engine use: the mixer's format, pools and lists, settings,
+// listeners, and the locks (SystemLocks). The whole system is SystemI, in the top folder, which derives from
+// SystemCore. Classes in lower folders have a member `SystemCore *mSystem`.
 #pragma once
 #include "audiodevice.h"
 #include "container/array.h"
@@ -64,16 +64,6 @@ constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
 constexpr int ZIRK_DSPCODECPOOL_MAX = 9;  // greater than each CodecKind
 constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 
-// What the internal callback tells the event runtime. The comments list the data that the callback gets.
-enum InternalCallbackType : uint32_t
-{
-    INTERNAL_MIXBLOCK = 0x100001,          // the mixer begins a block; no data
-    INTERNAL_ENTERUSERCALLBACK = 0x100002, // thread id, mustNotWait (see enterUserCallback)
-    INTERNAL_LEAVEUSERCALLBACK = 0x100004, // thread id
-    INTERNAL_SOUNDCREATED = 0x100008,      // sound
-    INTERNAL_DSPINITIALISED = 0x100010     // unit
-};
-
 // A 3D listener. Guarded by the API lock.
 struct Listener
 {
@@ -90,64 +80,19 @@ struct Listener
     bool mRotated = false; // true if the listener has turned since the last System::update
 };
 
-class SystemCore : public ThreadOwner
+class SystemCore : public SystemLocks
 {
 public:
-    virtual ~SystemCore() { freeLocks(); }
-    SystemCore(const SystemCore &) = delete;
-    SystemCore &operator=(const SystemCore &) = delete;
+    virtual ~SystemCore() = default;
 
     // Gets one of the up to eight systems of the process, by `index` from 0 to 7. Returns ZIRK_ERR_BAD_ARGUMENT when
     // there is none at this index.
     static ZIRK_RESULT getInstance(uint32_t index, SystemCore **system);
 
-    // --- Locks. core/locks.h lists what each one guards and in which order they nest.
-    ZIRK_RESULT enterCrit(int crit);
-    ZIRK_RESULT leaveCrit(int crit);
-    // Enters the API lock (in these names: "main update lock"). Returns ZIRK_ERR_NOT_INITIALISED while another thread
-    // closes the system.
-    ZIRK_RESULT enterMainUpdateLock();
-    // Enters the API lock or the lock of the event runtime, for a call of the host. Inside a file callback, returns
-    // ZIRK_ERR_WRONG_THREAD when the lock isn't free after 200 ms, because the thread that holds the lock may be
-    // waiting for that callback.
-    ZIRK_RESULT enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const;
-    ZIRK_RESULT leaveMainUpdateLock();
-    // Must be called before and after each callback of the host. If `mustNotWait` is false, this thread holds the API
-    // lock during the callback. If `mustNotWait` is true, other threads may be waiting for this thread. So this thread
-    // doesn't hold the API lock, and calls inside the callback that need that lock fail.
-    ZIRK_RESULT enterUserCallback(bool mustNotWait);
-    ZIRK_RESULT leaveUserCallback();
-    bool isInUserCallback() const; // true if the calling thread is inside a callback of the host
-    // Whether the calling thread is inside a call of the API or inside a callback. Such a thread must not close the
-    // system.
-    bool isInsideCall() const;
-    bool holdsAPILock() const; // true if the calling thread holds the API lock
-    // Whether the calling thread holds one of the locks for rendering. Such a thread is either the mixer's thread, or
-    // has stopped the mixer with lockDSP.
-    bool isInMixerThread() const;
-    // Marks the calling thread as one that mixes for an output of `system`, and returns the previous mark. Null removes
-    // the mark. A call that stops the output holds the API lock and waits for all such threads. If a callback on a
-    // marked thread needs the API lock meanwhile, or tries to stop the output, the engine returns
-    // ZIRK_ERR_WRONG_THREAD.
-    static const SystemCore *markMixing(const SystemCore *system);
-    bool isMixing() const; // true if markMixing() has marked the calling thread for this system
-    // Locks the DSP graph, so that the mixer can't run or change it.
-    ZIRK_RESULT lockDSPGraph();
-    ZIRK_RESULT unlockDSPGraph();
-    // For the host: keeps the mixer from starting its next block.
-    ZIRK_RESULT lockDSP();
-    ZIRK_RESULT unlockDSP();
-
     // --- Callbacks.
     // Calls the host's system callback, if the host has set one for this type.
     void callSystemCallback(uint32_t type, void *data1 = nullptr, void *data2 = nullptr);
     bool isSystemCallbackWanted(uint32_t type) const;
-    // The internal callback informs the event runtime: see InternalCallbackType. `index` must be 0.
-    ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
-    ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
-    // Whether an event runtime plays on this system. In that case the host must not close the system, because the
-    // events would become silent.
-    bool belongsToRuntime() const { return mInternalCallback; }
 
     // --- Commands for the mixer: see core/dspqueue.h.
     template <class Command> ZIRK_RESULT post(const Command &command)
@@ -238,16 +183,6 @@ public:
     // --- State. Members that don't change between init and close need no lock. The comments at the others name their
     // lock.
     std::atomic<bool> mInitialized = false;
-    // The id of the thread that is opening or closing the system or changing its output; 0 when there is none. Host
-    // callbacks on this thread can't enter the API lock, because the system is not complete.
-    std::atomic<uint64_t> mReconfigureThread = 0;
-    std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and is waiting for the threads that mix
-    std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
-    std::atomic<int> mUnlockedUseCount = 0; // number of threads inside an UnlockedUseScope
-    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting.
-    // leaveMainUpdateLock() then lets this callback enter the lock.
-    mutable std::atomic<uint32_t> mFileCallbackWaitsSinceMs = 0;
-    static constexpr uint32_t kFileCallbackPauseMs = 2;
     ZIRK_INITFLAGS mInitFlags = 0;
     ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
 
@@ -362,154 +297,9 @@ public:
     TimeStamp mConvolutionMeter[2]; // one for each convolution thread
 
 protected:
-    SystemCore() = default;
-
-    // Creates all locks. They exist as long as the system object, because a thread may be waiting for a lock while
-    // another thread closes the system.
+    // Creates all locks, and the events by which threads wake each other.
     ZIRK_RESULT createLocks();
 
-    ZIRK_OS_CRITICALSECTION *mCrit[CRIT_MAX] = {};
-
 private:
-    void freeLocks();
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
-    // Ends what enterUserCallback() has begun: clears this thread's mark, and leaves the API lock if it was entered.
-    ZIRK_RESULT clearUserCallback();
-    // Tells the event runtime that this thread enters or leaves a callback of the host.
-    ZIRK_RESULT notifyRuntimeOfCallback(uint32_t type, void *mustNotWait);
-    bool isReconfigureThread() const; // true if the calling thread is mReconfigureThread
-    // Logs that this thread can't get the API lock, and returns ZIRK_ERR_WRONG_THREAD.
-    ZIRK_RESULT reportRefusedLock() const;
-    ZIRK_RESULT enterMainUpdateLockWhileMixing(); // enterMainUpdateLock() for a thread that mixes
-
-    // The thread that holds one of the locks for rendering (CRIT_DSP_USER, CRIT_DSP_PREMIX, CRIT_DSP_GRAPH), and how
-    // many times it has entered the lock.
-    struct LockOwner
-    {
-        std::atomic<uint64_t> mThread = 0;
-        uint32_t mDepth = 0;
-
-        bool isThisThread() const;
-    } mLockOwner[CRIT_DSP_GRAPH + 1];
-    bool mDSPLockHasAPI = false;                      // true if lockDSP has also entered the API lock; CRIT_DSP_USER
-    ZIRK_SYSTEM_CALLBACK mInternalCallback = nullptr; // CRIT_INTERNAL_CALLBACK
-    void *mInternalUserData = nullptr;
-};
-
-// Must exist while a thread opens or closes the system or changes its output: see SystemCore::mReconfigureThread.
-class ReconfigureScope
-{
-public:
-    explicit ReconfigureScope(SystemCore *system) : mSystem(system), mOuterThread(system->mReconfigureThread)
-    {
-        uint64_t thread = 0;
-        ZIRK_OS_Thread_GetCurrentID(&thread);
-        mSystem->mReconfigureThread = thread;
-    }
-    ~ReconfigureScope() { mSystem->mReconfigureThread = mOuterThread; }
-    ReconfigureScope(const ReconfigureScope &) = delete;
-    ReconfigureScope &operator=(const ReconfigureScope &) = delete;
-
-private:
-    SystemCore *const mSystem;
-    const uint64_t mOuterThread;
-};
-
-// Must exist while close() runs. The thread must hold the API lock when the scope begins. After that, close() may
-// release the lock: until the scope ends, other threads that try to enter the lock get an error.
-class ClosingScope
-{
-public:
-    explicit ClosingScope(SystemCore *system) : mReconfigure(system), mSystem(system) { mSystem->mIsClosing = true; }
-    ~ClosingScope() { mSystem->mIsClosing = false; }
-
-private:
-    const ReconfigureScope mReconfigure;
-    SystemCore *const mSystem;
-};
-
-// Must exist while a thread uses the system without the API lock, for example to open a sound, which may take long.
-// close() waits until all these scopes have ended. A scope that begins while the system is closing is refused: the
-// thread must not use the system.
-class UnlockedUseScope
-{
-public:
-    explicit UnlockedUseScope(SystemCore *system);
-    ~UnlockedUseScope();
-    UnlockedUseScope(const UnlockedUseScope &) = delete;
-    UnlockedUseScope &operator=(const UnlockedUseScope &) = delete;
-
-    bool isRefused() const { return mIsRefused; }
-    static bool isInside(const SystemCore *system); // true if the calling thread has such a scope
-
-private:
-    SystemCore *const mSystem;
-    bool mIsRefused;
-};
-
-// Must exist during each call of a host's file callback. A thread that holds a lock may be waiting for the file's data.
-// So calls of the API inside the callback must not wait for a lock for ever: see SystemCore::enterHostLock.
-class FileCallbackScope
-{
-public:
-    explicit FileCallbackScope(const SystemCore *system); // pass null for a file that belongs to no system
-    ~FileCallbackScope();
-    FileCallbackScope(const FileCallbackScope &) = delete;
-
-    static bool isInside(const SystemCore *system); // true if the calling thread has such a scope
-
-private:
-    const SystemCore *const mSystem;
-};
-
-// Holds one of a system's locks until the end of a scope. Without `enterNow`, the lock is only held after enter().
-class SystemCrit
-{
-public:
-    SystemCrit(SystemCore *system, int crit, bool enterNow = true) : mSystem(system), mCrit(crit)
-    {
-        if (enterNow)
-            enter();
-    }
-    ~SystemCrit() { leave(); }
-    SystemCrit(const SystemCrit &) = delete;
-    SystemCrit &operator=(const SystemCrit &) = delete;
-
-    void enter() { mIsHeld = mIsHeld || mSystem->enterCrit(mCrit) == ZIRK_OK; }
-    void leave()
-    {
-        if (mIsHeld)
-            mSystem->leaveCrit(mCrit);
-        mIsHeld = false;
-    }
-
-private:
-    SystemCore *mSystem;
-    int mCrit;
-    bool mIsHeld = false;
-};
-
-// Holds the lock of one stream until the end of a scope. Threads that refill streams use tryEnter(), and skip a stream
-// that another thread has locked.
-class StreamCrit
-{
-public:
-    StreamCrit(SystemCore *system, ZIRK_OS_CRITICALSECTION *stream, bool enterNow = true)
-        : mSystem(system), mCrit(stream)
-    {
-        if (enterNow)
-            enter();
-    }
-    ~StreamCrit() { leave(); }
-    StreamCrit(const StreamCrit &) = delete;
-    StreamCrit &operator=(const StreamCrit &) = delete;
-
-    void enter();
-    bool tryEnter();
-    void leave();
-
-private:
-    SystemCore *mSystem;
-    ZIRK_OS_CRITICALSECTION *mCrit; // null: nothing is locked
-    bool mIsHeld = false;
 };

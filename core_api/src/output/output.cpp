@@ -245,7 +245,7 @@ public:
     }
 
 private:
-    const SystemCore *const mPreviousSystem;
+    const SystemLocks *const mPreviousSystem;
     TimeStamp *mMeter;
     unsigned int mPreviousMode; // of the processor
 };

@@ -69,12 +69,11 @@ inline constexpr ExportedClass kExportedClass<DSPConnectionI> = {"DSPConnection"
 template <>
 inline constexpr ExportedClass kExportedClass<ReverbI> = {"Reverb3D", ZIRK_ERRORCALLBACK_INSTANCETYPE_REVERB3D};
 
-// The class of the object on which a method is called. For methods that SystemI inherits from SystemCore, this is
-// SystemI.
+// The class of the object on which a method is called. For methods that SystemI inherits, this is SystemI.
 template <class Method> struct ObjectOf;
 template <class Object, class... P> struct ObjectOf<ZIRK_RESULT (Object::*)(P...)>
 {
-    using Type = std::conditional_t<std::is_same_v<Object, SystemCore>, SystemI, Object>;
+    using Type = std::conditional_t<std::is_base_of_v<Object, SystemI>, SystemI, Object>;
 };
 template <class Object, class... P>
 struct ObjectOf<ZIRK_RESULT (*)(Object &, P...)> : ObjectOf<ZIRK_RESULT (Object::*)(P...)>
