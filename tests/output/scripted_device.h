@@ -123,7 +123,7 @@ protected:
         ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_OUTPUT, &pluginCount), ZIRK_OK);
         const OutputDescription description = describe();
         unsigned int handle = 0;
-        ASSERT_EQ(core->mPluginFactory->registerOutput(&description, &handle), ZIRK_OK);
+        ASSERT_EQ(implementation->mPluginFactory->registerOutput(&description, &handle), ZIRK_OK);
         ASSERT_EQ(system->setOutputByPlugin(handle), ZIRK_OK);
         ASSERT_EQ(system->setSoftwareFormat(48000, mode, 0), ZIRK_OK);
         ASSERT_EQ(system->setDSPBufferSize(512, 4), ZIRK_OK);

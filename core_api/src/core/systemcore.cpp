@@ -63,14 +63,6 @@ uint32_t SystemCore::drawRandom()
     return mRandom();
 }
 
-ZIRK_RESULT SystemCore::get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale)
-{
-    give(dopplerscale, mDopplerScale);
-    give(distancefactor, mDistanceFactor);
-    give(rolloffscale, mRolloffScale);
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT SystemCore::get3DListenerAttributes(int listener, ZIRK_VECTOR *position, ZIRK_VECTOR *velocity,
                                                 ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
 {
@@ -80,12 +72,5 @@ ZIRK_RESULT SystemCore::get3DListenerAttributes(int listener, ZIRK_VECTOR *posit
     give(velocity, source.mVelocity);
     give(forward, source.mForward);
     give(up, source.mUp);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SystemCore::getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties)
-{
-    ZIRK_REQUIRE(instance >= 0 && instance < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
-    properties = mReverbProperties[instance];
     return ZIRK_OK;
 }

@@ -38,7 +38,6 @@ class Object3DVoice;
 class Output;
 class OutputRingBuffer;
 class Pan;
-class PluginFactory;
 class QPK5CacheEntry;
 class SleepingVoices;
 class ReverbI;
@@ -50,7 +49,6 @@ struct DSPMeteringContext;
 struct DSPRegistration;
 struct OutputPort;
 struct ZIRK_DSP_DESCRIPTION;
-struct ZIRK_DSP_STATE_FUNCTIONS;
 
 // Tags for elements that can be in several lists at the same time: see IntrusiveList.
 struct InGroupUpdate;
@@ -133,10 +131,8 @@ public:
     ZIRK_RESULT removeDSPMeteringContext(DSPMeteringContext *context);
 
     // --- 3D.
-    ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
     ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *position, ZIRK_VECTOR *velocity,
                                         ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
-    ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties);
 
     // --- Functions that need classes of higher folders. SystemI implements them.
     // Gets the speaker layout of a mode, for panning. ZIRK_SPEAKERMODE_DEFAULT means the mixer's mode. The layout stays
@@ -210,7 +206,6 @@ public:
     IntrusiveList<OutputPort> mPortList;      // CRIT_PORTS
     // True while a port is being opened. The port's device may ask for its signal before the port is in mPortList.
     Relaxed<bool> mIsOpeningPort;
-    PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.
     DSPQueue mDSPQueue;                        // CRIT_DSP_QUEUE
@@ -231,7 +226,6 @@ public:
     std::atomic<int> mMeteringCount = 0;             // number of units whose level is metered
     IntrusiveList<DSPReturn> mReturnList;            // units that receive from sends; only for the mixer
     std::atomic<uint32_t> mNextReturnId = 0;         // the ID of the next unit that is created for mReturnList
-    const ZIRK_DSP_STATE_FUNCTIONS *mDSPStateFunctions = nullptr; // functions of the engine that units may call
 
     // Channels and groups: API lock.
     ChannelI *mChannel = nullptr; // an array of mNumChannels; null before init
@@ -278,10 +272,7 @@ public:
     // this flag, and clears mGeometryEdited.
     bool mGeometryChanged = false;
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the reverb units that every channel can send to
-    ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
-    // True if the host has removed this reverb. Such a reverb is only heard inside 3D reverb zones (ReverbI).
-    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {};
-    IntrusiveList<ReverbI> mReverb3DList; // the 3D reverb zones
+    IntrusiveList<ReverbI> mReverb3DList;         // the 3D reverb zones
 
     // Spatial objects: CRIT_OBJECT3D.
     IntrusiveList<Object3DVoice> mObject3DList; // voices that the output positions by itself

@@ -181,7 +181,7 @@ ZIRK_RESULT PluginFactory::registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle)
 ZIRK_DSP_STATE PluginFactory::stateWithoutUnit() const
 {
     ZIRK_DSP_STATE state = {};
-    state.functions = mSystem->mDSPStateFunctions;
+    state.functions = &gDSPStateFunctions;
     state.systemobject = int(mSystem->mSystemIndex);
     return state;
 }
@@ -555,7 +555,7 @@ ZIRK_RESULT PluginFactory::createDSP(const DSPRegistration *registration, const 
         newUnit->mMemory = memory.get();
     }
     newUnit->mSystem = mSystem;
-    newUnit->mState.functions = mSystem->mDSPStateFunctions;
+    newUnit->mState.functions = &gDSPStateFunctions;
     newUnit->mState.systemobject = int(mSystem->mSystemIndex);
     const ZIRK_RESULT result = newUnit->init(&unitRegistration);
     if (result != ZIRK_OK)

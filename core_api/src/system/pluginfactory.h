@@ -78,6 +78,9 @@ struct DSPPlugin : Plugin, ListNode<DSPPlugin, InMixStageList>
 // The size of a unit's description in bytes. Plugins that were built with older headers have a shorter description.
 size_t descriptionBytes(const ZIRK_DSP_DESCRIPTION &description);
 
+// The functions that units may call: systemi_services.cpp
+extern const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions;
+
 class PluginFactory
 {
 public:

@@ -47,7 +47,6 @@ SystemI::SystemI()
 {
     gLiveObjects<SystemCore>.add(this);
     mHandle = reinterpret_cast<ZIRK_SYSTEM *>(this);
-    mDSPStateFunctions = &gDSPStateFunctions;
     mAdvancedSettings.defaultDecodeBufferSize = 400;
     mAdvancedSettings.distanceFilterCenterFreq = 1500;
     mAdvancedSettings.DSPBufferPoolSize = 8;

@@ -17,6 +17,7 @@
 
 class DSPConnectionI;
 class File;
+class PluginFactory;
 class Profile;
 class ProfileDsp;
 struct OutputDescription;
@@ -53,9 +54,6 @@ struct RecordDriver
     RecordingState mRecordingState = STOPPED;
     RecordInfo *mRecordInfo = nullptr;
 };
-
-// The functions that units may call: systemi_services.cpp
-extern const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions;
 
 class SystemI final : public SystemCore
 {
@@ -160,6 +158,7 @@ public:
     ZIRK_RESULT getMasterChannelGroup(ChannelGroupI *&channelgroup);
     ZIRK_RESULT getHeadUnit(DSPI **unit) override;
     ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
+    ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
     ZIRK_RESULT set3DNumListeners(int numlisteners);
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                         const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
@@ -167,6 +166,7 @@ public:
 
     // --- Reverbs and geometry: systemi_world.cpp
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
+    ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties);
     ZIRK_RESULT createReverb3D(ReverbI **reverb);
     ZIRK_RESULT createGeometry(int maxpolygons, int maxvertices, GeometryI *&geometry);
     ZIRK_RESULT loadGeometry(const void *data, int datasize, GeometryI *&geometry);
@@ -258,6 +258,7 @@ public:
 
     int mOutputType = 0;        // the ZIRK_OUTPUTTYPE of mOutput
     uint32_t mOutputHandle = 0; // the plugin handle of mOutput
+    PluginFactory *mPluginFactory = nullptr;
     char mPluginPath[256] = {};
     Profile *mProfile = nullptr; // the link to profiler tools; null unless the host has enabled profiling
 
@@ -408,6 +409,9 @@ private:
     bool mIsStoppingDriver = false;
 
     float mMaxWorldSize = 1000;
+    ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {}; // set by the host
+    // True if the host has removed this reverb. Such a reverb is only heard inside 3D reverb zones (ReverbI).
+    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {};
     bool mBlendsReverbs = false; // the reverb properties come from the 3D reverb zones (ReverbI), not from the host
     struct FadingReverb
     {

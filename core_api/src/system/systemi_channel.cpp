@@ -2,6 +2,7 @@
 #include "channel/channelgroupi.h"
 #include "core/vector.h"
 #include "dsp/dsp_fader.h"
+#include "runtime/give.h"
 #include "system/systemi.h"
 
 #include <cmath>
@@ -137,6 +138,14 @@ ZIRK_RESULT SystemI::set3DSettings(float dopplerscale, float distancefactor, flo
     mDistanceFactor = distancefactor;
     mRolloffScale = rolloffscale;
     mListener[0].mMoved = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale)
+{
+    give(dopplerscale, mDopplerScale);
+    give(distancefactor, mDistanceFactor);
+    give(rolloffscale, mRolloffScale);
     return ZIRK_OK;
 }
 

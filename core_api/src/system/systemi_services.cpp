@@ -1,12 +1,13 @@
 // The functions that a unit may call through the tables in its ZIRK_DSP_STATE. Units also call them in the mixer
 // thread, so none of them takes the API lock.
 #include "dsp/dspi.h"
+#include "dsp/pan.h"
 #include "effect/fft.h"
 #include "output/output.h"
 #include "runtime/give.h"
 #include "runtime/global.h"
 #include "runtime/plugin_services.h"
-#include "system/systemi.h"
+#include "system/pluginfactory.h"
 
 #include <algorithm>
 #include <cstddef>

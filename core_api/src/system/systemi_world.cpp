@@ -25,6 +25,13 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
+ZIRK_RESULT SystemI::getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties)
+{
+    ZIRK_REQUIRE(instance >= 0 && instance < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
+    properties = mReverbProperties[instance];
+    return ZIRK_OK;
+}
+
 // While 3D reverb zones exist, the unit with the index reverb3Dinstance plays a blend. Properties that the host sets
 // for this unit are then not applied here, but become a part of the next blend: see update3DReverbs().
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties,
