@@ -5,7 +5,10 @@
 //     SystemI *system;
 //     ZIRK_TRY(SystemI::validate(handle, &system, &scope));   // from here on the API lock is held
 #pragma once
+#include "runtime/debug.h"
 #include "zirk_common.h"
+
+#include <type_traits>
 
 class SystemCore;
 
@@ -25,6 +28,22 @@ public:
 private:
     SystemCore *mSystem = nullptr;
 };
+
+// Calls a method of the object behind a handle, under the API lock. The event runtime does this where the exported
+// classes don't offer enough:
+//
+//     ZIRK_TRY(callLocked(&ChannelGroupI::setClockStopped, group, true));
+template <class Object, class Result, class... P, class... Args>
+ZIRK_RESULT callLocked(Result (Object::*method)(P...), const void *handle, Args... args)
+{
+    SystemLockScope scope;
+    Object *object;
+    ZIRK_REQUIRE_OK(Object::validate(handle, &object, &scope));
+    if constexpr (std::is_void_v<Result>)
+        return (object->*method)(args...), ZIRK_OK;
+    else
+        return (object->*method)(args...);
+}
 
 // Like SystemLockScope, but for the sound lock (CRIT_SOUND).
 class SoundLockScope

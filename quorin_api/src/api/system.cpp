@@ -3,7 +3,6 @@
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"
-#include "core/threadsafe.h"
 #include "system/pluginfactory.h"
 
 #include <cstring>

@@ -14,7 +14,7 @@ struct PlaybackSettings
     ZIRK::System *system;
     ModelRegistry *models;
     uint32_t runtimeFlags;
-    const SystemCore *core;          // the internals of `system`
+    SystemCore *core;                // the internals of `system`
     Ticks lookahead;                 // how far ahead timelines are scheduled; ignored without an update thread
     uint32_t streamingScheduleDelay; // output samples from the start of an event with streams until the event is heard
     uint32_t idleSampleDataPoolSize; // how many bytes of sample data stay in memory after their last use

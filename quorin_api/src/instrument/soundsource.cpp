@@ -646,10 +646,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
 // be freed as soon as this function returns.
 void SoundSourceInstrumentInstance::cutChannel()
 {
-    SystemLockScope scope;
-    ChannelI *channel;
-    if (ChannelI::validate(mChannel, &channel, &scope) == ZIRK_OK)
-        channel->stopEx(STOP_ALL | STOP_FADES);
+    callLocked(&ChannelI::stopEx, mChannel, STOP_ALL | STOP_FADES);
 }
 
 void SoundSourceInstrumentInstance::stopNow()

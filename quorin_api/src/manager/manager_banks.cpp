@@ -454,10 +454,7 @@ ZIRK_RESULT Manager::fadeOutEngine()
 {
     ZIRK::ChannelGroup *master;
     ZIRK_TRY(mSystem->getMasterChannelGroup(&master));
-    SystemLockScope scope;
-    ChannelGroupI *masterGroup;
-    ZIRK_TRY(ChannelGroupI::validate(master, &masterGroup, &scope));
-    return masterGroup->fadeOut();
+    return callLocked(&ChannelGroupI::fadeOut, master);
 }
 
 ZIRK_RESULT Manager::unloadAll()

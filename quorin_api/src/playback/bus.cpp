@@ -432,10 +432,7 @@ ZIRK_RESULT BusInstance::pauseNow(bool paused)
 {
     mIsPausedItself = paused;
     mCore.mPendingPauses.unlink(this);
-    SystemLockScope scope;
-    ChannelGroupI *group;
-    ZIRK_TRY(ChannelGroupI::validate(mGroup, &group, &scope));
-    return group->setClockStopped(paused);
+    return callLocked(&ChannelGroupI::setClockStopped, mGroup, paused);
 }
 
 float BusInstance::speed() const
@@ -465,11 +462,7 @@ bool BusInstance::isPausedByMixer() const
 ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group)
 {
     ZIRK_TRY(parent.addGroup(&group, false));
-    SystemLockScope scope;
-    ChannelGroupI *groupI;
-    ZIRK_TRY(ChannelGroupI::validate(&group, &groupI, &scope));
-    groupI->enableSubsampleStart();
-    return ZIRK_OK;
+    return callLocked(&ChannelGroupI::enableSubsampleStart, &group);
 }
 
 // --- Clocks.
@@ -494,10 +487,7 @@ GroupClock BusInstance::clockInEvent() const
 // Clears a unit's tail immediately. DSP::reset, which hosts call, crossfades instead.
 static ZIRK_RESULT resetUnit(ZIRK::DSP *dsp)
 {
-    SystemLockScope scope;
-    DSPI *unit;
-    ZIRK_TRY(DSPI::validate(dsp, &unit, &scope));
-    return unit->reset();
+    return callLocked(&DSPI::reset, dsp);
 }
 
 ZIRK_RESULT BusInstance::resetDSPs()

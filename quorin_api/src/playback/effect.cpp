@@ -80,11 +80,8 @@ ZIRK_RESULT EffectInstance::createUnit(ZIRK_DSP_TYPE type)
 
 ZIRK_RESULT EffectInstance::setAlwaysProcessed(bool always)
 {
-    SystemLockScope scope;
-    DSPI *unit;
-    ZIRK_TRY(DSPI::validate(mDSP, &unit, &scope));
-    unit->setMonitored(always); // the mixer also processes a monitored unit if nobody hears its output
-    return ZIRK_OK;
+    // The mixer also processes a monitored unit if nobody hears its output.
+    return callLocked(&DSPI::setMonitored, mDSP, always);
 }
 
 ZIRK_RESULT EffectInstance::findDataParameters()
@@ -246,8 +243,5 @@ ZIRK_RESULT EffectInstance::notifyPanStart()
     ZIRK_TRY(mDSP->getType(&type));
     if (type != ZIRK_DSP_TYPE_PAN)
         return ZIRK_OK;
-    SystemLockScope scope;
-    DSPI *unit;
-    ZIRK_TRY(DSPI::validate(mDSP, &unit, &scope));
-    return unit->callEvent(DSP_EVENT_PARAMETERS);
+    return callLocked(&DSPI::callEvent, mDSP, DSP_EVENT_PARAMETERS, nullptr, nullptr);
 }

@@ -1,5 +1,5 @@
 #include "playback/playbackcore.h"
-#include "channel/channelgroupi.h"
+#include "core/systemcore.h"
 #include "core/threadsafe.h"
 #include "model/registry.h"
 #include "playback/bus.h"
@@ -128,10 +128,9 @@ ZIRK_RESULT PlaybackCore::applyPauses()
     if (mPendingPauses.isEmpty())
         return ZIRK_OK;
     SystemLockScope scope;
-    ChannelGroupI *group;
-    ZIRK_TRY(ChannelGroupI::validate(mPendingPauses.first()->channelGroup(), &group, &scope));
+    ZIRK_TRY(scope.lockSystem(mEngine));
     // The mixer can't begin a new block before all pauses are applied.
-    const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE);
+    const SystemCrit lock(mEngine, CRIT_DSP_QUEUE);
     FirstFailure result;
     while (BusInstance *bus = mPendingPauses.first())
         result.note(bus->pauseNow(bus->isPausedItself()));

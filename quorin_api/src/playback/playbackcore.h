@@ -60,8 +60,8 @@ public:
     virtual ~PlaybackCore();
 
     ZIRK::System *mSystem = nullptr;
-    const SystemCore *mEngine = nullptr; // the internals of mSystem
-    ModelRegistry *mLookup = nullptr;    // finds the models of all loaded banks by their IDs
+    SystemCore *mEngine = nullptr;    // the internals of mSystem
+    ModelRegistry *mLookup = nullptr; // finds the models of all loaded banks by their IDs
 
     // --- Time.
     ClockTime mMasterClock = 0;     // clock of the engine's master channel group, read at the start of each update pass
