@@ -208,14 +208,12 @@ public:
     Relaxed<bool> mIsOpeningPort;
 
     // The mixer's pools and lists.
-    DSPQueue mDSPQueue;                        // CRIT_DSP_QUEUE
-    DSPBufferPool mDSPBufferPool;              // only for the mixer
-    FadePointPool mFadePointPool;              // CRIT_FADEPOINTS
-    ConnectionPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
-    MemPool mDSPCachePool;                     // not a cache: memory that is only needed for a short time
-    MemPool mDSPLevelsPool;                    // not only levels: sample buffers and matrices
-    // The source units of samples, for each CodecKind; null until they are needed.
-    std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
+    DSPQueue mDSPQueue;                               // CRIT_DSP_QUEUE
+    DSPBufferPool mDSPBufferPool;                     // only for the mixer
+    FadePointPool mFadePointPool;                     // CRIT_FADEPOINTS
+    ConnectionPool *mConnectionPool = nullptr;        // CRIT_DSP_QUEUE
+    MemPool mDSPCachePool;                            // not a cache: memory that is only needed for a short time
+    MemPool mDSPLevelsPool;                           // not only levels: sample buffers and matrices
     DSPJobList *mDSPJobList = nullptr;                // the units that the mixer runs in each block
     SleepingVoices *mSleepingVoices = nullptr;        // virtual voices whose units the mixer doesn't run, to save time
     IntrusiveList<DSPI, HostUnits> mHostUnits;        // CRIT_DSP_RELEASE; units that the host has created
@@ -252,10 +250,8 @@ public:
     AudioEvent mStreamsRunLow; // wakes a second thread to refill streams when the stream thread is late
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the headers of open banks, newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
-    HostFileSystem mHostFileSystem;               // CRIT_SETTINGS; read it through hostFileSystem()
     uint32_t mStreamBufferSize = 16384;
     ZIRK_TIMEUNIT mStreamBufferUnit = ZIRK_TIMEUNIT_RAWBYTES;
-    std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};
 
     // 3D: API lock.
     Listener mListener[ZIRK_MAX_LISTENERS];
@@ -278,8 +274,6 @@ public:
     IntrusiveList<Object3DVoice> mObject3DList; // voices that the output positions by itself
     uint32_t mObject3DWriteSlot = 0;            // number of the Object3DSlot for the block that is being mixed
 
-    Random mRandom{0xDEF5EED1}; // CRIT_RANDOM; use drawRandom()
-
     // CPU usage of the engine's tasks.
     TimeStamp mMixerMeter;
     TimeStamp mStreamMeter;
@@ -290,6 +284,12 @@ public:
 protected:
     // Creates all locks, and the events by which threads wake each other.
     ZIRK_RESULT createLocks();
+
+    HostFileSystem mHostFileSystem; // CRIT_SETTINGS
+    std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};
+    // The source units of samples, for each CodecKind; null until they are needed.
+    std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
+    Random mRandom{0xDEF5EED1}; // CRIT_RANDOM
 
 private:
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
