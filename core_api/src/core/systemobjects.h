@@ -30,7 +30,7 @@ public:
     }
     bool contains(const void *object) const { return systemOf(object); }
     // Locks the object's system, if `scope` isn't null. Returns ZIRK_ERR_BAD_HANDLE when the object has been freed.
-    template <class Scope> ZIRK_RESULT lockSystemOf(const void *object, Scope *scope) const
+    ZIRK_RESULT lockSystemOf(const void *object, SystemLockScope *scope) const
     {
         SystemCore *const system = systemOf(object);
         ZIRK_REQUIRE(system, ZIRK_ERR_BAD_HANDLE);
@@ -51,7 +51,7 @@ template <class Object> constinit inline SystemObjects gSystemObjects;
 
 // Gets the object of a host's handle, and locks the object's system if `scope` isn't null. Returns ZIRK_ERR_BAD_HANDLE,
 // and a null object, when the object has been freed.
-template <class Object, class Scope> ZIRK_RESULT findObjectOf(const void *handle, Object **object, Scope *scope)
+template <class Object> ZIRK_RESULT findObjectOf(const void *handle, Object **object, SystemLockScope *scope)
 {
     ZIRK_REQUIRE(object, ZIRK_ERR_BAD_ARGUMENT);
     const ZIRK_RESULT result = gSystemObjects<Object>.lockSystemOf(handle, scope);

@@ -14,7 +14,7 @@ ZIRK_RESULT SystemLockScope::lockSystem(SystemCore *system)
 {
     ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_REQUIRE(!isReleased(system), ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(system->enterMainUpdateLock());
+    ZIRK_TRY(mCrit == CRIT_API ? system->enterMainUpdateLock() : system->enterCrit(mCrit));
     mSystem = system;
     return ZIRK_OK;
 }
@@ -22,7 +22,7 @@ ZIRK_RESULT SystemLockScope::lockSystem(SystemCore *system)
 ZIRK_RESULT SystemLockScope::unlock()
 {
     if (mSystem)
-        ZIRK_TRY(mSystem->leaveMainUpdateLock());
+        ZIRK_TRY(mCrit == CRIT_API ? mSystem->leaveMainUpdateLock() : mSystem->leaveCrit(mCrit));
     mSystem = nullptr;
     return ZIRK_OK;
 }
@@ -30,20 +30,5 @@ ZIRK_RESULT SystemLockScope::unlock()
 SystemLockScope::~SystemLockScope()
 {
     const ZIRK_RESULT result = unlock();
-    ZIRK_CHECK(result == ZIRK_OK);
-}
-
-ZIRK_RESULT SoundLockScope::lockSystem(SystemCore *system)
-{
-    ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_REQUIRE(!isReleased(system), ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(system->enterCrit(CRIT_SOUND));
-    mSystem = system;
-    return ZIRK_OK;
-}
-
-SoundLockScope::~SoundLockScope()
-{
-    const ZIRK_RESULT result = mSystem ? mSystem->leaveCrit(CRIT_SOUND) : ZIRK_OK;
     ZIRK_CHECK(result == ZIRK_OK);
 }

@@ -5,8 +5,8 @@
 //     SystemI *system;
 //     ZIRK_TRY(SystemI::validate(handle, &system, &scope));   // from here on the API lock is held
 #pragma once
+#include "core/locks.h"
 #include "runtime/debug.h"
-#include "zirk_common.h"
 
 #include <type_traits>
 
@@ -21,12 +21,23 @@ public:
     SystemLockScope(const SystemLockScope &) = delete;
     SystemLockScope &operator=(const SystemLockScope &) = delete;
 
-    // Enters the API lock of `system`. A scope can lock only one system.
+    // Enters the lock of `system`. A scope can lock only one system.
     ZIRK_RESULT lockSystem(SystemCore *system);
     ZIRK_RESULT unlock();
 
+protected:
+    explicit SystemLockScope(int crit) : mCrit(crit) {}
+
 private:
     SystemCore *mSystem = nullptr;
+    const int mCrit = CRIT_API;
+};
+
+// Like SystemLockScope, but for the sound lock.
+class SoundLockScope : public SystemLockScope
+{
+public:
+    SoundLockScope() : SystemLockScope(CRIT_SOUND) {}
 };
 
 // Calls a method of the object behind a handle, under the API lock. The event runtime does this where the exported
@@ -44,18 +55,3 @@ ZIRK_RESULT callLocked(Result (Object::*method)(P...), const void *handle, Args.
     else
         return (object->*method)(args...);
 }
-
-// Like SystemLockScope, but for the sound lock (CRIT_SOUND).
-class SoundLockScope
-{
-public:
-    SoundLockScope() = default;
-    ~SoundLockScope();
-    SoundLockScope(const SoundLockScope &) = delete;
-    SoundLockScope &operator=(const SoundLockScope &) = delete;
-
-    ZIRK_RESULT lockSystem(SystemCore *system);
-
-private:
-    SystemCore *mSystem = nullptr;
-};
