@@ -370,6 +370,24 @@ TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
     EXPECT_EQ(delayedGroup->release(), ZIRK_OK);
 }
 
+// Notes that begin soon already have their voices. A short sound must not wait for the next update, or it is over
+// before anybody has heard it.
+TEST_F(BusyVoices, ASoundIsHeardAtOnceWhileAllVoicesWaitForTheirStart)
+{
+    for (int i = 0; i < kVoices; ++i)
+    {
+        ZIRK::Channel *note = playPausedWithPriority(shortSound, 100);
+        EXPECT_EQ(note->setDelay(8 * kBlock, 0, false), ZIRK_OK);
+        EXPECT_EQ(note->setPaused(false), ZIRK_OK);
+    }
+    engine.renderBlocks(1);
+    ZIRK::Channel *shot = playPausedWithPriority(shortSound, 128);
+    EXPECT_EQ(shot->setPaused(false), ZIRK_OK);
+    bool isVirtual = true;
+    EXPECT_EQ(shot->isVirtual(&isVirtual), ZIRK_OK);
+    EXPECT_FALSE(isVirtual);
+}
+
 // A group stops at the end of its delay window, and its channels lose their voices. When the host removes the delay
 // window, the channels must get voices again in the next block, even if the host also changes the group's volume before
 // the next update.

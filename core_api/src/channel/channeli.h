@@ -29,6 +29,8 @@ enum StopOption : uint32_t
     STOP_ALL = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_SYNC_POINTS
 };
 
+class ChannelI;
+
 // How many source units and real voices are taken. An update passes this record from channel to channel, the most
 // important first, and each channel adds the units and voices that it takes.
 struct VoiceUse
@@ -36,6 +38,8 @@ struct VoiceUse
     // Taken from each pool: uncompressed samples have one pool, and each codec has one.
     int mSourceUnits[ZIRK_DSPCODECPOOL_MAX] = {};
     int mVoices = 0;
+
+    void add(const ChannelI &channel);
 };
 
 struct InGroup; // tags the list of a group's channels
@@ -220,10 +224,12 @@ private:
     ZIRK_SPEAKERMODE separateSignalMode() const;
     // Updates the sort key if the audibility or the 3D settings have changed.
     ZIRK_RESULT updateSortKeyIfChanged();
-    // Called in each update: takes a voice and a source unit for the channel, and counts them in `use`. Sets `*result`
-    // to true if none is left, or if the channel is too soft.
-    ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
-    int sourcePool() const; // number of the pool from which the channel gets its source unit
+    // Called in each update: counts the channel's voice and source unit in `use`. Returns true if none was left, or if
+    // the channel is too soft.
+    bool mustBeVirtual(VoiceUse &use);
+    friend struct VoiceUse;
+    int sourcePool() const;  // number of the pool from which the channel gets its source unit
+    int sourceUnits() const; // how many source units this pool has; INT_MAX if the channel needs none
     // Updates the outdated sort keys of other playing channels, so that this channel can be compared with them.
     ZIRK_RESULT updateOtherSortKeys();
     bool wouldGetRealVoice() const; // whether the next update would give the channel a real voice

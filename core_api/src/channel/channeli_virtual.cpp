@@ -7,6 +7,7 @@
 #include "sound/soundi.h"
 
 #include <algorithm>
+#include <climits>
 
 constexpr int kPriorityStep = 10001; // more than the audibility can add, so that the priority always comes first
 static_assert(256 * kPriorityStep + 10000 < PlayingChannels::kLastKey);
@@ -124,7 +125,6 @@ ZIRK_RESULT ChannelI::updateSortKey()
 
     PlayingChannels &playing = mSystem->mPlaying;
     const int index = int(mIndex);
-    playing.setSourcePool(index, sourcePool());
     // A silent channel may have a voice, but is less important than all audible channels.
     playing.setSilent(index, isUnheard || isPausedOrMuted());
     // Channels that are too soft become virtual even when there are free voices. But not while they are paused: the
@@ -166,33 +166,39 @@ static const char *nameOf(const SoundI *sound)
 
 // A sample that waits for its start time is not counted yet: it uses one of the spare source units. Compressed sounds
 // are always counted, because there are not enough spare decoders.
-ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
+void VoiceUse::add(const ChannelI &channel)
 {
-    const SoundI *sound = mRealChannel->mSound;
-    const auto refuseVoice = [&](const char *reason)
-    {
+    const int pool = channel.sourcePool();
+    if (channel.isStartPending() && pool == 0)
+        return;
+    ++mSourceUnits[pool];
+    ++mVoices;
+}
+
+int ChannelI::sourceUnits() const
+{
+    if (!mRealChannel->mSound)
+        return INT_MAX;
+    DSPCodecPool *pool = nullptr;
+    int units = 0;
+    if (mSystem->getDSPCodecPool(sourcePool(), &pool) == ZIRK_OK)
+        pool->getUsage(nullptr, &units);
+    return units;
+}
+
+// Channels that become virtual count, too.
+bool ChannelI::mustBeVirtual(VoiceUse &use)
+{
+    const char *const reason = mSystem->mPlaying.isInaudible(int(mIndex))        ? "Audiblity below vol0virtualvol."
+                               : use.mSourceUnits[sourcePool()] >= sourceUnits() ? "All codecs in use."
+                               : use.mVoices >= mSystem->mSoftwareChannels       ? "All softwareChannels in use."
+                                                                                 : nullptr;
+    use.add(*this);
+    if (reason)
         ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL, "ChannelI", "updateVirtualState",
-                 "Channel virtualized. %s Channel: 0x%X Sound: %s\n", reason, uint32_t(mHandle), nameOf(sound));
-        *result = true;
-    };
-    *result = false;
-    const int countedVoices = isStartPending() && sourcePool() == 0 ? 0 : 1;
-    if (mSystem->mPlaying.isInaudible(int(mIndex)))
-        refuseVoice("Audiblity below vol0virtualvol.");
-    else if (sound)
-    {
-        const int poolIndex = sourcePool();
-        DSPCodecPool *pool = nullptr;
-        int unitsInPool = 0;
-        ZIRK_TRY(mSystem->getDSPCodecPool(poolIndex, &pool));
-        ZIRK_TRY(pool->getUsage(nullptr, &unitsInPool));
-        if (std::exchange(use.mSourceUnits[poolIndex], use.mSourceUnits[poolIndex] + countedVoices) >= unitsInPool)
-            refuseVoice("All codecs in use.");
-    }
-    // Channels that become virtual for another reason count, too.
-    if (std::exchange(use.mVoices, use.mVoices + countedVoices) >= mSystem->mSoftwareChannels)
-        refuseVoice("All softwareChannels in use.");
-    return ZIRK_OK;
+                 "Channel virtualized. %s Channel: 0x%X Sound: %s\n", reason, uint32_t(mHandle),
+                 nameOf(mRealChannel->mSound));
+    return reason;
 }
 
 ZIRK_RESULT ChannelI::updateOtherSortKeys()
@@ -214,20 +220,17 @@ bool ChannelI::wouldGetRealVoice() const
     const PlayingChannels &playing = mSystem->mPlaying;
     if (playing.isSilent(int(mIndex)))
         return false;
-    int freeVoices = mSystem->mSoftwareChannels;
-    int freeSources[ZIRK_DSPCODECPOOL_MAX] = {};
-    for (int poolIndex = 0; poolIndex < ZIRK_DSPCODECPOOL_MAX; ++poolIndex)
-        if (DSPCodecPool *pool = nullptr; mSystem->getDSPCodecPool(poolIndex, &pool) == ZIRK_OK)
-            pool->getUsage(nullptr, &freeSources[poolIndex]);
-    const auto isVoiceFree = [&] { return freeVoices > 0 && freeSources[sourcePool()] > 0; };
+    VoiceUse use;
+    const int pool = sourcePool(), unitsInPool = sourceUnits();
+    const auto isFree = [&]
+    { return use.mVoices < mSystem->mSoftwareChannels && use.mSourceUnits[pool] < unitsInPool; };
     playing.visitMoreImportant(int(mIndex),
-                               [&](int poolIndex)
+                               [&](int other)
                                {
-                                   --freeSources[poolIndex];
-                                   --freeVoices; // counts, even if the channel gets no source unit
-                                   return isVoiceFree();
+                                   use.add(mSystem->mChannel[other]);
+                                   return isFree();
                                });
-    return isVoiceFree();
+    return isFree();
 }
 
 // If all source units are in use, an audible channel gets a spare one, and the next update takes a voice from a less
@@ -256,9 +259,7 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual), wasFadingOut = mOwnVoice.has(kVoiceGoingVirtual);
-    bool isRefused = false;
-    ZIRK_TRY(mustBeVirtual(use, &isRefused));
-    const bool becomesVirtual = isRefused && !mustStayReal(mRealChannel->mDSP);
+    const bool becomesVirtual = mustBeVirtual(use) && !mustStayReal(mRealChannel->mDSP);
     ZIRK_TRY(becomesVirtual ? mRealChannel->setVirtual(true) : makeVoiceReal());
     // A sample keeps its voice even when the channel is silent, as long as there are enough voices for all channels.
     const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && sourcePool() == 0;

@@ -24,7 +24,6 @@ void PlayingChannels::add(int channel)
         closeGaps();
     mChannels[channel] = {.mKey = kLastKey,
                           .mOrderIndex = uint16_t(mCount),
-                          .mPool = 0,
                           .mQueued = true,
                           .mInaudible = false,
                           .mSilent = true,

@@ -41,9 +41,8 @@ public:
     }
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
-    // Calls `visit` for each audible channel that is at least as important as `channel`, until `visit` returns false.
-    // The argument of `visit` is the visited channel's source pool: see setSourcePool(). Starts with the neighbours
-    // before `channel` in the list, because in this order few calls are usually enough.
+    // Calls `visit` with each audible channel that is at least as important as `channel`, until `visit` returns false.
+    // Starts with the neighbours before `channel` in the list, because in this order few calls are usually enough.
     template <class Visit> void visitMoreImportant(int channel, Visit visit) const
     {
         const Channel start = mChannels[channel];
@@ -52,7 +51,7 @@ public:
             if (mOrder[orderIndex] == kRemoved)
                 return true;
             const Channel &other = mChannels[mOrder[orderIndex]];
-            return other.mKey > start.mKey || other.mSilent || visit(int(other.mPool));
+            return other.mKey > start.mKey || other.mSilent || visit(int(mOrder[orderIndex]));
         };
         for (int i = start.mOrderIndex - 1; i >= 0; --i)
             if (!visitAt(i))
@@ -61,8 +60,6 @@ public:
             if (!visitAt(i))
                 return;
     }
-    // Sets from which DSPCodecPool the channel gets its source unit.
-    void setSourcePool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
     // Whether volumes have changed since the last System::update, which computes the keys. If a channel starts while
     // this is true, the keys of the other channels must be updated first, because the new channel is compared with
@@ -124,7 +121,6 @@ private:
     {
         uint32_t mKey;
         uint16_t mOrderIndex; // index of the channel in mOrder
-        uint8_t mPool : 4;    // see setSourcePool()
         bool mQueued : 1;
         bool mInaudible : 1;
         bool mSilent : 1;
