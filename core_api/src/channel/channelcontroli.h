@@ -112,18 +112,18 @@ public:
     virtual ZIRK_CHANNELCONTROL_TYPE controlType() const { return ZIRK_CHANNELCONTROL_CHANNEL; }
     virtual ZIRK_RESULT stop() = 0;
     virtual ZIRK_RESULT setPaused(bool paused) = 0;
-    virtual ZIRK_RESULT getPaused(bool &paused);
+    ZIRK_RESULT getPaused(bool &paused);
 
     // If `force` is true, overall gain and audibility are updated even when the volume did not change.
     virtual ZIRK_RESULT setVolume(bool force, float volume) = 0;
-    virtual ZIRK_RESULT setVolumeRamp(bool ramp);
-    virtual ZIRK_RESULT getVolumeRamp(bool *ramp);
+    ZIRK_RESULT setVolumeRamp(bool ramp);
+    ZIRK_RESULT getVolumeRamp(bool *ramp);
     virtual ZIRK_RESULT getAudibility(float *audibility) = 0;
     virtual ZIRK_RESULT setPitch(float pitch) = 0;
-    virtual ZIRK_RESULT setMute(bool mute);
-    virtual ZIRK_RESULT getMute(bool &mute);
+    ZIRK_RESULT setMute(bool mute);
+    ZIRK_RESULT getMute(bool &mute);
     virtual ZIRK_RESULT setReverbProperties(int instance, float wet) = 0;
-    virtual ZIRK_RESULT getReverbProperties(int instance, float &wet);
+    ZIRK_RESULT getReverbProperties(int instance, float &wet);
     // Connects or disconnects one reverb instance, and sets the level of the send.
     virtual ZIRK_RESULT updateReverbConnection(int instance) { return setReverbWet(instance, mReverbWet[instance]); }
     virtual ZIRK_RESULT setLowPassGain(float gain);
@@ -133,7 +133,7 @@ public:
     virtual ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
     virtual ZIRK_RESULT isPlaying(bool &playing) = 0;
 
-    virtual ZIRK_RESULT setPan(float pan);
+    ZIRK_RESULT setPan(float pan);
     virtual ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe,
                                            float surroundLeft, float surroundRight, float backLeft,
                                            float backRight) = 0;
@@ -142,50 +142,50 @@ public:
     // the matrix only until the stored matrix is sent again. `rowStride` is the distance between two rows in memory, in
     // floats; 0: inChannels.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int rowStride, bool store) = 0;
-    virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int rowStride);
+    ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int rowStride);
 
     // Clocks are in samples with 20 fractional bits. getDSPClock may be called on any thread, also inside a mixer
     // block.
     virtual ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) = 0;
-    virtual ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopChannels);
-    virtual ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopChannels);
-    virtual ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
-    virtual ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume);
-    virtual ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end);
-    virtual ZIRK_RESULT getFadePoints(unsigned int *count, uint64_t *clocks, float *volumes);
+    ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopChannels);
+    ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopChannels);
+    ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
+    ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume);
+    ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end);
+    ZIRK_RESULT getFadePoints(unsigned int *count, uint64_t *clocks, float *volumes);
 
     virtual ZIRK_RESULT addDSP(int index, DSPI *dsp);
     // If `dsp` is null, removes all units except the fader.
-    virtual ZIRK_RESULT removeDSP(DSPI *dsp);
-    virtual ZIRK_RESULT getDSP(int index, DSPI *&dsp);
-    virtual ZIRK_RESULT getNumDSPs(int &count);
-    virtual ZIRK_RESULT setDSPIndex(DSPI *dsp, int index);
-    virtual ZIRK_RESULT getDSPIndex(DSPI *dsp, int *index);
+    ZIRK_RESULT removeDSP(DSPI *dsp);
+    ZIRK_RESULT getDSP(int index, DSPI *&dsp);
+    ZIRK_RESULT getNumDSPs(int &count);
+    ZIRK_RESULT setDSPIndex(DSPI *dsp, int index);
+    ZIRK_RESULT getDSPIndex(DSPI *dsp, int *index);
 
-    virtual ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, const ZIRK_VECTOR *velocity);
-    virtual ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, ZIRK_VECTOR *velocity);
-    virtual ZIRK_RESULT set3DMinMaxDistance(float minDistance, float maxDistance);
-    virtual ZIRK_RESULT get3DMinMaxDistance(float *minDistance, float *maxDistance);
-    virtual ZIRK_RESULT set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume);
-    virtual ZIRK_RESULT get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume);
-    virtual ZIRK_RESULT set3DConeOrientation(ZIRK_VECTOR *orientation);
-    virtual ZIRK_RESULT get3DConeOrientation(ZIRK_VECTOR *orientation);
+    ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, const ZIRK_VECTOR *velocity);
+    ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, ZIRK_VECTOR *velocity);
+    ZIRK_RESULT set3DMinMaxDistance(float minDistance, float maxDistance);
+    ZIRK_RESULT get3DMinMaxDistance(float *minDistance, float *maxDistance);
+    ZIRK_RESULT set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume);
+    ZIRK_RESULT get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume);
+    ZIRK_RESULT set3DConeOrientation(ZIRK_VECTOR *orientation);
+    ZIRK_RESULT get3DConeOrientation(ZIRK_VECTOR *orientation);
     // The points stay in the host's memory, and must exist as long as they are used.
-    virtual ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
-    virtual ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
+    ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
+    ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
     virtual ZIRK_RESULT set3DOcclusion(float direct, float reverb) = 0;
     // Sets mGeometryOcclusion. If `setTarget` is true, the occlusion stays at this value until the walls are tested
     // again. If it is false, the occlusion continues to move towards its old target.
     virtual ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) = 0;
     virtual ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) = 0;
-    virtual ZIRK_RESULT set3DSpread(float angle);
-    virtual ZIRK_RESULT get3DSpread(float *angle);
+    ZIRK_RESULT set3DSpread(float angle);
+    ZIRK_RESULT get3DSpread(float *angle);
     virtual ZIRK_RESULT set3DLevel(float level);
-    virtual ZIRK_RESULT get3DLevel(float *level);
-    virtual ZIRK_RESULT set3DDopplerLevel(float level);
-    virtual ZIRK_RESULT get3DDopplerLevel(float *level);
-    virtual ZIRK_RESULT set3DDistanceFilter(bool custom, float customLevel, float centerFreq);
-    virtual ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq);
+    ZIRK_RESULT get3DLevel(float *level);
+    ZIRK_RESULT set3DDopplerLevel(float level);
+    ZIRK_RESULT get3DDopplerLevel(float *level);
+    ZIRK_RESULT set3DDistanceFilter(bool custom, float customLevel, float centerFreq);
+    ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq);
 
     // Called when the chain gets a new head or a new tail. Null means that this end of the chain has not changed.
     virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
