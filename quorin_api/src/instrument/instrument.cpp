@@ -238,7 +238,7 @@ bool InstrumentInstance::enteredTransitionBetween(ClockTime from, ClockTime to) 
 
 bool InstrumentInstance::startsBetween(ClockTime from, ClockTime to) const
 {
-    const bool isExcludedFromFadeIn = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
+    const bool isExcludedFromFadeIn = !mIsInTransitionSource && mIsOnTransitionTimeline;
     return !isExcludedFromFadeIn && from <= mStartOnEventClock && mStartOnEventClock < to;
 }
 

@@ -227,7 +227,6 @@ public:
     ModulatorManager &modulatorManager() override { return mModulators; }
 
     bool mIsOnTransitionTimeline = false; // the clip is on the timeline of a transition
-    bool mIsPlaylistChild = false;        // the instrument plays an entry of a playlist
 
 protected:
     // These functions start, update and end what this kind of instrument plays.

@@ -54,7 +54,6 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entryIndex, const Inst
     InstrumentInstance *child;
     mChildren.setClock(mLocalClock);
     ZIRK_TRY(mChildren.scheduleInstrument(*model, start, &child));
-    child->mIsPlaylistChild = true;
     mScheduledEntriesEnd = child->getEndTime();
     return ZIRK_OK;
 }

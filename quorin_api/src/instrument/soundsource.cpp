@@ -200,7 +200,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 // Whether another sound of the event starts on the same clock. Commands don't count: they have no track.
 bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
 {
-    if (mIsPlaylistChild)
+    if (mParent.playlist)
         return false;
     for (const InstrumentInstanceManager &manager : mEvent.triggers().managers())
         for (const InstrumentInstance *other : manager.instances())
@@ -218,7 +218,7 @@ bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
                 allowedOverlap = kTicksPerSecond / 2;
     const auto isOwnClip = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
     const auto ownClip = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwnClip);
-    if (mIsPlaylistChild || lateness <= allowedOverlap || ownClip == timeline.triggered().end())
+    if (mParent.playlist || lateness <= allowedOverlap || ownClip == timeline.triggered().end())
         return false;
     const uint64_t lateEnd = ownClip->end() + lateness - allowedOverlap;
     const auto anyClipBeginsBetween = [&](uint64_t from, uint64_t to)

@@ -80,7 +80,7 @@ public:
     virtual const TimelinePoint *automationContext() const { return nullptr; }
     // Whether snapshots can change the owner's properties.
     virtual bool isSnapshotTarget() const { return false; }
-    virtual ZIRK_RESULT addProperty(Owned<PlaybackProperty> property);
+    ZIRK_RESULT addProperty(Owned<PlaybackProperty> property);
 
     // Returns null for a property without curves, modulators and snapshots.
     PlaybackProperty *findProperty(uint32_t index) const;
