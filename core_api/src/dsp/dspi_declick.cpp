@@ -285,9 +285,8 @@ static ZIRK_RESULT cancelFadeOutOfMissingInput(const DSPConnectionI &connection,
     return levelRatioBeforeMove(connection, source, tick) < 1 ? ZIRK_OK : fadeInInput(connection, source, tick);
 }
 
-// If the clock of an input was stopped, or
-// the input comes from a send, it fades out. If an input was paused, or its delay window has ended, it stops on the
-// exact sample.
+// If the clock of an input was stopped, or the input comes from a send, it fades out. If an input was paused, or its
+// delay window has ended, it stops on the exact sample.
 ZIRK_RESULT fadeOutMissingInputs(DSPI &unit, uint32_t tick)
 {
     unit.mJob.mMayMissInput = false;

@@ -89,6 +89,6 @@ private:
     Owned<EventInstance> mInnerEvent;
     ClockTime mInnerClock = 0; // the inner event's own clock, as cacheClocks has read it
     ClockTime mInnerStart = 0; // the same clock at the inner event's start
-    // by how many samples the start offset lies after the inner event's end; 0 if it lies before the end
+    // By how many samples the start offset lies after the inner event's end; 0 if it lies before the end.
     double mClocksPastEnd = 0;
 };

@@ -200,7 +200,8 @@ private:
 
     // The final volume and pitch, and their factors. mVolume and mPitch: set by setVolume and setPitch.
     // mAutomationVolume and mAutomationPitch: the values of the bus's properties. mInstrumentVolume and
-    // mInstrumentPitch: those of the instrument that plays the event, set by the functions "...FromEvent".
+    // mInstrumentPitch: those of the instrument that plays the event, set by setInstrumentVolume and
+    // setInstrumentPitch.
     float mVolume = 1, mAutomationVolume = 1, mInstrumentVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mInstrumentPitch = 1, mFinalPitch = 1;
     bool mIsMutedAsVirtual = false; // the bus is the master track of a virtual event; see setVirtualMute

@@ -23,7 +23,7 @@ enum StopMode : uint32_t
 {
     StopMode_AllowFadeOut, // plays the release of envelopes and the tails of effects
     StopMode_Quick,        // fades out within one mixer block
-    StopMode_Immediate,    // has stopped when the call returns
+    StopMode_Immediate,    // has stopped when the call returns, except in a callback of the event
     StopMode_AtNextUpdate  // like Immediate, but in the next update pass
 };
 
