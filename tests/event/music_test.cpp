@@ -297,6 +297,27 @@ TEST(Music, AJumpThatKeepsItsPositionInTheBarLandsOnTheSameBeat)
     }
 }
 
+// The transition fires wherever the timeline is outside the destination marker's section. So this section repeats.
+TEST(Music, ATransitionFromOutsideAMarkerFiresFromItsOwnStartOn)
+{
+    constexpr uint32_t kMarkerExtent = 16, kMarkerStart = 36000; // transition flag, and position in ticks
+    const std::pair<uint32_t, std::vector<Note>> cases[] = {
+        {24000, {{0, 100}, {1, 12100}, {3, 24100}, {3, 36100}}},
+        {kMarkerStart, {{0, 100}, {1, 12100}, {2, 24100}, {3, 36100}, {3, 48100}}}};
+    for (const auto &[start, expected] : cases)
+    {
+        Piece piece;
+        for (int i = 0; i < 5; ++i)
+            piece.play(i, uint32_t(i) * 12000 + 100);
+        const uint32_t section = piece.marker(kMarkerStart, 12000);
+        piece.event.transitions = {
+            {.number = piece.next(), .destination = section, .start = start, .end = start, .flags = kMarkerExtent}};
+        std::vector<Note> heard = perform(piece, 1.1);
+        heard.resize(std::min(heard.size(), expected.size()));
+        EXPECT_EQ(heard, expected) << start;
+    }
+}
+
 // If a bar ends between two eighth notes, as in 7/16, the grid of bars counts only its whole eighth notes.
 TEST(Music, ATransitionJumpsAfterTheWholeEighthNotesOfABar)
 {

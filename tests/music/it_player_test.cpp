@@ -462,6 +462,15 @@ TEST(ITPlayer, ACarriedEnvelopeDoesNotRiseAboveTheFullVolume)
     EXPECT_EQ(Song(file).playTicks(8), (std::vector{0, 16, 32, 48, 64, 64, 64, 64}));
 }
 
+// The first note continues in the background, so the second note gets a voice of its own. With the flag 8, its envelope
+// still continues where that of the first note is.
+TEST(ITPlayer, ACarriedEnvelopeAlsoContinuesInANewVoice)
+{
+    ITFile file = songWithInstruments({{.newNote = 1, .volumeEnvelope = {.flags = 9, .nodes = {{0, 64}, {4, 0}}}}},
+                                      {"C-5 1", "C-5 1"});
+    EXPECT_EQ(Song(file).playTicks(6), (std::vector{64, 48, 32, 16 + 16, 0, 0}));
+}
+
 // From the second tick on, the pan envelope is at the left, and the pitch envelope raises the pitch by 24 half
 // semitones.
 TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)
