@@ -645,8 +645,8 @@ public:
        part play 64 samples longer, and fade it out over these samples.
        Note: after the `dspclock_end` of a group, each sound that starts in the group stops immediately, until you call
        setDelay(0, 0) on the group.
-       Note: after a call with `stopchannels`, a later call without it does not take it back: the channels still stop at
-       the next end. */
+       Note: after a call with an end and `stopchannels`, a later call without `stopchannels` does not take it back: the
+       channels still stop at the next end. */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
     ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
     /* Adds a point to the volume curve: `volume` at the clock `dspclock` of the parent group. Between two points the

@@ -780,8 +780,8 @@ public:
     ZIRK_RESULT start();
     /* Stops the replay. A replay also stops at the end of the capture. Each time it stops, the events that it has
        started are stopped, and its banks are unloaded. The buses and VCAs that it has used get the volume 1, and aren't
-       paused or muted any more: set your own volumes again if you have any. With ZIRK_QUORIN_REPLAY_KEEP_OBJECTS all of
-       this stays as it is. */
+       paused or muted any more. Output ports lose the device that it has set (Bus::setPortIndex). Set your own values
+       again if you have any. With ZIRK_QUORIN_REPLAY_KEEP_OBJECTS all of this stays as it is. */
     ZIRK_RESULT stop();
     /* Moves the replay to a time in seconds, or to the last frame if the time is after the end. The replay makes all
        calls before that time without waiting. Events that end by themselves then continue from the position that they
