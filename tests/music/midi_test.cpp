@@ -192,6 +192,21 @@ TEST(Midi, PitchFollowsTheKeyTheBendAndTheTuning)
     }
 }
 
+// The number of the parameter "bend range" is 0. It has a high byte (controller 101) and a low one (100).
+TEST(Midi, TheTwoBytesOfAParameterNumberCanHaveAnyOrder)
+{
+    const DlsFile bank = bankWithWave({.samples = sine(1000, 44100, 44100), .sample = {69, 0, 0, 0, 44100}});
+    for (const std::vector<int> &controllers : {std::vector{101, 100}, {100, 101}, {101}})
+    {
+        MidiFile song;
+        MidiTrack &track = song.track();
+        for (const int controller : controllers)
+            track.control(0, controller, 0);
+        track.control(0, 6, 12).event(0, {0xE0, 0, 0}).note(0, 1920, 69).end(1920); // bends by -12 semitones
+        EXPECT_NEAR(periods(MidiEngine(bank).render(song).left(0, kRate * 2)) / 2.0, 500, 1) << controllers[0];
+    }
+}
+
 // The player supports only 128 different times. So it uses 1225.16 ms for one second, and 5103.77 ms for four seconds.
 // The time of a decay or a release is the time in which the level would fall by 96 dB.
 TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)

@@ -104,6 +104,8 @@ void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
         mIsPedalDown = value != 0;
         break;
     case PARAMETER_HIGH:
+        if (mRegisteredParameter == kNoParameter)
+            mRegisteredParameter = 0; // some songs only send the high byte; the low one is then 0
         setHighByte(&mRegisteredParameter, value);
         break;
     case PARAMETER_LOW:
