@@ -233,6 +233,28 @@ TEST(Tracker, AnArpeggioOfAnXMSongEndsWithItsRow)
     }
 }
 
+// The second half of the sample is silent, and the note in the first row has reached it. A note that slides in the
+// volume column doesn't start the sample again. But without the first note, there is nothing to continue.
+TEST(Tracker, ASlideInTheVolumeColumnOfAnXMSongContinuesThePlayingSample)
+{
+    constexpr int kDelayByOneTick = 0xD1;
+    for (const bool hasFirstNote : {false, true})
+        for (const bool isDelayed : {false, true})
+        {
+            ModuleFile file;
+            file.samples = {{.frames = std::vector<int8_t>(0x1000)}};
+            std::fill_n(file.samples[0].frames.begin(), 0x800, int8_t(64));
+            file.patterns = {{{.row = 3, .note = kMiddleC, .instrument = 1, .volume = 0xF1}}};
+            if (isDelayed)
+                file.patterns[0][0].effect = 0xE, file.patterns[0][0].parameter = kDelayByOneTick;
+            if (hasFirstNote)
+                file.patterns[0].push_back({.note = kMiddleC, .instrument = 1});
+            OpenSong song(XM, file.xm());
+            song.read((3 * 6 + 1) * kTickFrames);
+            EXPECT_NEAR(volume(song.read(kTickFrames)), hasFirstNote ? 0 : 64, 0.01) << hasFirstNote << isDelayed;
+        }
+}
+
 // An S3M module has a flag with which volume slides also act on the first tick. Without it, only fine slides do so,
 // such as 0xF3.
 TEST(Tracker, FastVolumeSlidesActOnTheFirstTick)

@@ -183,8 +183,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
 {
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
     const bool slidesToNote = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
-    const bool isPlaying = canSlideNote(channel);
-    const bool keepsNote = slidesToNote && isPlaying; // the playing note slides to the new pitch
+    const bool keepsNote = slidesToNote && canSlideNote(channel); // the playing note slides to the new pitch
     if (cell.instrument && !keepsNote)
         channel.instrument = cell.instrument - 1;
     if (isNote(cell) && !keepsNote)
@@ -205,8 +204,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
         voice.update |= MUSIC_START;
     }
     applyNoteColumns(context);
-    // After a slide in the volume column, the playing sample continues at the pitch of the new note.
-    if (keepsNote || (isPlaying && cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE))
+    if (keepsNote)
         voice.update &= ~MUSIC_START;
     startEffect(context);
     if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
@@ -330,6 +328,8 @@ void CodecXM::startVolumeColumn(const CellContext &context)
         if (value)
             channel.slideSpeed = uint8_t(16 * value);
         channel.slideTarget = channel.notePeriod;
+        if (voice.source && !voice.isSilenced) // the playing sample continues, at the pitch of the new note
+            voice.update &= ~MUSIC_START;
         break;
     default:
         if (context.cell.volume >= 0x10 && context.cell.volume <= 0x50)
