@@ -30,7 +30,8 @@ const ZIRK_CODEC_DESCRIPTION_EX &codecOf(ModuleFile::Format format)
 class OpenSong : public OpenCodec
 {
 public:
-    OpenSong(ModuleFile::Format type, const std::string &bytes) : OpenCodec(bytes, &codecOf(type), ZIRK_ACCURATE_LENGTH)
+    OpenSong(ModuleFile::Format type, const std::string &bytes, ZIRK_MODE mode = ZIRK_ACCURATE_LENGTH)
+        : OpenCodec(bytes, &codecOf(type), mode)
     {
     }
     // Returns the next frames in stereo, interleaved.
@@ -231,6 +232,28 @@ TEST(Tracker, AnArpeggioOfAnXMSongEndsWithItsRow)
         secondRow.note = kMiddleC + 4;
         expectTicks({"arpeggio", XM, {.effect = 0, .parameter = 0x37}, secondRow, {8363}}, 2, 25, playbackRate);
     }
+}
+
+// The second row changes the finetune of the sample, and then the song begins again. A stream repeats by itself. If the
+// song has a length, the host goes back to the start.
+TEST(Tracker, ASongBeginsAgainWithTheFinetunesOfItsFile)
+{
+    for (const ModuleFile::Format format : {MOD, S3M, XM})
+        for (const ZIRK_MODE mode : {ZIRK_MODE(ZIRK_CREATESTREAM), ZIRK_MODE(ZIRK_ACCURATE_LENGTH)})
+        {
+            ModuleFile file;
+            file.samples = constantAndRisingSamples();
+            ModuleCell finetune = {.row = 1, .effect = 0xE, .parameter = 0x5F}, end = {.row = 1, .effect = 0xD};
+            if (format == S3M)
+                finetune = {.row = 1, .effect = commandNumber('S'), .parameter = 0x2F}, end.effect = commandNumber('C');
+            end.channel = 1;
+            file.patterns = {{{.note = kMiddleC, .instrument = 2}, finetune, end}};
+            OpenSong song(format, file.bytes(format), mode);
+            song.read(12 * kTickFrames);
+            if (mode == ZIRK_ACCURATE_LENGTH)
+                song->setPosition(0, 0, ZIRK_TIMEUNIT_PCM);
+            EXPECT_NEAR(playbackRate(song.read(kTickFrames)), 8363, 25) << "format " << format << ", mode " << mode;
+        }
 }
 
 // The second half of the sample is silent, and the note in the first row has reached it. A note that slides in the

@@ -228,6 +228,7 @@ void MusicSong::reset(bool newSeed)
 {
     stopAll();
     mOrder = mRow = mNextOrder = mNextRow = 0;
+    mLastBegunOrder = kMaxMusicOrders;
     mTick = mDelayTicks = 0;
     mTickFramesLeft = mPosition = 0;
     mTime = 0;
@@ -315,6 +316,8 @@ void MusicSong::beginNextOrder()
 {
     mOrder = std::exchange(mNextOrder, -1);
     skipMarkers();
+    if (mOrder <= std::exchange(mLastBegunOrder, mOrder))
+        restoreFinetunes();
     for (int i = 0; mMovesLoopStarts && i < mChannels.count(); ++i)
         mChannels[i].loopRow = 0;
 }

@@ -211,6 +211,9 @@ protected:
     // If mOrder is at a marker, moves mOrder to the pattern that plays next. Only some formats have markers ("skip" and
     // "end") between the pattern numbers in their list of orders.
     virtual void skipMarkers() {}
+    // Called when the song begins, and when it goes back to the same or an earlier order. Takes back how effects have
+    // changed the finetunes of samples.
+    virtual void restoreFinetunes() {}
     // Plays one tick: starts notes, and changes volume and pitch. The samples of the tick are mixed later, by render().
     virtual void update(bool isAudible);
     // Goes to the start of the song and resets all voices. `newSeed` is only true when the song is opened. Then random
@@ -342,6 +345,7 @@ private:
     // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or its length was not
     // measured.
     uint32_t mFirstTickOfOrder[kMaxMusicOrders] = {};
+    int mLastBegunOrder = 0;            // set by beginNextOrder(); kMaxMusicOrders before the first order
     bool mIsRepeatedRow = false;        // the current row has been played before
     OwnedArray<float> mMix;             // buffer for readInternal(): mBlockLength stereo frames
     uint32_t mTickFrames = 1;           // length of the current tick

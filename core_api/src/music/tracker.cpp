@@ -58,11 +58,10 @@ ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
 
 // --- Rows
 
-void TrackerSong::reset(bool newSeed)
+void TrackerSong::restoreFinetunes()
 {
-    MusicSong::reset(newSeed);
     for (MusicSample &sample : mSamples)
-        sample.mMiddleCRate = sample.mFileRate; // effects may have changed it
+        sample.mMiddleCRate = sample.mFileRate;
 }
 
 MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)

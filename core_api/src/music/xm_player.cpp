@@ -134,9 +134,8 @@ float CodecXM::frequency(int period) const
 
 // --- Notes
 
-void CodecXM::reset(bool newSeed)
+void CodecXM::restoreFinetunes()
 {
-    TrackerSong::reset(newSeed);
     for (XMSample &sample : mXMSamples)
         sample.mFinetune = sample.mFileFinetune;
 }
