@@ -174,6 +174,9 @@ TEST(ITPlayer, CommandsChangeThePitch)
         // Both store their parameter for E and F, which have a quarter of the step. 115 and 105 repeat a parameter.
         {{"C-5 1 119", ". . . F00", ". . . F08", ". . 115"},
          {1, 2, 3, 4, 5, 6, 6, 6.25, 6.5, 6.75, 7, 7.25, 7.25, 7.75, 8.25, 8.75, 9.25, 9.75, 11.75, 13.75}},
+        // The volume column can't repeat a fine slide.
+        {{"C-5 1 . FF4", ". . 115", ". . 105"},
+         {0.25, 0.25, 0.25, 0.25, 0.25, 0.25, 0.25, 0.25, 0.25, 0.25, 0.25, 0.25, 0.25}},
         // H is a vibrato: speed 8, depth 8.
         {{"C-5 1 . H88"}, {0, 22 / 64., 30 / 64., -22 / 64., 0, -22 / 64.}},
         // In the following cases, the last number switches the flag 8 off.

@@ -126,6 +126,7 @@ TEST(Tracker, EffectsChangeTheVolume)
          {.effect = 0xA, .parameter = 0x04},
          {80, 76, 72}},
         {"MOD fine slides", MOD, {.effect = 0xE, .parameter = 0xB4}, {.effect = 0xE, .parameter = 0xA2}, {62, 62}},
+        {"MOD instrument that doesn't exist", MOD, {}, {.instrument = 40}, {0, 0}},
         {"MOD note cut", MOD, {.effect = 0xE, .parameter = 0xC2}, {}, {64, 64, 0, 0}},
         {"MOD note delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},
         // The parameter 0x48 means that the sine advances by 4 per tick, with the depth 8. So the volume changes by 8 *
@@ -151,6 +152,7 @@ TEST(Tracker, EffectsChangeTheVolume)
         {"S3M fine slide", S3M, {.effect = commandNumber('D'), .parameter = 0xF3}, {}, {61, 61, 61}},
         {"S3M global volume", S3M, {.effect = commandNumber('V'), .parameter = 16}, {}, {16, 16}},
         {"S3M note off", S3M, {}, {.note = kModuleKeyOff}, {0, 0}},
+        {"S3M instrument that doesn't exist", S3M, {}, {.instrument = 40}, {0, 0}},
         {"S3M retrigger", S3M, {.effect = commandNumber('Q'), .parameter = 0x72}, {}, {64, 64, 32, 32, 16}},
         {"S3M tremor", S3M, {.effect = commandNumber('I'), .parameter = 0x10}, {}, {64, 64, 0, 64, 64, 0}},
         {"XM volume column", XM, {.volume = 0x10 + 40}, {}, {40, 40}},
@@ -159,6 +161,7 @@ TEST(Tracker, EffectsChangeTheVolume)
         {"XM volume above the maximum", XM, {.effect = 0xC, .parameter = 80}, {}, {80, 80}},
         {"XM global volume slide", XM, {.effect = 17, .parameter = 0x08}, {.effect = 0xC, .parameter = 64}, {24, 24}},
         {"XM key off without envelope", XM, {}, {.note = kModuleKeyOff}, {0, 0}},
+        {"XM instrument that doesn't exist", XM, {}, {.instrument = 40}, {0, 0}},
         {"XM retrigger", XM, {.effect = 27, .parameter = 0x62}, {}, {64, 64, 42, 42, 28}},
     };
     for (const EffectCase &test : cases)
@@ -276,6 +279,21 @@ TEST(Tracker, ASlideInTheVolumeColumnOfAnXMSongContinuesThePlayingSample)
             song.read((3 * 6 + 1) * kTickFrames);
             EXPECT_NEAR(volume(song.read(kTickFrames)), hasFirstNote ? 0 : 64, 0.01) << hasFirstNote << isDelayed;
         }
+}
+
+// The file contains first the left channel, and then the right one. Each is one and a half ticks long.
+TEST(Tracker, AStereoSampleOfAnXMSongPlaysOnce)
+{
+    constexpr int kFrames = 8363 / 50 * 3 / 2, kStereo = 0x20;
+    ModuleFile file;
+    file.samples = {{.frames = std::vector<int8_t>(2 * kFrames, 64)}};
+    file.patterns = {{{.note = kMiddleC, .instrument = 1}}};
+    std::string bytes = file.xm();
+    const size_t sampleHeader = bytes.size() - 2 * kFrames - 40;
+    bytes[sampleHeader + 14] = kStereo;
+    OpenSong song(XM, bytes);
+    for (const double expected : {64, 0, 0})
+        EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01);
 }
 
 // An S3M module has a flag with which volume slides also act on the first tick. Without it, only fine slides do so,
