@@ -1027,8 +1027,11 @@ TEST(Values, AParameterWithAVelocityStopsWhileItsEventOrBusIsPaused)
     EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
     EXPECT_NEAR(changeInOneSecond(), 0, 0.5f) << "the pause takes effect a few blocks later";
     EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
-    EXPECT_EQ(drone.instance->setPitch(0.25f), ZIRK_OK);
-    EXPECT_NEAR(changeInOneSecond(), 10, 0.2f) << "slow motion";
+    for (const float pitch : {0.25f, 0.0f})
+    {
+        EXPECT_EQ(drone.instance->setPitch(pitch), ZIRK_OK);
+        EXPECT_NEAR(changeInOneSecond(), 10, 0.2f) << "slow motion: " << pitch;
+    }
 }
 
 TEST(Values, TheModulatorClockStaysPreciseForAMonth)

@@ -114,10 +114,11 @@ bool EventInstance::isClockStoppedInPass() const
     return isClockStopped() || mMasterTrack->isPausedByMixer();
 }
 
-// Whether the event is paused, or will be at the end of this pass, when pauses reach the mixer.
+// Whether the event, or an event or bus around it, is paused, or will be at the end of this pass, when pauses reach the
+// mixer.
 bool EventInstance::isPausedAfterPass() const
 {
-    return mIsPaused || (mInputBus && mInputBus->isPaused());
+    return mIsPaused || (mInputBus && mInputBus->isPaused()) || (mParent && mParent->isPausedAfterPass());
 }
 
 // Adds up the CPU time of all starts and updates of the event in the same pass, if SystemCore::isProfiled() is true.
@@ -444,7 +445,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
 
     FirstFailure result;
     const ClockTime now = clock(), horizonClock = horizon();
-    if (!isClockStopped()) // parameters also stand still while a bus around the event is paused
+    if (!isPausedAfterPass())
         for (ParameterInstance *parameter : mParameters)
             if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
                 result.note(parameter->update(mSystem.mElapsedSeconds));
