@@ -1744,6 +1744,34 @@ TEST(Instruments, AScattererPlaysOnItsGrid)
     }
 }
 
+// The clip begins on a beat, and ends on another one. On a slow track or playlist, both are rounded to its slow clock.
+TEST(Instruments, ASlowScattererPlaysOnTheFirstBeatOfItsClipButNotAtItsEnd)
+{
+    constexpr uint32_t kEighths = 2;
+    constexpr float kTempo = 111.5f;
+    const auto frameOfEighth = [](int number) { return int(std::lround(number * 1440000 / double(kTempo))); };
+    for (const bool isEntry : {false, true})
+        for (const float pitch : {-4.24f, -13.53f, -18.66f})
+        {
+            Rig rig;
+            rig.event.tempos = {{0, kTempo}};
+            const uint32_t track = isEntry ? 0 : rig.bank.track(rig.event, {.pitch = pitch});
+            uint32_t instrument = rig.bank.scatterer({rig.addBlip(0.1f)}, {.gridUnit = kEighths, .gridCount = 1},
+                                                     rig.event, {.isEntry = isEntry, .track = track});
+            if (isEntry)
+                instrument = rig.bank.multi({instrument}, rig.event, 0, {.pitch = pitch});
+            const int clipStart = frameOfEighth(1), clipEnd = frameOfEighth(5);
+            rig.event.triggered = {{instrument, uint32_t(clipStart), uint32_t(clipEnd - clipStart)}};
+            EventRuntime runtime;
+            rig.load(runtime);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const std::vector<int> starts = soundStarts(runtime.renderBlocks(180).left());
+            ASSERT_EQ(starts.size(), 4u) << pitch << isEntry;
+            for (int i = 0; i < 4; ++i)
+                EXPECT_NEAR(starts[size_t(i)], frameOfEighth(1 + i), 3) << pitch << isEntry;
+        }
+}
+
 TEST(Instruments, ARandomPlaylistPlaysTheSameSequenceInEachNewRuntime)
 {
     constexpr uint32_t kRandom = 1;

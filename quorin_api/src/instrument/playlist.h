@@ -145,9 +145,11 @@ private:
     ZIRK_RESULT startPlaylist(const InstrumentStart &start) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime parentClock) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
-    // Call `addSpawnTime` with the parent clock of each entry that must begin before `until`.
+    // Call `addSpawnTime` with the parent clock of each entry that must begin before `until`. `stopsThere`: the
+    // scatterer stops at `until`.
     template <class Add> void findSpawnTimesByInterval(ClockTime until, Add addSpawnTime);
-    template <class Add> void findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime);
+    template <class Add> void findSpawnTimesOnGrid(ClockTime until, bool stopsThere, Add addSpawnTime);
+    ClockTime toEventClock(ClockTime parentClock, bool isStartOrStop) const;
     ZIRK_RESULT spawn(ClockTime parentClock); // chooses an entry, and starts it at `parentClock` if there is room
     bool isEndless() const { return mSpawnLimit >= ScattererInstrumentModel::kUnlimitedSpawnCount; }
     bool isCountReached() const { return !isEndless() && mSpawnedEntries >= mSpawnLimit; } // no further entry may start

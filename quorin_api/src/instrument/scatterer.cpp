@@ -19,7 +19,7 @@ ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(const InstrumentStart &)
 {
     mSpawnedUpTo = std::max(mStart, mParentClock);
-    mGridSpawnedUpTo = mParent.clockInEvent().toOuter(mSpawnedUpTo);
+    mGridSpawnedUpTo = toEventClock(mSpawnedUpTo, /*isStartOrStop*/ true);
     return scheduleEntriesUpTo(mSpawnedUpTo + std::max<ClockTime>(mEvent.scheduleDelay(), 1));
 }
 
@@ -35,6 +35,15 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
 }
 
 // --- When entries begin.
+
+// The clock of a start or stop is rounded. If it belongs to a grid point, the converted clock must not lie after this
+// point: an entry begins where the scatterer starts, but not where it stops.
+ClockTime ScattererInstrumentInstance::toEventClock(ClockTime parentClock, bool isStartOrStop) const
+{
+    const GroupClock clock = mParent.clockInEvent();
+    const ClockTime eventClock = clock.toOuter(parentClock);
+    return isStartOrStop && clock.speed != 1 ? eventClock - std::min(eventClock, kClockTolerance) : eventClock;
+}
 
 template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(ClockTime until, Add addSpawnTime)
 {
@@ -59,12 +68,13 @@ template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(
 
 // Finds grid points on the event's clock, and converts them to the parent's clock. The two clocks differ if a playlist
 // or a track has a pitch.
-template <class Add> void ScattererInstrumentInstance::findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime)
+template <class Add>
+void ScattererInstrumentInstance::findSpawnTimesOnGrid(ClockTime until, bool stopsThere, Add addSpawnTime)
 {
     const TimelineInstance &timeline = mEvent.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
     const GroupClock parentClock = mParent.clockInEvent();
-    const ClockTime eventUntil = parentClock.toOuter(until);
+    const ClockTime eventUntil = toEventClock(until, stopsThere);
     // Grid points that are closer together than `minDistance` count as one. Points that are older than `maxAge` are
     // ignored, because their entries would not be heard.
     const ClockTime minDistance = mCore.mRate.hz / 1000, maxAge = 10 * mCore.mRate.hz;
@@ -94,8 +104,10 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime parentClo
         mSpawnedUpTo = std::max(mSpawnedUpTo, parentClock);
         return ZIRK_OK;
     }
+    ClockTime stop = mStop.clock ? mStop.clock : UINT64_MAX;
     if (mLocalStop)
-        parentClock = std::min(parentClock, localClock().toOuter(mLocalStop));
+        stop = std::min(stop, localClock().toOuter(mLocalStop));
+    parentClock = std::min(parentClock, stop);
     if (parentClock <= mSpawnedUpTo)
         return ZIRK_OK;
 
@@ -112,12 +124,12 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime parentClo
             return;
         // If the game has hung for a while, all late entries would begin at the same time. So only the last late entry
         // is kept, unless there is a limit already.
-        if (clock < mParentClock && maxSpawns >= kMaxStreamsPerPass)
+        if (clock + kClockTolerance < mParentClock && maxSpawns >= kMaxStreamsPerPass)
             spawnTimeCount = 0;
         latestSpawnTimes[spawnTimeCount++ % kMaxSpawnsPerPass] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
-        findSpawnTimesOnGrid(parentClock, addSpawnTime);
+        findSpawnTimesOnGrid(parentClock, /*stopsThere*/ parentClock == stop, addSpawnTime);
     else if (mSpawnRate > 0)
         findSpawnTimesByInterval(parentClock, addSpawnTime);
     mSpawnedUpTo = parentClock;
