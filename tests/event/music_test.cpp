@@ -252,6 +252,31 @@ TEST(Music, ThePitchOfATrackDoesNotMoveTheStartsOfItsSounds)
     }
 }
 
+// The jump comes after a whole bar, and the destination is just as long. So the jump arrives at the destination's last
+// tick. At most tempos, the positions are rounded, but this must make no difference.
+TEST(Music, AJumpThatKeepsItsPositionCanArriveAtTheEndOfItsDestination)
+{
+    constexpr uint32_t kRelativeOffset = 4; // transition flag
+    for (const auto &[oldTempo, newTempo] : {std::pair(120.0f, 120.0f), {162.4f, 120.0f}, {116.7f, 193.3f}})
+    {
+        const auto barTicks = [](float tempo) { return uint32_t(std::lround(4 * 2880000 / double(tempo))); };
+        const uint32_t jumpPosition = barTicks(oldTempo), destination = 2 * jumpPosition;
+        Piece piece;
+        piece.event.tempos = {{0, oldTempo}, {destination, newTempo}};
+        piece.play(0, destination);
+        piece.play(1, destination + barTicks(newTempo));
+        piece.event.transitions = {{.number = piece.next(),
+                                    .destination = piece.marker(destination, barTicks(newTempo)),
+                                    .start = 0,
+                                    .end = destination,
+                                    .conditions = piece.goCondition(),
+                                    .flags = kRelativeOffset,
+                                    .quantizationUnit = kGridOfBars,
+                                    .quantizationCount = 1}};
+        EXPECT_EQ(perform(piece, 4, 0.2), (std::vector<Note>{{1, long(jumpPosition) + 1}})) << oldTempo;
+    }
+}
+
 // A transition can keep the position in the bar: it jumps to the same beat of a bar in the new section, whatever the
 // tempo and the time signature are there.
 TEST(Music, AJumpThatKeepsItsPositionInTheBarLandsOnTheSameBeat)

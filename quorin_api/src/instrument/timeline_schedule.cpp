@@ -340,6 +340,9 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
         return isReversed == (distance == 0) ? destinationLength - 1 : 0;
     }
 
+    // The positions before the jump and at the destination are rounded to whole ticks. So a jump that should arrive on
+    // a beat, or at an end of the destination marker's span, may miss it by 1 or 2 ticks. Such a jump is moved there.
+    constexpr Ticks kRoundingTicks = 2;
     double bars = 0, barsInDestination = 0;
     uint32_t destinationOffset = 0;
     if (mModel.timeToBars(sourceStart, distance, &bars) != ZIRK_OK)
@@ -348,18 +351,15 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
         mModel.timeToBars(destination.position, destinationLength, &barsInDestination) == ZIRK_OK &&
         barsInDestination > 0)
     {
-        constexpr double kNegligible = 1.1920928955078125e-7; // smaller remainders are only rounding errors
-        const double wholeRepeats = std::trunc(bars / barsInDestination);
+        const double roundingBars = barsInDestination * double(kRoundingTicks) / double(destinationLength);
+        const double wholeRepeats = std::trunc((bars + roundingBars) / barsInDestination);
         const double remainder = bars - wholeRepeats * barsInDestination;
-        bars = remainder < kNegligible && wholeRepeats > 0 ? barsInDestination : remainder;
+        bars = remainder < roundingBars && wholeRepeats > 0 ? barsInDestination : remainder;
         if (isReversed)
             bars = barsInDestination - bars;
     }
     if (mModel.barsToTime(destination.position, &destinationOffset, bars) != ZIRK_OK)
         return 0;
-    // The position before the jump and the destination are both rounded to whole ticks. So a jump that should arrive on
-    // a beat may miss the beat by 1 or 2 ticks. Such a jump is moved exactly onto the beat.
-    constexpr Ticks kRoundingTicks = 2;
     const Ticks destinationPosition = Ticks(destination.position) + destinationOffset;
     uint64_t beat;
     if (destinationOffset > kRoundingTicks &&
