@@ -954,15 +954,27 @@ TEST(Timeline, ALoopStartedOneTickBeforeAJumpLeavesNoGap)
 // the first sound.
 TEST(Timeline, ATriggeredLoopContinuesWhenTheTimelineLoops)
 {
-    constexpr int kRound = 9600;
+    constexpr uint32_t kRound = 9600;
     Samples twoRounds = constant(0.2f, 2 * kRound);
     std::fill_n(twoRounds.begin(), kRound, 0.1f);
-    for (const bool isEndless : {false, true})
+    for (const std::string what : {"a sound", "a loop", "an event that loops", "an event that starts a loop"})
     {
+        SCOPED_TRACE(what);
         EventBank bank;
-        EventItem event{.number = 100};
-        event.triggered = {
-            {bank.instrument(bank.waveform(twoRounds), event, {.loopCount = isEndless ? -1 : 0}), 0, kRound}};
+        EventItem event{.number = 100}, inner{.number = 200};
+        const bool isEndless = what != "a sound", isEvent = what.starts_with("an event");
+        const uint32_t sound = bank.instrument(bank.waveform(twoRounds), isEvent ? inner : event,
+                                               {.loopCount = isEndless && what != "an event that loops" ? -1 : 0});
+        if (what == "an event that loops")
+        {
+            inner.triggered = {{sound, 0, 2 * kRound}};
+            inner.markers = {{60, 0, "again"}};
+            inner.transitions = {{61, 60, 2 * kRound, 2 * kRound}};
+        }
+        else if (isEvent)
+            inner.instruments = {sound};
+        bank.add(inner);
+        event.triggered = {{isEvent ? bank.nested(inner.number, event) : sound, 0, kRound}};
         event.markers = {{50, 0, "again"}};
         event.transitions = {{51, 50, kRound, kRound}};
         bank.add(event);
@@ -971,8 +983,8 @@ TEST(Timeline, ATriggeredLoopContinuesWhenTheTimelineLoops)
         start(runtime);
         const Samples heard = runtime.renderBlocks(3 * kRound / kBlock).left();
         EXPECT_NEAR(heard[kRound / 2], 0.1f * kSpeakerGain, 1e-3f);
-        EXPECT_NEAR(heard[kRound + kRound / 2], (isEndless ? 0.2f : 0.3f) * kSpeakerGain, 1e-3f) << isEndless;
-        EXPECT_NEAR(heard[2 * kRound + kRound / 2], (isEndless ? 0.1f : 0.3f) * kSpeakerGain, 1e-3f) << isEndless;
+        EXPECT_NEAR(heard[kRound + kRound / 2], (isEndless ? 0.2f : 0.3f) * kSpeakerGain, 1e-3f);
+        EXPECT_NEAR(heard[2 * kRound + kRound / 2], (isEndless ? 0.1f : 0.3f) * kSpeakerGain, 1e-3f);
     }
 }
 

@@ -495,6 +495,25 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
     return failure;
 }
 
+// Whether the instrument plays until something stops it. A nested event does so if it has a loop or an endless
+// instrument that depends on no parameter.
+static bool isEndless(const ModelRegistry &models, const Ref<InstrumentModel> &id)
+{
+    const InstrumentModel *instrument = models.find(id);
+    const auto *nested = modelAs<const EventInstrumentModel>(instrument);
+    const EventModel *event = nested ? models.find(nested->mEvent) : nullptr;
+    if (!event)
+        return instrument && instrument->isEndless();
+    const TimelineModel *timeline = models.find(event->mTimeline);
+    const auto neverEnds = [&](const Ref<InstrumentModel> &innerID)
+    {
+        const InstrumentModel *inner = models.find(innerID);
+        return inner && inner->mConditions.isEmpty() && inner->isEndless();
+    };
+    return instrument->isEndless() || event->mFlags & EventModel::DoesNotEnd || (timeline && timeline->isEndless()) ||
+           std::any_of(event->mInstruments.begin(), event->mInstruments.end(), neverEnds);
+}
+
 // Triggered instruments whose clip contains both the jump and its destination continue to play. If a clip ends at the
 // jump, as in a loop of the same length, only endless instruments continue. All others start again.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot)
@@ -508,16 +527,9 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Tick
     for (const TriggerRecord &clip : mModel.timeLocked())
         stop(clip);
     failure.note(crossfadeInto(destination, jumpAnchor.clock));
-    const auto isEndless = [&](const TriggerRecord &clip)
-    {
-        const InstrumentModel *instrument = mCore.mLookup->find(clip.instrument);
-        const auto *nested = modelAs<const EventInstrumentModel>(instrument);
-        const EventModel *innerEvent = nested ? mCore.mLookup->find(nested->mEvent) : nullptr;
-        return (instrument && instrument->isEndless()) || (innerEvent && innerEvent->mFlags & EventModel::DoesNotEnd);
-    };
     for (const TriggerRecord &clip : mModel.triggered())
         if (destination < clip.start || destination >= clip.end() ||
-            (clip.end() <= jumpAnchor.position && !isEndless(clip)))
+            (clip.end() <= jumpAnchor.position && !isEndless(*mCore.mLookup, clip.instrument)))
             stop(clip);
     return failure;
 }

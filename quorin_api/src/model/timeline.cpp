@@ -166,6 +166,20 @@ uint32_t TimelineModel::getLength() const
     return length;
 }
 
+bool TimelineModel::isEndless() const
+{
+    const auto leadsBack = [&](const TransitionRegion &region)
+    {
+        const NamedMarker *destination = findMarker(region.mDestination);
+        return destination &&
+               (destination->position < region.mStart || region.mFlags & TransitionRegion::MarkerExtent) &&
+               region.mConditions.isEmpty() && region.mProbability >= 100;
+    };
+    return std::any_of(mTransitionRegions.begin(), mTransitionRegions.end(), leadsBack) ||
+           std::any_of(mSustainPoints.begin(), mSustainPoints.end(),
+                       [](const SustainPoint &point) { return point.conditions.isEmpty(); });
+}
+
 // --- Tempo
 
 namespace

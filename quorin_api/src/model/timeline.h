@@ -151,6 +151,8 @@ public:
     const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
 
     uint32_t getLength() const; // end of the last clip, marker or region; UINT32_MAX if one of them has no end
+    // Returns whether the playhead jumps back or halts before the end, whatever the values of the parameters are.
+    bool isEndless() const;
     const NamedMarker *findMarker(const ZIRK_GUID &id) const;
     const TransitionRegion *findTimelineRecord(const ZIRK_GUID &id) const; // finds a transition region
 
