@@ -149,6 +149,31 @@ TEST(Instruments, AShuffledPlaylistPlaysItsEntriesByTheirWeights)
     }
 }
 
+// An entry with a weight of 0 is switched off. The others play as if this entry did not exist.
+TEST(Instruments, AShuffledPlaylistIgnoresEntriesWithoutAWeight)
+{
+    const auto playSequence = [](int sounds, bool hasUnusedEntry)
+    {
+        Rig rig;
+        constexpr uint32_t kShuffle = 2; // play mode
+        std::vector<uint32_t> entries;
+        if (hasUnusedEntry)
+            entries = {rig.bank.instrument(rig.bank.waveform(constant(0.9f, 2400)), rig.event,
+                                           {.isEntry = true, .weight = 0})};
+        for (int i = 1; i <= sounds; ++i)
+            entries.push_back(rig.addBlip(0.1f * float(i)));
+        if (sounds > 1)
+            entries.push_back(rig.bank.silence(50, rig.event, {.isEntry = true}));
+        rig.event.triggered = {{rig.bank.multi(entries, rig.event, kShuffle, {.loopCount = -1}), 0, 960000}};
+        EventRuntime runtime;
+        rig.load(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        return levelsIn(runtime.renderBlocks(500).left());
+    };
+    for (const int sounds : {1, 2, 4})
+        EXPECT_EQ(playSequence(sounds, true), playSequence(sounds, false)) << sounds;
+}
+
 TEST(Instruments, AScattererPlaysAtItsIntervals)
 {
     for (const int intervalFrames : {48, 4800, 6000})

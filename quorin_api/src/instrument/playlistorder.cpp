@@ -94,15 +94,21 @@ template <class Entries> int PlaylistOrder::drawByWeight(const Entries &entries)
 void PlaylistOrder::beginRound()
 {
     const auto &entries = mPlaylist.mEntries;
-    const bool haveEqualWeights = std::all_of(
-        entries.begin(), entries.end(), [&](const PlaylistEntry &entry) { return entry.weight == entries[0].weight; });
-    const auto audibleCards =
-        std::count_if(mCards.begin(), mCards.end(), [](const Card &card) { return !card.isSilence; });
+    // Entries without a weight never play. So all others play as if these entries did not exist.
+    bool haveEqualWeights = true;
+    int playingCards = 0, audibleCards = 0;
+    for (int i = 0; i < mCards.count(); ++i)
+        if (entries[i].weight > 0)
+        {
+            haveEqualWeights &= entries[i].weight == mSmallestWeight;
+            ++playingCards;
+            audibleCards += !mCards[i].isSilence;
+        }
     for (int i = 0; i < mCards.count(); ++i)
     {
         Card &card = mCards[i];
         card.weight += entries[i].weight;
-        const bool hasJustPlayed = i == mLastChosenEntry && mCards.count() > 1;
+        const bool hasJustPlayed = i == mLastChosenEntry && playingCards > 1;
         const bool hasPlayedBeforeSilence = i == mLastChosenAudibleEntry && audibleCards > 1;
         if (haveEqualWeights && (hasJustPlayed || hasPlayedBeforeSilence))
             card.postponedWeight = std::exchange(card.weight, 0.0f);
