@@ -957,14 +957,17 @@ TEST(Timeline, ATriggeredLoopContinuesWhenTheTimelineLoops)
     constexpr uint32_t kRound = 9600;
     Samples twoRounds = constant(0.2f, 2 * kRound);
     std::fill_n(twoRounds.begin(), kRound, 0.1f);
-    for (const std::string what : {"a sound", "a loop", "an event that loops", "an event that starts a loop"})
+    for (const std::string what :
+         {"a sound", "a loop", "a playlist with a loop", "an event that loops", "an event that starts a loop"})
     {
         SCOPED_TRACE(what);
         EventBank bank;
         EventItem event{.number = 100}, inner{.number = 200};
         const bool isEndless = what != "a sound", isEvent = what.starts_with("an event");
-        const uint32_t sound = bank.instrument(bank.waveform(twoRounds), isEvent ? inner : event,
-                                               {.loopCount = isEndless && what != "an event that loops" ? -1 : 0});
+        const bool isPlaylist = what.starts_with("a playlist");
+        const uint32_t sound =
+            bank.instrument(bank.waveform(twoRounds), isEvent ? inner : event,
+                            {.loopCount = isEndless && what != "an event that loops" ? -1 : 0, .isEntry = isPlaylist});
         if (what == "an event that loops")
         {
             inner.triggered = {{sound, 0, 2 * kRound}};
@@ -974,7 +977,10 @@ TEST(Timeline, ATriggeredLoopContinuesWhenTheTimelineLoops)
         else if (isEvent)
             inner.instruments = {sound};
         bank.add(inner);
-        event.triggered = {{isEvent ? bank.nested(inner.number, event) : sound, 0, kRound}};
+        const uint32_t inClip = isEvent      ? bank.nested(inner.number, event)
+                                : isPlaylist ? bank.multi({sound}, event)
+                                             : sound;
+        event.triggered = {{inClip, 0, kRound}};
         event.markers = {{50, 0, "again"}};
         event.transitions = {{51, 50, kRound, kRound}};
         bank.add(event);

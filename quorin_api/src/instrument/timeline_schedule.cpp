@@ -495,23 +495,31 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
     return failure;
 }
 
-// Whether the instrument plays until something stops it. A nested event does so if it has a loop or an endless
-// instrument that depends on no parameter.
+// Returns whether the instrument plays until something stops it, whatever the values of the parameters are. A playlist
+// does so if all its entries do, and a nested event if its timeline loops or halts, or if it starts such an instrument.
 static bool isEndless(const ModelRegistry &models, const Ref<InstrumentModel> &id)
 {
     const InstrumentModel *instrument = models.find(id);
-    const auto *nested = modelAs<const EventInstrumentModel>(instrument);
-    const EventModel *event = nested ? models.find(nested->mEvent) : nullptr;
-    if (!event)
-        return instrument && instrument->isEndless();
-    const TimelineModel *timeline = models.find(event->mTimeline);
-    const auto neverEnds = [&](const Ref<InstrumentModel> &innerID)
+    if (!instrument)
+        return false;
+    if (instrument->isEndless())
+        return true;
+    const auto isInnerEndless = [&](const Ref<InstrumentModel> &innerID)
     {
         const InstrumentModel *inner = models.find(innerID);
         return inner && inner->mConditions.isEmpty() && inner->isEndless();
     };
-    return instrument->isEndless() || event->mFlags & EventModel::DoesNotEnd || (timeline && timeline->isEndless()) ||
-           std::any_of(event->mInstruments.begin(), event->mInstruments.end(), neverEnds);
+    if (const auto *playlist = modelAs<const PlaylistInstrumentModel>(instrument))
+        return !playlist->mEntries.isEmpty() &&
+               std::all_of(playlist->mEntries.begin(), playlist->mEntries.end(),
+                           [&](const PlaylistEntry &entry) { return isInnerEndless(entry.instrument); });
+    const auto *nested = modelAs<const EventInstrumentModel>(instrument);
+    const EventModel *event = nested ? models.find(nested->mEvent) : nullptr;
+    if (!event)
+        return false;
+    const TimelineModel *timeline = models.find(event->mTimeline);
+    return event->mFlags & EventModel::DoesNotEnd || (timeline && timeline->isEndless()) ||
+           std::any_of(event->mInstruments.begin(), event->mInstruments.end(), isInnerEndless);
 }
 
 // Triggered instruments whose clip contains both the jump and its destination continue to play. If a clip ends at the
