@@ -259,6 +259,19 @@ TEST_F(Driver, ABusyDeviceIsRefusedAndThePreviousDeviceContinues)
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
 }
 
+// A host that chooses the device itself tries the new one, which has taken the first place in the list.
+TEST_F(Driver, ABusyNewDeviceIsRefusedAndThePreviousDeviceContinuesUnderItsNewNumber)
+{
+    const auto ignore = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *) { return ZIRK_OK; };
+    ASSERT_EQ(mSystem->setCallback(ignore, ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED), ZIRK_OK);
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    changeDevices({7, 1, 2});
+    gOutput.busyDriver = 0;
+    EXPECT_EQ(mSystem->setDriver(0), ZIRK_ERR_DEVICE_IN_USE);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(gOutput.playingDriver, 1);
+}
+
 TEST_F(Driver, ADeviceThatFailsToStopIsReplaced)
 {
     const LogCapture quiet;

@@ -375,8 +375,8 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
         return switchToOutput(std::move(output), driver, guid);
     }
-    const int oldDriver = mSelectedDriver;
     const ZIRK_GUID oldGuid = mSelectedDriverGuid;
+    const int oldDriver = mOutput->findDriver(oldGuid, mSelectedDriver, count); // its number may have changed
     ZIRK_TRY(stopDriver());
     const ZIRK_RESULT result = startDriver(driver);
     if (result != ZIRK_OK)
