@@ -20,6 +20,7 @@ struct ScriptedOutput
     ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO;
     int channels = 2;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    ZIRK_RESULT listResult = ZIRK_OK; // of getNumDrivers
     ZIRK_RESULT initResult = ZIRK_OK;
     ZIRK_RESULT startResult = ZIRK_OK;
     ZIRK_RESULT portResult = ZIRK_OK;
@@ -37,7 +38,7 @@ ScriptedOutput gOutput;
 ZIRK_RESULT getNumDrivers(ZIRK_OUTPUT_STATE *, int *count)
 {
     *count = int(gOutput.driverGuids.size());
-    return ZIRK_OK;
+    return gOutput.listResult;
 }
 ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int length, ZIRK_GUID *guid, int *,
                           ZIRK_SPEAKERMODE *, int *)
@@ -141,7 +142,8 @@ TEST_F(Driver, AnOutputThatFailedToRestartIsTriedAgain)
         void (*fail)(ScriptedOutput &output);
     } failures[] = {{"init", [](ScriptedOutput &d) { d.initResult = ZIRK_ERR_DEVICE_INIT; }},
                     {"start", [](ScriptedOutput &d) { d.startResult = ZIRK_ERR_DEVICE_INIT; }},
-                    {"no driver", [](ScriptedOutput &d) { d.driverGuids.clear(); }}};
+                    {"no driver", [](ScriptedOutput &d) { d.driverGuids.clear(); }},
+                    {"no list of drivers", [](ScriptedOutput &d) { d.listResult = ZIRK_ERR_DRIVER_FAILED; }}};
     for (const bool isSuspended : {false, true})
         for (const auto &failure : failures)
         {
@@ -156,7 +158,7 @@ TEST_F(Driver, AnOutputThatFailedToRestartIsTriedAgain)
             else
                 gOutput.state->requestreset(gOutput.state);
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
-            gOutput.initResult = gOutput.startResult = ZIRK_OK;
+            gOutput.listResult = gOutput.initResult = gOutput.startResult = ZIRK_OK;
             gOutput.driverGuids = {1, 2};
             EXPECT_TRUE(waitUntil(
                 [&]
