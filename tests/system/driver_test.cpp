@@ -391,6 +391,43 @@ TEST_F(Driver, PlaybackStaysOnItsDeviceAndResumesWhenANewDeviceAppears)
     EXPECT_EQ(gOutput.playingDriver, 0);
 }
 
+// The operating system reports each change only once, to the system that asks first.
+TEST_F(Driver, EachSystemTellsItsHostOnceOfAChangeSinceItsCreation)
+{
+    struct Host
+    {
+        ZIRK::System *system = nullptr;
+        int notifications = 0;
+    };
+    Host hosts[3];
+    const auto create = [](Host &host)
+    {
+        ASSERT_EQ(ZIRK_System_Create(&host.system, ZIRK_VERSION), ZIRK_OK);
+        ASSERT_EQ(host.system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+        ASSERT_EQ(host.system->setUserData(&host), ZIRK_OK);
+        const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *host)
+        {
+            ++static_cast<Host *>(host)->notifications;
+            return ZIRK_OK;
+        };
+        ASSERT_EQ(host.system->setCallback(count, ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED), ZIRK_OK);
+        ASSERT_EQ(host.system->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    };
+    create(hosts[0]);
+    create(hosts[1]);
+    ZIRK_OS_DeviceListChanged(2000); // the engine reacts to changes that are older than a second
+    int driverCount = 0;
+    EXPECT_EQ(hosts[1].system->getNumDrivers(&driverCount), ZIRK_OK);
+    create(hosts[2]);
+    for (Host &host : hosts)
+    {
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(host.system->update(), ZIRK_OK);
+        EXPECT_EQ(host.notifications, &host == &hosts[2] ? 0 : 1) << "system " << &host - hosts;
+        EXPECT_EQ(host.system->release(), ZIRK_OK);
+    }
+}
+
 TEST_F(Driver, ADriverChosenForAnotherOutputIsReplacedByTheFirstDriver)
 {
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER), ZIRK_OK);
