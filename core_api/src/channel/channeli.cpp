@@ -439,10 +439,14 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(applyVolume());
             ZIRK_TRY(updateSortKey());
         }
+        bool getsRealVoice = !hasRealVoice() && wouldGetRealVoice();
         // If other channels seem to be more important, this may only be because their sort keys are outdated.
-        if (!hasRealVoice() && !wouldGetRealVoice())
+        if (!hasRealVoice() && !getsRealVoice && mSystem->mPlaying.areSortKeysOutdated())
+        {
             ZIRK_TRY(updateOtherSortKeys());
-        if (!hasRealVoice() && wouldGetRealVoice())
+            getsRealVoice = wouldGetRealVoice();
+        }
+        if (getsRealVoice)
             ZIRK_TRY(makeVoiceReal());
     }
     else if (paused && !(mFlags & kChannelStarting))

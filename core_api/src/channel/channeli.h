@@ -149,8 +149,9 @@ public:
     ZIRK_RESULT updateForListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
-    // Whether the channel still waits for the start of its delay window.
-    bool isStartPending() const { return mDelayStart > parentClock(); }
+    // Whether the channel still waits for the start of its delay window. Only reads the clock if there is such a start:
+    // each sound that starts asks many other channels.
+    bool isStartPending() const { return mDelayStart && mDelayStart > parentClock(); }
     // Whether the channel counts for the sound group's limit of audible channels.
     bool countsForLimit() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
