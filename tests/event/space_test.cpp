@@ -373,13 +373,13 @@ TEST(Space, ThePitchFollowsTheSpeedsOfTheEventAndTheListener)
     scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 100));
-    // The speed of sound is 340. Positive speeds lead away from the listener, who looks at the event. The factor stays
-    // between 1/4 and 4.
+    // The speed of sound is 340. Positive speeds lead away from the listener, who looks at the event. The factor is at
+    // most 4, and never 0.
     const struct
     {
         float eventSpeed, listenerSpeed, pitch;
-    } cases[] = {{0, 0, 1},    {-170, 0, 2},  {-306, 0, 4}, {-340, 0, 4},   {-600, 0, 4},
-                 {340, 0, .5}, {0, 170, 1.5}, {0, 680, 3},  {0, -340, .25}, {-600, -600, 1}};
+    } cases[] = {{0, 0, 1},     {-170, 0, 2}, {-306, 0, 4},   {-340, 0, 4},    {-600, 0, 4}, {340, 0, .5},
+                 {0, 170, 1.5}, {0, 680, 3},  {0, -340, .25}, {-600, -600, 1}, {1360, 0, .2}};
     for (const auto &[eventSpeed, listenerSpeed, pitch] : cases)
     {
         ZIRK_3D_ATTRIBUTES attributes = at(0, 0, 100), listener = at(0, 0, 0);

@@ -140,8 +140,8 @@ ZIRK_RESULT EventPosition::setDopplerStrength(float strength)
     return updateDoppler();
 }
 
-// The pitch changes by at most two octaves. An event that approaches at the speed of sound or faster, like a bullet, or
-// one that the host has moved to another place, would otherwise stand still at the pitch 0, and never end.
+// The pitch rises by at most two octaves, and is never 0: an event that stands still would never end. Both matter when
+// an event approaches at the speed of sound or faster, like a bullet, or when the host has moved it to another place.
 ZIRK_RESULT EventPosition::updateDoppler()
 {
     float factor = 1;
