@@ -719,6 +719,35 @@ TEST(Occlusion, OfASoundWhoseOutputsTheHostRemovedLeavesOtherSoundsAlone)
     EXPECT_FLOAT_EQ(engine.renderBlocks(1).left().back(), level);
 }
 
+// The mixer crossfades a new input with one that ends in the same block. But two sends belong to different sounds.
+TEST(Sends, AWeakSendBeginsAsSoftlyWhileThatOfAnotherSoundEnds)
+{
+    const ZIRK_REVERB_PROPERTIES room = {1000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 0, 0};
+    for (const bool isGroup : {false, true})
+    {
+        Samples heard[2];
+        for (const bool otherEnds : {false, true})
+        {
+            OfflineEngine engine;
+            EXPECT_EQ(engine->setReverbProperties(0, &room), ZIRK_OK);
+            ZIRK::ChannelGroup *group = nullptr;
+            ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+            ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(sine(2000, 48000, 20 * kBlock))));
+            EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+            EXPECT_EQ(channel->setReverbProperties(0, 0), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+            ZIRK::Channel *other = engine.play(engine.sound(mono(constant(1e-6f, 20 * kBlock))));
+            engine.renderBlocks(5);
+            EXPECT_EQ(other->setReverbProperties(0, otherEnds ? 0 : 1), ZIRK_OK);
+            ZIRK::ChannelControl *const control = isGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+            EXPECT_EQ(control->setReverbProperties(0, 0.02f), ZIRK_OK);
+            heard[otherEnds] = engine.renderBlocks(2).left();
+            EXPECT_EQ(group->release(), ZIRK_OK);
+        }
+        EXPECT_LT(difference(heard[false], heard[true]), 1e-4f) << (isGroup ? "group" : "channel");
+    }
+}
+
 TEST(Sends, ALevelOf0RemovesOnlyTheSendToThatReverb)
 {
     OfflineEngine engine;
