@@ -185,8 +185,8 @@ public:
 private:
     friend class DeferredEndCallbacks; // copies the values of a channel that has ended
 
+    uintptr_t makeHandle(uint64_t generation, uint64_t wraps) const; // the parts of a handle: see channeli.cpp
     // Returns the slot's handle that has this number: see handleNumberOf() in channeli.cpp.
-    uintptr_t makeHandle(uint64_t generation, uint64_t wraps) const;
     uintptr_t handleOf(uint64_t handleNumber) const;
     void resetToDefaults();
     // The first step of playSound() and playDSP(): makes `voice` the channel's voice, which may still belong to another
