@@ -259,6 +259,16 @@ TEST_F(BusyVoices, AMoreImportantSoundIsHeardFromItsFirstSample)
     EXPECT_EQ(realChannels, kVoices);
 }
 
+// There are as many source units for samples as voices, so both are missing.
+TEST_F(BusyVoices, TheLogTellsEachReasonWhyAChannelIsVirtual)
+{
+    const LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_VIRTUAL);
+    playSilentLoops(kVoices + 1);
+    engine.renderBlocks(1);
+    EXPECT_TRUE(log.contains("All codecs in use."));
+    EXPECT_TRUE(log.contains("All softwareChannels in use."));
+}
+
 TEST_F(BusyVoices, APausedChannelTakesNoVoice)
 {
     playSilentLoops(1);

@@ -189,16 +189,22 @@ int ChannelI::sourceUnits() const
 // Channels that become virtual count, too.
 bool ChannelI::mustBeVirtual(VoiceUse &use)
 {
-    const char *const reason = mSystem->mPlaying.isInaudible(int(mIndex))        ? "Audiblity below vol0virtualvol."
-                               : use.mSourceUnits[sourcePool()] >= sourceUnits() ? "All codecs in use."
-                               : use.mVoices >= mSystem->mSoftwareChannels       ? "All softwareChannels in use."
-                                                                                 : nullptr;
-    use.add(*this);
-    if (reason)
+    bool isRefused = false;
+    const auto refuseIf = [&](bool condition, const char *reason)
+    {
+        if (!condition)
+            return;
         ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL, "ChannelI", "updateVirtualState",
                  "Channel virtualized. %s Channel: 0x%X Sound: %s\n", reason, uint32_t(mHandle),
                  nameOf(mRealChannel->mSound));
-    return reason;
+        isRefused = true;
+    };
+    const bool isInaudible = mSystem->mPlaying.isInaudible(int(mIndex));
+    refuseIf(isInaudible, "Audiblity below vol0virtualvol.");
+    refuseIf(!isInaudible && use.mSourceUnits[sourcePool()] >= sourceUnits(), "All codecs in use.");
+    refuseIf(use.mVoices >= mSystem->mSoftwareChannels, "All softwareChannels in use.");
+    use.add(*this);
+    return isRefused;
 }
 
 ZIRK_RESULT ChannelI::updateOtherSortKeys()
