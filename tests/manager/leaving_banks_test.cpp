@@ -4,6 +4,7 @@
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "support/wait_until.h"
 
 #include <algorithm>
@@ -594,5 +595,40 @@ TEST(UnloadedBank, DoesNotWaitForAStreamThatFadesOut)
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     EXPECT_EQ(runtime->flushCommands(), ZIRK_OK); // would never return if it waited for the fade
+    EXPECT_FALSE(bankToUnload->isValid());
+}
+
+// A streamed loop has lost its channel to more important sounds. Meanwhile, the bank with its sound is unloaded and
+// loaded again. The loop then plays from the new bank, and must not delay the unload of this bank.
+TEST(UnloadedBank, ALoopThatContinuesFromAReloadedBankDoesNotDelayItsUnload)
+{
+    EventBank bank, soundBank;
+    soundBank.bankID = 2;
+    soundBank.section("sounds");
+    EventItem loop{.number = kEvent, .priority = 200};
+    loop.instruments = {bank.instrument(soundBank.waveform(constant(kTone, 48000), 2), loop, {.loopCount = -1})};
+    bank.add(loop);
+    EventRuntime runtime; // with 128 channels
+    runtime.load(bank);
+    Quorin::Bank *bankToUnload = runtime.load(soundBank);
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSpeakerGain, 0.01f);
+    ZIRK::System *engine = nullptr;
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    ZIRK::Sound *const importantSound = makeSound(engine, mono(constant(0, 4800)), ZIRK_LOOP_NORMAL);
+    ZIRK::Channel *channel = nullptr;
+    for (int i = 0; i < 128; ++i)
+    {
+        EXPECT_EQ(engine->playSound(importantSound, nullptr, false, &channel), ZIRK_OK);
+        EXPECT_EQ(channel->setVolume(0), ZIRK_OK); // a silent channel needs no voice of the mixer
+    }
+    EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
+
+    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
+    bankToUnload = runtime.load(soundBank);
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(100).left().back(), kTone * kSpeakerGain, 0.01f);
+    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
+    runtime.renderBlocks(10);
     EXPECT_FALSE(bankToUnload->isValid());
 }

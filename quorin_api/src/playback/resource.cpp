@@ -178,6 +178,9 @@ public:
         if (!model->mInstance)
             ZIRK_ASSERT_TEXT(make<WaveformStreams>(*model).release(), "_memory", ZIRK_ERR_NO_MEMORY);
         releaseSound();
+        // If the waveform was unloaded and loaded again since the last call, its streams belong to a new object.
+        if (mWaveformStreams && mWaveformStreams != model->mInstance)
+            std::exchange(mWaveformStreams, nullptr)->remove(*this);
         if (!mWaveformStreams)
         {
             mWaveformStreams = static_cast<WaveformStreams *>(model->mInstance);
