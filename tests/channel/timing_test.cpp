@@ -68,7 +68,7 @@ TEST_F(Timing, ADelayEndWithoutAStopActsAsAPause)
     ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(group);
     channel->setPaused(false);
-    EXPECT_EQ(group->setDelay(parentClockOf(group) + 100, 0, false), ZIRK_OK);
+    EXPECT_EQ(group->setDelay(parentClockOf(group) + 100, 0, /*stopchannels*/ true), ZIRK_OK); // no end: stops nothing
     EXPECT_EQ(render(1).back(), 1);
     EXPECT_EQ(group->setDelay(0, parentClockOf(group) + 200, false), ZIRK_OK);
     const Samples out = render(3);
