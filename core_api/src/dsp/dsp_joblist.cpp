@@ -23,22 +23,6 @@ ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
     return ZIRK_OK;
 }
 
-void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
-{
-    mHead = head;
-    // Changes of the graph are only reported to the mixer's own list. So all other lists are built for each block.
-    mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
-    if (mRebuilt)
-        DSPI::runJobList(*this, head, length, tick);
-    else
-        DSPI::runClockList(*this, length, tick);
-    while (DSPI *unit = mUnitsWithLostInput.first())
-    {
-        mUnitsWithLostInput.unlink(unit);
-        moveDeclickFramesUp(*unit, tick);
-    }
-}
-
 ZIRK_RESULT DSPJobList::addJob(DSPJob *job)
 {
     if (mNumJobs == mCapacity) // the list could not grow when its last place was taken
@@ -73,7 +57,7 @@ ZIRK_RESULT DSPJobList::grow()
 //
 // The head of the graph feeds no unit and is its own parent. The clock of the head also advances outside the window:
 // otherwise the delay of the head would never end.
-void DSPI::runClock(DSPJob &unit, DSPJob &parent, DSPJobList &jobs)
+static void runClock(DSPJob &unit, DSPJob &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
     unit.mClock = unit.mClockNext;
@@ -178,23 +162,24 @@ static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
     return false;
 }
 
-// Walks the graph depth first from the head, so that every unit is listed after its inputs. Each unit stores to which
-// unit the walk returns. Recursion would be simpler, but a long chain could overflow the mixer's stack.
+// Lists the units that the head needs for this block, and advances their clocks. The graph is walked depth first from
+// the head, so that every unit is listed after its inputs. Each unit stores to which unit the walk returns. Recursion
+// would be simpler, but a long chain could overflow the mixer's stack.
 //
 // A send does not make its source run. The walk still lists the source and its inputs, so that they come before the
 // unit that receives the send. At the end, units that were reached only through sends are removed. If a host connects a
 // channel or group to a second unit, such as a compressor's sidechain, the walk treats this connection like a send:
 // only the place of the channel or group in the tree decides about its speed, window and end.
-void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
+static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
     static std::atomic<uint32_t> buildCount = 0;
     jobs.mBuildNumber = ++buildCount;
     jobs.mNumJobs = 0;
 
-    DSPJob &headClock = head->mJob;
-    headClock.mBlockOffset = 0;
-    headClock.mBlockLength = length;
-    headClock.mClockIncrement = DSPClock::kUnity;
+    DSPJob &headJob = head->mJob;
+    headJob.mBlockOffset = 0;
+    headJob.mBlockLength = length;
+    headJob.mClockIncrement = DSPClock::kUnity;
 
     // Starts the visit of a unit, which the walk reaches from `unitAbove`. `bySend`: the unit feeds `unitAbove` only
     // through a send. Returns false if the walk must neither visit the unit's inputs nor list the unit.
@@ -228,7 +213,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         return true;
     };
 
-    DSPJob *current = startVisit(headClock, headClock, false) ? &headClock : nullptr;
+    DSPJob *current = startVisit(headJob, headJob, false) ? &headJob : nullptr;
     while (current)
     {
         if (DSPConnectionI *connection = current->mNextInput)
@@ -249,7 +234,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         if (current->mListedInBuild != jobs.mBuildNumber)
             // If the list is full and can't grow, the unit is silent until the list is built again.
             jobs.addJob(current);
-        current = current == &headClock ? nullptr : current->mWalkedFrom;
+        current = current == &headJob ? nullptr : current->mWalkedFrom;
     }
 
     DSPJob **firstJob = jobs.mJobs.get(), **endOfJobs = firstJob + jobs.mNumJobs;
@@ -257,15 +242,16 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         int(std::remove_if(firstJob, endOfJobs, [=](DSPJob *job) { return job->mTick != tick; }) - firstJob);
 }
 
-// Begins with the head, because each clock depends on the clock above.
-void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
+// Advances the clocks of the listed units by one block. Begins with the head, because each clock depends on the clock
+// above.
+static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
 {
     if (!jobs.mNumJobs)
         return;
-    DSPJob &headClock = *jobs.mJobs[jobs.mNumJobs - 1];
-    headClock.mBlockOffset = 0;
-    headClock.mBlockLength = length;
-    headClock.mClockIncrement = DSPClock::kUnity;
+    DSPJob &headJob = *jobs.mJobs[jobs.mNumJobs - 1];
+    headJob.mBlockOffset = 0;
+    headJob.mBlockLength = length;
+    headJob.mClockIncrement = DSPClock::kUnity;
     for (int i = jobs.mNumJobs - 1; i >= 0; --i)
     {
         jobs.prefetch(i - 6, sizeof(DSPJob));
@@ -273,5 +259,21 @@ void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
         runClock(unit, *unit.mParent, jobs);
         runClockEvent(*unit.mUnit);
         unit.enterBlock(tick, false);
+    }
+}
+
+void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
+{
+    mHead = head;
+    // Changes of the graph are only reported to the mixer's own list. So all other lists are built for each block.
+    mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
+    if (mRebuilt)
+        runJobList(*this, head, length, tick);
+    else
+        runClockList(*this, length, tick);
+    while (DSPI *unit = mUnitsWithLostInput.first())
+    {
+        mUnitsWithLostInput.unlink(unit);
+        moveDeclickFramesUp(*unit, tick);
     }
 }

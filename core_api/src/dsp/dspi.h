@@ -196,20 +196,10 @@ public:
     static void cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick);
 
     // --- Running the graph, on the thread that mixes.
-    // Lists the units that the head needs for this block, inputs first, and advances their clocks.
-    static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
-    // Advances the clocks of the listed units by one block.
-    static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
-    static void runClock(DSPJob &unit, DSPJob &parent, DSPJobList &jobs);
     // Runs all units of the job list. `output` gets the head's output, converted to `channels` channels. `ended` is set
     // when a source has reached the end of its sound.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                             uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
-    // Runs one unit for a block and mixes its output into the units that it feeds. For the head of the graph,
-    // `headOutput` gets the output, too; for all other units it is null. Fails only when the pool has no buffer left;
-    // `processResult` gets the result of the unit's own callback.
-    ZIRK_RESULT runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
-                       DSPBufferHandle *headOutput, ZIRK_RESULT *processResult);
     // The caller holds the graph lock, which guards all buffers.
     void releaseBuffers();
 

@@ -679,39 +679,43 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     unit.mCPUTick = tick;
 }
 
-[[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
-                                      DSPBufferHandle *headOutput, ZIRK_RESULT *processResult)
+// Runs one unit for a block and mixes its output into the units that it feeds. For the head of the graph, `headOutput`
+// gets the output, too; for all other units it is null. Fails only when the pool has no buffer left; `processResult`
+// gets the result of the unit's own callback.
+[[gnu::hot]] static ZIRK_RESULT runJob(DSPI &unit, DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode,
+                                       uint32_t tick, DSPBufferHandle *headOutput, ZIRK_RESULT *processResult)
 {
-    const auto memoryOwner = setMemoryOwner();
+    const auto memoryOwner = unit.setMemoryOwner();
     // The unit's last output must fade out if it does not continue in this block. There are three such cases:
     // - The unit's clock was stopped until now, and the unit was reset in the meantime.
     // - The unit's clock was stopped until now, and there is a return in its chain: see hasReturnInChain().
     // - The time at which the unit must stop (see setDelay) has come while only the tail of an effect was heard.
-    const bool mustFadeOutLastOutput = (mJob.isResuming() && (!mHasRun || hasReturnInChain(*this))) ||
-                                       (!mJob.mBlockLength && hadOnlyEffectTail(*this, previousTick(tick)));
+    const bool mustFadeOutLastOutput = (unit.mJob.isResuming() && (!unit.mHasRun || hasReturnInChain(unit))) ||
+                                       (!unit.mJob.mBlockLength && hadOnlyEffectTail(unit, unit.previousTick(tick)));
     ZIRK_RESULT result = ZIRK_OK;
     // If another graph has already run the unit in this block, its output is used.
-    if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mLastReader != &jobs &&
-        mForOtherGraphs.mBlock == mSystem->mMixerBlockNumber)
-        mOutputBuffer.share(mForOtherGraphs.mOutput);
+    auto &forOtherGraphs = unit.mForOtherGraphs;
+    if (!forOtherGraphs.mOutput.isEmpty() && forOtherGraphs.mLastReader != &jobs &&
+        forOtherGraphs.mBlock == unit.mSystem->mMixerBlockNumber)
+        unit.mOutputBuffer.share(forOtherGraphs.mOutput);
     else
     {
-        if (!mForOtherGraphs.mOutput.isEmpty())
-            mForOtherGraphs.mOutput.release();
-        result = runUnit(*this, length, tick, processResult);
+        if (!forOtherGraphs.mOutput.isEmpty())
+            forOtherGraphs.mOutput.release();
+        result = runUnit(unit, length, tick, processResult);
     }
     if (mustFadeOutLastOutput) [[unlikely]] // it fades out in the units that the chain feeds
     {
-        for (DSPConnectionI *output : mOutputs)
+        for (DSPConnectionI *output : unit.mOutputs)
             if (DSPI *const receiver = output->mOutputUnit; receiver->mJob.mTick == tick && !output->isInChain())
                 fadeOutInput(*output, receiver->previousTick(tick));
-        clearSoundHistory();
+        unit.clearSoundHistory();
     }
     if (result == ZIRK_OK)
-        result = mixIntoOutputs(*this, jobs, length, speakermode, tick, headOutput);
-    if (!mForOtherGraphs.mOutput.isEmpty())
-        mForOtherGraphs.mLastReader = &jobs;
-    mSidechainBuffer.release();
+        result = mixIntoOutputs(unit, jobs, length, speakermode, tick, headOutput);
+    if (!forOtherGraphs.mOutput.isEmpty())
+        forOtherGraphs.mLastReader = &jobs;
+    unit.mSidechainBuffer.release();
     return result;
 }
 
@@ -731,7 +735,7 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
         jobs.prefetch(i + 4, sizeof(DSPI) - 2 * sizeof(LastFrames) + 32);
         DSPI *unit = jobs.mJobs[i]->mUnit;
         ZIRK_RESULT processResult = ZIRK_OK;
-        ZIRK_TRY(unit->runJob(jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processResult));
+        ZIRK_TRY(runJob(*unit, jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processResult));
         if (ended)
             *ended |= processResult == ZIRK_ERR_FILE_EOF;
         if (isProfiled)
