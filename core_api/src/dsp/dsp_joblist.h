@@ -3,6 +3,9 @@
 //
 //     jobs.prepare(head, blockLength, tick);                                   advances the units' clocks
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  runs the units
+//
+// The list contains the job (DSPJob) of each unit: its clock, its flags and its inputs. Units, and the words head,
+// tree, chain, above and below, are explained in dspi.h.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/lastframes.h"
@@ -131,7 +134,7 @@ struct DSPJob : DSPClock
     // The unit's last output was mixed into the bus of a group: the unit was the head of its chain.
     bool mLastOutputFedBus = false;
 
-    // Temporary data of DSPI::runJobList, which walks the graph depth first.
+    // Temporary data of prepare(), which walks the graph depth first to build a list.
     bool mIsReachedOnlyBySend = false;    // the current walk has reached the unit only through a send
     uint32_t mListedInBuild = 0;          // DSPJobList::mBuildNumber when the unit was last added to a list
     uint32_t mSendReachedInBuild = 0;     // DSPJobList::mBuildNumber when the walk last reached the unit through a send

@@ -51,8 +51,10 @@ struct DSPRegistration
     // don't have this field.
     DSPI *(*mConstruct)(void *memory);
 };
+// Plugin libraries contain registrations in this layout.
+static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
+              offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);
+
 // Plugins with this `sdkversion` or a higher one get 3D attributes in left-handed axes. Older plugins get them in the
 // host's axes.
 constexpr uint32_t kFirstLeftHandedVersion = 109;
-static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
-              offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);

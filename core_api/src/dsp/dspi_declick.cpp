@@ -306,9 +306,9 @@ ZIRK_RESULT fadeOutMissingInputs(DSPI &unit, uint32_t tick)
 
 // --- The first block after the clock was stopped.
 
-// A return outputs what sends send to it. In the first block after its clock was stopped, a return outputs what was
-// sent to it before the stop, perhaps by sounds that have ended since. The effects in its chain need this output to
-// continue, but it must not be heard outside the chain.
+// In the first block after its clock was stopped, a return outputs what was sent to it before the stop, perhaps by
+// sounds that have ended since. The effects in its chain need this output to continue, but it must not be heard outside
+// the chain.
 bool hasReturnInChain(const DSPI &unit)
 {
     const DSPI *each = &unit;

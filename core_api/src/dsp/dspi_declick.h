@@ -33,9 +33,8 @@ void fadeOutInput(DSPConnectionI &connection);
 // Like fadeOutInput(), but the source may continue to play in another place of the graph. So its level in the mix is
 // stored, for the case that it was softer here than it will be there.
 void fadeOutInputThatMayMove(DSPConnectionI &connection);
-// Lets an input fade in that is new in the connection, although its sound is already playing. `source` is the unit
-// whose last frames were heard through another connection. They are converted to `channels` channels; 0: the connection
-// decides.
+// Lets a sound fade in that is new in the connection, although it is already playing. `source` is the unit whose last
+// frames were heard through another connection. They are converted to `channels` channels; 0: the connection decides.
 ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
 // Adds frames to the declick frames of a unit (`sign` is 1), or subtracts them (-1). They fade out in the block after
 // `lastTick`.
@@ -56,8 +55,10 @@ ZIRK_RESULT crossfadeOutput(DSPI &unit, uint32_t length, uint32_t tick, LastFram
 // Called when the unit has no output. Keeps a sound that has stopped after the last block, by a pause or at its end,
 // from fading out.
 ZIRK_RESULT cancelFadeOutOfEndedSound(DSPI &unit, uint32_t tick);
-// Prepares the connection for a sound that it did not carry in the last block. Returns whether the sound crossfades
-// from another connection to this one: then fadeInInput() must follow.
+// Decides how a sound starts in the connection, and prepares the connection's level. Called before
+// DSPConnectionI::beginBlock, if the connection did not carry the sound in the last block, or if the clock of the
+// source was stopped. Returns whether the sound crossfades from another connection to this one: then fadeInInput() must
+// follow.
 bool startSound(DSPConnectionI &connection, uint32_t length, uint32_t tick);
 
 // --- What was heard before.
@@ -65,7 +66,7 @@ bool startSound(DSPConnectionI &connection, uint32_t length, uint32_t tick);
 bool entersMidSound(const DSPConnectionI &connection, uint32_t tick);
 // Was the unit's output in block `lastTick` only the tail of an effect, after the sound below had ended?
 bool hadOnlyEffectTail(const DSPI &unit, uint32_t lastTick);
-// Is the unit itself a return, or is there a return below it in its chain?
+// Is the unit itself a return, or is there a return below it in its chain? (A return outputs what sends send to it.)
 bool hasReturnInChain(const DSPI &unit);
 // Was the unit inaudible at the end of its last block, because a fader above it was at 0?
 bool wasMutedByFader(const DSPI &unit);

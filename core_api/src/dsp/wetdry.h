@@ -41,7 +41,7 @@ struct WetDryMix
     bool isAllWet() const { return mCurrent == WetDry{} && !mRampFrames; }
 
     void startRamp() { mRampFrames = kRampSamples; }
-    // Ends the ramp: the gains jump to their target.
+    // Ends the ramp: the gains jump to their target. Only called where the jump is not heard.
     void snapToTarget()
     {
         mCurrent = target();

@@ -642,7 +642,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
 }
 
 // Stops the channel immediately. To prevent a click, the mixer calculates how the waveform would continue after the
-// last samples, and fades this out (see dspi_declick.cpp). The mixer doesn't need the sample data for this, so they may
+// last samples, and fades this out (see dspi_declick.h). The mixer doesn't need the sample data for this, so they may
 // be freed as soon as this function returns.
 void SoundSourceInstrumentInstance::cutChannel()
 {
