@@ -275,7 +275,7 @@ TEST(Tracker, ASlideInTheVolumeColumnOfAnXMSongContinuesThePlayingSample)
                 file.patterns[0][0].effect = 0xE, file.patterns[0][0].parameter = kDelayByOneTick;
             if (hasFirstNote)
                 file.patterns[0].push_back({.note = kMiddleC, .instrument = 1});
-            OpenSong song(XM, file.xm());
+            OpenSong song(ModuleFile::XM, file.xm());
             song.read((3 * 6 + 1) * kTickFrames);
             EXPECT_NEAR(volume(song.read(kTickFrames)), hasFirstNote ? 0 : 64, 0.01) << hasFirstNote << isDelayed;
         }
@@ -291,7 +291,7 @@ TEST(Tracker, AStereoSampleOfAnXMSongPlaysOnce)
     std::string bytes = file.xm();
     const size_t sampleHeader = bytes.size() - 2 * kFrames - 40;
     bytes[sampleHeader + 14] = kStereo;
-    OpenSong song(XM, bytes);
+    OpenSong song(ModuleFile::XM, bytes);
     for (const double expected : {64, 0, 0})
         EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01);
 }
