@@ -1773,13 +1773,21 @@ TEST(Instruments, AScattererPlaysOnItsGrid)
 TEST(Instruments, ASlowScattererPlaysOnTheFirstBeatOfItsClipButNotAtItsEnd)
 {
     constexpr uint32_t kEighths = 2;
-    constexpr float kTempo = 111.5f;
-    const auto frameOfEighth = [](int number) { return int(std::lround(number * 1440000 / double(kTempo))); };
+    struct Case
+    {
+        float pitch, tempo = 111.5f;
+        uint32_t schedulingMode = 0;
+        int start = 0; // frame in which the event is first heard
+    };
     for (const bool isEntry : {false, true})
-        for (const float pitch : {-4.24f, -13.53f, -18.66f})
+        // In the last case, an update stops scheduling less than one sample of the slow clock before the clip's end.
+        for (const auto &[pitch, tempo, schedulingMode, start] :
+             {Case{-4.24f}, Case{-13.53f}, Case{-18.66f}, Case{-16.96f, 60, 1, 1024}})
         {
+            const auto frameOfEighth = [&](int number) { return int(std::lround(number * 1440000 / double(tempo))); };
             Rig rig;
-            rig.event.tempos = {{0, kTempo}};
+            rig.event.tempos = {{0, tempo}};
+            rig.event.schedulingMode = schedulingMode;
             const uint32_t track = isEntry ? 0 : rig.bank.track(rig.event, {.pitch = pitch});
             uint32_t instrument = rig.bank.scatterer({rig.addBlip(0.1f)}, {.gridUnit = kEighths, .gridCount = 1},
                                                      rig.event, {.isEntry = isEntry, .track = track});
@@ -1790,10 +1798,10 @@ TEST(Instruments, ASlowScattererPlaysOnTheFirstBeatOfItsClipButNotAtItsEnd)
             EventRuntime runtime;
             rig.load(runtime);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-            const std::vector<int> starts = soundStarts(runtime.renderBlocks(180).left());
+            const std::vector<int> starts = soundStarts(runtime.renderBlocks(260).left());
             ASSERT_EQ(starts.size(), 4u) << pitch << isEntry;
             for (int i = 0; i < 4; ++i)
-                EXPECT_NEAR(starts[size_t(i)], frameOfEighth(1 + i), 3) << pitch << isEntry;
+                EXPECT_NEAR(starts[size_t(i)], start + frameOfEighth(1 + i), 3) << pitch << isEntry;
         }
 }
 

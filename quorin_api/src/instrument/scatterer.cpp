@@ -74,7 +74,9 @@ void ScattererInstrumentInstance::findSpawnTimesOnGrid(ClockTime until, bool sto
     const TimelineInstance &timeline = mEvent.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
     const GroupClock parentClock = mParent.clockInEvent();
-    const ClockTime eventUntil = toEventClock(until, stopsThere);
+    // The scatterer may stop at `until` although this is not known yet, so the next pass decides about a point there.
+    const bool mayWait = until - mSpawnedUpTo > kClockTolerance;
+    const ClockTime eventUntil = std::max(toEventClock(until, stopsThere || mayWait), mGridSpawnedUpTo);
     // Grid points that are closer together than `minDistance` count as one. Points that are older than `maxAge` are
     // ignored, because their entries would not be heard.
     const ClockTime minDistance = mCore.mRate.hz / 1000, maxAge = 10 * mCore.mRate.hz;
