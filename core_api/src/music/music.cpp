@@ -316,8 +316,9 @@ void MusicSong::beginNextOrder()
 {
     mOrder = std::exchange(mNextOrder, -1);
     skipMarkers();
-    if (mOrder <= std::exchange(mLastBegunOrder, mOrder))
-        restoreFinetunes();
+    const int lastOrder = std::exchange(mLastBegunOrder, mOrder);
+    if (mOrder <= lastOrder) // what an intro has changed stays when only the part after it repeats
+        restoreFinetunes(lastOrder == kMaxMusicOrders ? 0 : int(mOrder));
     for (int i = 0; mMovesLoopStarts && i < mChannels.count(); ++i)
         mChannels[i].loopRow = 0;
 }

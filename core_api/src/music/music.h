@@ -47,6 +47,7 @@ struct MusicSample : SoundData
 
     uint32_t mMiddleCRate = 8363; // playback rate of middle C, in Hz
     uint32_t mFileRate = 8363;    // initial value of mMiddleCRate, which effects may change
+    int mFinetuneOrder = 0;       // the order in which an effect has last changed the finetune
     uint8_t mVolume = 0;          // default volume of notes, for cells that don't set one
 
 private:
@@ -212,8 +213,8 @@ protected:
     // "end") between the pattern numbers in their list of orders.
     virtual void skipMarkers() {}
     // Called when the song begins, and when it goes back to the same or an earlier order. Takes back how effects have
-    // changed the finetunes of samples.
-    virtual void restoreFinetunes() {}
+    // changed the finetunes of samples in the order `firstOrder` or a later one.
+    virtual void restoreFinetunes(int /*firstOrder*/) {}
     // Plays one tick: starts notes, and changes volume and pitch. The samples of the tick are mixed later, by render().
     virtual void update(bool isAudible);
     // Goes to the start of the song and resets all voices. `newSeed` is only true when the song is opened. Then random

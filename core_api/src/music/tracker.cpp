@@ -58,10 +58,11 @@ ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
 
 // --- Rows
 
-void TrackerSong::restoreFinetunes()
+void TrackerSong::restoreFinetunes(int firstOrder)
 {
     for (MusicSample &sample : mSamples)
-        sample.mMiddleCRate = sample.mFileRate;
+        if (sample.mFinetuneOrder >= firstOrder)
+            sample.mMiddleCRate = sample.mFileRate;
 }
 
 MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)
@@ -140,6 +141,7 @@ void TrackerSong::startExtended(int effect, int value, TrackerChannel &channel, 
         break;
     case Extended::FINETUNE:
         finetuneToRate(uint8_t(value), &sampleOf(channel).mMiddleCRate);
+        sampleOf(channel).mFinetuneOrder = mOrder;
         break;
     case Extended::LOOP:
         loopPattern(channel, value);

@@ -134,10 +134,11 @@ float CodecXM::frequency(int period) const
 
 // --- Notes
 
-void CodecXM::restoreFinetunes()
+void CodecXM::restoreFinetunes(int firstOrder)
 {
     for (XMSample &sample : mXMSamples)
-        sample.mFinetune = sample.mFileFinetune;
+        if (sample.mFinetuneOrder >= firstOrder)
+            sample.mFinetune = sample.mFileFinetune;
 }
 
 // After an end marker, the song continues at its restart order.
@@ -468,6 +469,7 @@ void CodecXM::startExtended(const CellContext &context)
         break;
     case Extended::FINETUNE:
         sample.mFinetune = value;
+        sample.mFinetuneOrder = mOrder;
         break;
     case Extended::FINE_VOLUME_UP:
         raiseVolume(voice, TrackerChannel::storeParameter(&channel.fineVolume, value));
