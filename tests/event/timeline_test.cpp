@@ -957,30 +957,35 @@ TEST(Timeline, ATriggeredLoopContinuesWhenTheTimelineLoops)
     constexpr uint32_t kRound = 9600;
     Samples twoRounds = constant(0.2f, 2 * kRound);
     std::fill_n(twoRounds.begin(), kRound, 0.1f);
-    for (const std::string what :
-         {"a sound", "a loop", "a playlist with a loop", "an event that loops", "an event that starts a loop"})
+    using Parts = std::vector<std::string>; // each part contains the next one
+    for (const Parts &parts : {Parts{"sound"}, Parts{"loop"}, Parts{"playlist", "loop"}, Parts{"event", "loop"},
+                               Parts{"event that loops"}, Parts{"playlist", "event that loops"},
+                               Parts{"event", "event that loops"}, Parts{"event", "playlist", "loop"}})
     {
-        SCOPED_TRACE(what);
+        SCOPED_TRACE(testing::PrintToString(parts));
+        const bool isEndless = parts[0] != "sound";
         EventBank bank;
-        EventItem event{.number = 100}, inner{.number = 200};
-        const bool isEndless = what != "a sound", isEvent = what.starts_with("an event");
-        const bool isPlaylist = what.starts_with("a playlist");
-        const uint32_t sound =
-            bank.instrument(bank.waveform(twoRounds), isEvent ? inner : event,
-                            {.loopCount = isEndless && what != "an event that loops" ? -1 : 0, .isEntry = isPlaylist});
-        if (what == "an event that loops")
+        const uint32_t waveform = bank.waveform(twoRounds);
+        const auto add = [&](const auto &addNext, size_t i, const EventItem &event, bool isEntry) -> uint32_t
         {
-            inner.triggered = {{sound, 0, 2 * kRound}};
-            inner.markers = {{60, 0, "again"}};
-            inner.transitions = {{61, 60, 2 * kRound, 2 * kRound}};
-        }
-        else if (isEvent)
-            inner.instruments = {sound};
-        bank.add(inner);
-        const uint32_t inClip = isEvent      ? bank.nested(inner.number, event)
-                                : isPlaylist ? bank.multi({sound}, event)
-                                             : sound;
-        event.triggered = {{inClip, 0, kRound}};
+            if (parts[i] == "sound" || parts[i] == "loop")
+                return bank.instrument(waveform, event, {.loopCount = parts[i] == "loop" ? -1 : 0, .isEntry = isEntry});
+            if (parts[i] == "playlist")
+                return bank.multi({addNext(addNext, i + 1, event, true)}, event);
+            EventItem inner{.number = 200 + 10 * uint32_t(i)};
+            if (parts[i] == "event that loops")
+            {
+                inner.triggered = {{bank.instrument(waveform, inner), 0, 2 * kRound}};
+                inner.markers = {{60, 0, "again"}};
+                inner.transitions = {{61, 60, 2 * kRound, 2 * kRound}};
+            }
+            else
+                inner.instruments = {addNext(addNext, i + 1, inner, false)};
+            bank.add(inner);
+            return bank.nested(inner.number, event, {.isEntry = isEntry});
+        };
+        EventItem event{.number = 100};
+        event.triggered = {{add(add, 0, event, false), 0, kRound}};
         event.markers = {{50, 0, "again"}};
         event.transitions = {{51, 50, kRound, kRound}};
         bank.add(event);
@@ -992,6 +997,34 @@ TEST(Timeline, ATriggeredLoopContinuesWhenTheTimelineLoops)
         EXPECT_NEAR(heard[kRound + kRound / 2], (isEndless ? 0.2f : 0.3f) * kSpeakerGain, 1e-3f);
         EXPECT_NEAR(heard[2 * kRound + kRound / 2], (isEndless ? 0.1f : 0.3f) * kSpeakerGain, 1e-3f);
     }
+}
+
+// The event in the clip loops, so it plays on when the timeline loops. But once a parameter has ended this loop, the
+// next round starts the event again.
+TEST(Timeline, AnEventThatHasLeftItsLoopStartsAgainWhenTheTimelineLoops)
+{
+    constexpr uint32_t kRound = 48000, kInnerRound = 12000, kParameter = 900, kGlobal = 1;
+    EventBank bank;
+    EventItem event{.number = 100}, inner{.number = 200};
+    inner.parameters = {bank.parameter({.name = "leave", .flags = kGlobal, .number = kParameter})};
+    inner.triggered = {{bank.instrument(bank.waveform(constant(0.1f, kInnerRound)), inner), 0, kInnerRound}};
+    inner.markers = {{60, 0, "again"}, {62, kInnerRound + 100, "end"}};
+    inner.transitions = {{63, 62, kInnerRound, kInnerRound, bank.within(kParameter, 0.5f, 1)},
+                         {61, 60, kInnerRound, kInnerRound}};
+    bank.add(inner);
+    event.triggered = {{bank.nested(inner.number, event), 0, kRound}};
+    event.markers = {{50, 0, "again"}};
+    event.transitions = {{51, 50, kRound, kRound}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const auto levelAfter = [&](uint32_t frames) { return runtime.renderBlocks(int(frames) / kBlock).left().back(); };
+    EXPECT_NEAR(levelAfter(kRound + kInnerRound / 2), 0.1f * kSpeakerGain, 1e-3f) << "plays on";
+    EXPECT_EQ(runtime->setParameterByName("leave", 1), ZIRK_OK);
+    EXPECT_EQ(levelAfter(kInnerRound), 0);
+    EXPECT_EQ(runtime->setParameterByName("leave", 0), ZIRK_OK);
+    EXPECT_NEAR(levelAfter(kRound), 0.1f * kSpeakerGain, 1e-3f) << "starts again";
 }
 
 // When the timeline jumps, an instrument with a probability, a delay or an envelope must start again. So its old sound

@@ -497,33 +497,36 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 
 // Returns whether the instrument plays until something stops it, whatever the values of the parameters are. A playlist
 // does so if all its entries do, and a nested event if its timeline loops or halts, or if it starts such an instrument.
-static bool isEndless(const ModelRegistry &models, const Ref<InstrumentModel> &id)
+// `searchesLeft` limits the search, because playlists and events may contain themselves.
+static bool isEndless(const ModelRegistry &models, const Ref<InstrumentModel> &id, int &searchesLeft)
 {
-    const InstrumentModel *instrument = models.find(id);
+    const InstrumentModel *instrument = searchesLeft-- > 0 ? models.find(id) : nullptr;
     if (!instrument)
         return false;
     if (instrument->isEndless())
         return true;
-    const auto isInnerEndless = [&](const Ref<InstrumentModel> &innerID)
-    {
-        const InstrumentModel *inner = models.find(innerID);
-        return inner && inner->mConditions.isEmpty() && inner->isEndless();
-    };
     if (const auto *playlist = modelAs<const PlaylistInstrumentModel>(instrument))
         return !playlist->mEntries.isEmpty() &&
                std::all_of(playlist->mEntries.begin(), playlist->mEntries.end(),
-                           [&](const PlaylistEntry &entry) { return isInnerEndless(entry.instrument); });
+                           [&](const PlaylistEntry &entry)
+                           { return isEndless(models, entry.instrument, searchesLeft); });
     const auto *nested = modelAs<const EventInstrumentModel>(instrument);
     const EventModel *event = nested ? models.find(nested->mEvent) : nullptr;
     if (!event)
         return false;
+    const auto startsEndless = [&](const Ref<InstrumentModel> &innerID)
+    {
+        const InstrumentModel *inner = models.find(innerID);
+        return inner && inner->mConditions.isEmpty() && isEndless(models, innerID, searchesLeft);
+    };
     const TimelineModel *timeline = models.find(event->mTimeline);
     return event->mFlags & EventModel::DoesNotEnd || (timeline && timeline->isEndless()) ||
-           std::any_of(event->mInstruments.begin(), event->mInstruments.end(), isInnerEndless);
+           std::any_of(event->mInstruments.begin(), event->mInstruments.end(), startsEndless);
 }
 
 // Triggered instruments whose clip contains both the jump and its destination continue to play. If a clip ends at the
-// jump, as in a loop of the same length, only endless instruments continue. All others start again.
+// jump, as in a loop of the same length, only an endless instrument continues, if it still plays. All others start
+// again.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot)
 {
     FirstFailure failure;
@@ -535,9 +538,14 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Tick
     for (const TriggerRecord &clip : mModel.timeLocked())
         stop(clip);
     failure.note(crossfadeInto(destination, jumpAnchor.clock));
+    const auto continuesIntoNextRound = [&](const TriggerRecord &clip)
+    {
+        int searchesLeft = 256;
+        return mTriggers.isPlaying(clip, slot) && isEndless(*mCore.mLookup, clip.instrument, searchesLeft);
+    };
     for (const TriggerRecord &clip : mModel.triggered())
         if (destination < clip.start || destination >= clip.end() ||
-            (clip.end() <= jumpAnchor.position && !isEndless(*mCore.mLookup, clip.instrument)))
+            (clip.end() <= jumpAnchor.position && !continuesIntoNextRound(clip)))
             stop(clip);
     return failure;
 }

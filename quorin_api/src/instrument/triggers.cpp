@@ -175,6 +175,17 @@ ZIRK_RESULT Triggers::leaveClip(const TriggerRecord &clip, ClockTime clock, Time
     return stopInstances(*trigger, *visit, clock, /*cancelsStarts*/ false);
 }
 
+bool Triggers::isPlaying(const TriggerRecord &clip, TimelineSlot slot) const
+{
+    TriggerState *trigger = find(clip.instrument);
+    const Visit *visit = trigger ? trigger->openVisit(slot, clip.isTimeLocked) : nullptr;
+    if (visit)
+        for (const InstrumentInstance *instance : trigger->instances)
+            if (instance->mVisit == visit->number && instance->isActive())
+                return true;
+    return false;
+}
+
 void Triggers::cancelLeave(const TriggerRecord &clip, ClockTime clock)
 {
     if (TriggerState *trigger = find(clip.instrument))

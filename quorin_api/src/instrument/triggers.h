@@ -97,6 +97,8 @@ public:
     ZIRK_RESULT enterClip(const TriggerRecord &clip, Scheduler scheduler, TimelineSlot slot);
     // Called when the timeline leaves a clip at `clock`. Stops the clip's instrument at this clock.
     ZIRK_RESULT leaveClip(const TriggerRecord &clip, ClockTime clock, TimelineSlot slot);
+    // Whether the clip's instrument has started since the timeline entered the clip, or will start, and still plays.
+    bool isPlaying(const TriggerRecord &clip, TimelineSlot slot) const;
     // Takes back a call of leaveClip for a `clock` that is not heard yet. The instrument continues to play.
     void cancelLeave(const TriggerRecord &clip, ClockTime clock);
     // Called when a transition begins at `clock`. Instruments that are playing move to kSourceSlot, and the transition
