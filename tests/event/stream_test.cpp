@@ -232,7 +232,8 @@ TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
     event.triggered = {{bank.instrument(bank.waveform(count(kLayerFrames), 2), event), 0, kLayerFrames}};
     event.timeLocked = {{bank.instrument(bank.waveform(silence(480)), event, {.loopCount = -1}), 0, kLayerFrames}};
     bank.add(event);
-    EventRuntime runtime(kStreamFlags, kRealTimeOutput);
+    // The stream thread reads the file, because an update must not wait for the disk here.
+    EventRuntime runtime(kStreamFlags, {.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     HostFile file(bank, runtime.system());
     EXPECT_EQ(file.bank->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
