@@ -1784,7 +1784,8 @@ TEST(Instruments, ASlowScattererPlaysOnTheFirstBeatOfItsClipButNotAtItsEnd)
         for (const auto &[pitch, tempo, schedulingMode, start] :
              {Case{-4.24f}, Case{-13.53f}, Case{-18.66f}, Case{-16.96f, 60, 1, 1024}})
         {
-            const auto frameOfEighth = [&](int number) { return int(std::lround(number * 1440000 / double(tempo))); };
+            const auto frameOfEighth = [eighthFrames = 1440000 / double(tempo)](int number)
+            { return int(std::lround(number * eighthFrames)); };
             Rig rig;
             rig.event.tempos = {{0, tempo}};
             rig.event.schedulingMode = schedulingMode;
