@@ -677,19 +677,25 @@ TEST(Sends, SetReverbPropertiesRestoresASendThatTheHostRemoved)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// When the host removes all outputs of a channel, the next sounds get the memory of these connections.
-TEST(Sends, ASendThatTheHostRemovedIsNoneOfAnotherSound)
+// Plays a sound, and then removes all outputs of its channel. The next sounds get the memory of these connections.
+static ZIRK::Channel *playAndRemoveOutputs(OfflineEngine &engine, ZIRK::Sound *sound)
 {
-    OfflineEngine engine;
-    const ZIRK_REVERB_PROPERTIES silentHall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, -80};
-    EXPECT_EQ(engine->setReverbProperties(0, &silentHall), ZIRK_OK);
-    ZIRK::Sound *sound = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
     ZIRK::Channel *channel = engine.play(sound);
     engine.renderBlocks(1);
     ZIRK::DSP *head = nullptr;
     EXPECT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
     EXPECT_EQ(head->disconnectAll(false, true), ZIRK_OK);
     engine.renderBlocks(1);
+    return channel;
+}
+
+TEST(Sends, ASendThatTheHostRemovedIsNoneOfAnotherSound)
+{
+    OfflineEngine engine;
+    const ZIRK_REVERB_PROPERTIES silentHall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, -80};
+    EXPECT_EQ(engine->setReverbProperties(0, &silentHall), ZIRK_OK);
+    ZIRK::Sound *sound = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Channel *channel = playAndRemoveOutputs(engine, sound);
     for (int i = 0; i < 4; ++i)
         engine.play(sound);
     engine.renderBlocks(1);
@@ -704,12 +710,7 @@ TEST(Occlusion, OfASoundWhoseOutputsTheHostRemovedLeavesOtherSoundsAlone)
 {
     OfflineEngine engine;
     ZIRK::Sound *sound = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL | ZIRK_3D);
-    ZIRK::Channel *channel = engine.play(sound);
-    engine.renderBlocks(1);
-    ZIRK::DSP *head = nullptr;
-    EXPECT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-    EXPECT_EQ(head->disconnectAll(false, true), ZIRK_OK);
-    engine.renderBlocks(1);
+    ZIRK::Channel *channel = playAndRemoveOutputs(engine, sound);
     engine.play(sound);
     engine.renderBlocks(1);
     const float level = engine.renderBlocks(1).left().back();

@@ -113,7 +113,7 @@ ZIRK_RESULT ChannelControlI::setReverbWet(int instance, float wet)
     {
         ZIRK_TRY(reverb->addReverbSend(mFader, &send));
         mReverbConnection[instance] = WeakRef(send);
-        ZIRK_TRY(send->setMix(0, {.ramp = 0})); // if the sound already plays, its level ramps up from silence
+        ZIRK_TRY(send->setMix(0, {.ramp = 0})); // if the sound already plays, the send fades in from silence
     }
     return updateReverbLevel(instance, *send);
 }

@@ -75,6 +75,7 @@ void ScattererInstrumentInstance::findSpawnTimesOnGrid(ClockTime until, bool sto
     const Quantization &grid = scatterer().mSpawnGrid;
     const GroupClock parentClock = mParent.clockInEvent();
     // The scatterer may stop at `until` although this is not known yet, so the next pass decides about a point there.
+    // But the first pass of a scatterer can be a single clock long. If the first entry waited, it would begin late.
     const bool mayWait = until - mSpawnedUpTo > kClockTolerance;
     const ClockTime eventUntil = std::max(toEventClock(until, stopsThere || mayWait), mGridSpawnedUpTo);
     // Grid points that are closer together than `minDistance` count as one. Points that are older than `maxAge` are

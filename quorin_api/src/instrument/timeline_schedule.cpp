@@ -497,11 +497,11 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 
 // Returns whether the instrument plays until something stops it, whatever the values of the parameters are. A playlist
 // does so if all its entries do, and a nested event if its timeline loops or halts, or if it starts such an instrument.
-// `searchesLeft` limits the search, because playlists and events may contain themselves.
-static bool isEndless(const ModelRegistry &models, const Ref<InstrumentModel> &id, int &searchesLeft)
+// `instrument` is null if it isn't loaded. `searchesLeft` limits the search, because playlists and events may contain
+// themselves.
+static bool isEndless(const ModelRegistry &models, const InstrumentModel *instrument, int &searchesLeft)
 {
-    const InstrumentModel *instrument = searchesLeft-- > 0 ? models.find(id) : nullptr;
-    if (!instrument)
+    if (!instrument || searchesLeft-- <= 0)
         return false;
     if (instrument->isEndless())
         return true;
@@ -509,15 +509,15 @@ static bool isEndless(const ModelRegistry &models, const Ref<InstrumentModel> &i
         return !playlist->mEntries.isEmpty() &&
                std::all_of(playlist->mEntries.begin(), playlist->mEntries.end(),
                            [&](const PlaylistEntry &entry)
-                           { return isEndless(models, entry.instrument, searchesLeft); });
+                           { return isEndless(models, models.find(entry.instrument), searchesLeft); });
     const auto *nested = modelAs<const EventInstrumentModel>(instrument);
     const EventModel *event = nested ? models.find(nested->mEvent) : nullptr;
     if (!event)
         return false;
-    const auto startsEndless = [&](const Ref<InstrumentModel> &innerID)
+    const auto startsEndless = [&](const Ref<InstrumentModel> &id)
     {
-        const InstrumentModel *inner = models.find(innerID);
-        return inner && inner->mConditions.isEmpty() && isEndless(models, innerID, searchesLeft);
+        const InstrumentModel *inner = models.find(id);
+        return inner && inner->mConditions.isEmpty() && isEndless(models, inner, searchesLeft);
     };
     const TimelineModel *timeline = models.find(event->mTimeline);
     return event->mFlags & EventModel::DoesNotEnd || (timeline && timeline->isEndless()) ||
@@ -541,7 +541,8 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Tick
     const auto continuesIntoNextRound = [&](const TriggerRecord &clip)
     {
         int searchesLeft = 256;
-        return mTriggers.isPlaying(clip, slot) && isEndless(*mCore.mLookup, clip.instrument, searchesLeft);
+        return mTriggers.isPlaying(clip, slot) &&
+               isEndless(*mCore.mLookup, mCore.mLookup->find(clip.instrument), searchesLeft);
     };
     for (const TriggerRecord &clip : mModel.triggered())
         if (destination < clip.start || destination >= clip.end() ||
