@@ -259,31 +259,35 @@ TEST(Tracker, ASongBeginsAgainWithTheFinetunesOfItsFile)
         }
 }
 
-// The first pattern changes the finetune of the sample. Then the second pattern repeats.
+// The first row changes the finetune of the sample. Then the song repeats without this row, which is in the same
+// pattern or in an earlier one.
 TEST(Tracker, ASongThatRepeatsWithoutItsIntroKeepsTheFinetunesOfTheIntro)
 {
     for (const ModuleFile::Format format : {MOD, S3M, XM})
-    {
-        ModuleFile file;
-        file.samples = constantAndRisingSamples();
-        ModuleCell finetune = {.note = kMiddleC, .instrument = 2, .effect = 0xE, .parameter = 0x5F};
-        ModuleCell end = {.channel = 1, .effect = 0xD}, repeat = {.channel = 1, .effect = 0xB, .parameter = 1};
-        if (format == S3M)
+        for (const bool isInOnePattern : {false, true})
         {
-            finetune.effect = commandNumber('S');
-            finetune.parameter = 0x2F;
-            end.effect = commandNumber('C');
-            repeat.effect = commandNumber('B');
+            ModuleFile file;
+            file.samples = constantAndRisingSamples();
+            ModuleCell finetune = {.note = kMiddleC, .instrument = 2, .effect = 0xE, .parameter = 0x5F};
+            ModuleCell jump = {.row = 1, .channel = 1, .effect = 0xB, .parameter = !isInOnePattern};
+            ModuleCell toRow = {.row = 1, .channel = 2, .effect = 0xD, .parameter = isInOnePattern};
+            if (format == S3M)
+            {
+                finetune.effect = commandNumber('S');
+                finetune.parameter = 0x2F;
+                jump.effect = commandNumber('B');
+                toRow.effect = commandNumber('C');
+            }
+            const ModuleCell note = {.row = 1, .note = kMiddleC, .instrument = 2};
+            file.orders = {0, 1};
+            file.patterns = {{finetune, note, jump, toRow}, {note, jump, toRow}};
+            OpenSong song(format, file.bytes(format), ZIRK_CREATESTREAM);
+            song.read(6 * kTickFrames);
+            const double firstRound = playbackRate(song.read(kTickFrames));
+            EXPECT_GT(std::fabs(firstRound - 8363), 25) << format;
+            song.read(23 * kTickFrames);
+            EXPECT_NEAR(playbackRate(song.read(kTickFrames)), firstRound, 10) << format << isInOnePattern;
         }
-        file.orders = {0, 1};
-        file.patterns = {{finetune, end}, {{.note = kMiddleC, .instrument = 2}, repeat}};
-        OpenSong song(format, file.bytes(format), ZIRK_CREATESTREAM);
-        song.read(6 * kTickFrames);
-        const double firstRound = playbackRate(song.read(kTickFrames));
-        EXPECT_GT(std::fabs(firstRound - 8363), 25) << format;
-        song.read(5 * kTickFrames);
-        EXPECT_NEAR(playbackRate(song.read(kTickFrames)), firstRound, 10) << format;
-    }
 }
 
 // The second half of the sample is silent, and the note in the first row has reached it. A note that slides in the

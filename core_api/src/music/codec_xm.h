@@ -112,7 +112,7 @@ private:
     // --- xm_player.cpp
     void update(bool isAudible) override;
     void skipMarkers() override;
-    void restoreFinetunes(int firstOrder) override;
+    void restoreFinetunes(int firstRow) override;
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
     // A cell, with all objects that its effects may read or change.

@@ -228,7 +228,6 @@ void MusicSong::reset(bool newSeed)
 {
     stopAll();
     mOrder = mRow = mNextOrder = mNextRow = 0;
-    mLastBegunOrder = kMaxMusicOrders;
     mTick = mDelayTicks = 0;
     mTickFramesLeft = mPosition = 0;
     mTime = 0;
@@ -250,6 +249,7 @@ void MusicSong::reset(bool newSeed)
         if (newSeed)
             mHostVolumes[i] = 1.0f;
     }
+    restoreFinetunes(0);
     mIsPlaying = true;
     mFinished = false;
 }
@@ -270,7 +270,7 @@ bool MusicSong::markRowVisited()
 {
     if (!mVisited)
         return true;
-    uint8_t &visited = mVisited[mOrder * kMaxMusicRows + mRow];
+    uint8_t &visited = mVisited[rowNumber(mRow)];
     mIsRepeatedRow = std::exchange(visited, uint8_t(1)) || mHasRestartedList;
     mFinished |= mIsRepeatedRow;
     return !mIsRepeatedRow;
@@ -294,7 +294,7 @@ void MusicSong::loopPattern(MusicChannel &channel, int count)
     mNextRow = channel.loopRow;
     if (mVisited) // these rows play again, but that doesn't mean that the song repeats
         for (int row = channel.loopRow; row <= mRow; ++row)
-            mVisited[mOrder * kMaxMusicRows + row] = 0;
+            mVisited[rowNumber(row)] = 0;
 }
 
 void MusicSong::advanceRow()
@@ -314,11 +314,11 @@ void MusicSong::advanceRow()
 
 void MusicSong::beginNextOrder()
 {
+    const int lastOrder = mOrder;
     mOrder = std::exchange(mNextOrder, -1);
     skipMarkers();
-    const int lastOrder = std::exchange(mLastBegunOrder, mOrder);
     if (mOrder <= lastOrder) // what an intro has changed stays when only the part after it repeats
-        restoreFinetunes(lastOrder == kMaxMusicOrders ? 0 : int(mOrder));
+        restoreFinetunes(rowNumber(mNextRow));
     for (int i = 0; mMovesLoopStarts && i < mChannels.count(); ++i)
         mChannels[i].loopRow = 0;
 }

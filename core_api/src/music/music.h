@@ -47,7 +47,7 @@ struct MusicSample : SoundData
 
     uint32_t mMiddleCRate = 8363; // playback rate of middle C, in Hz
     uint32_t mFileRate = 8363;    // initial value of mMiddleCRate, which effects may change
-    int mFinetuneOrder = 0;       // the order in which an effect has last changed the finetune
+    int mFinetuneRow = 0;         // rowNumber() of the row in which an effect has last changed the finetune
     uint8_t mVolume = 0;          // default volume of notes, for cells that don't set one
 
 private:
@@ -213,8 +213,8 @@ protected:
     // "end") between the pattern numbers in their list of orders.
     virtual void skipMarkers() {}
     // Called when the song begins, and when it goes back to the same or an earlier order. Takes back how effects have
-    // changed the finetunes of samples in the order `firstOrder` or a later one.
-    virtual void restoreFinetunes(int /*firstOrder*/) {}
+    // changed the finetunes of samples in `firstRow` or a later row (see rowNumber()).
+    virtual void restoreFinetunes(int /*firstRow*/) {}
     // Plays one tick: starts notes, and changes volume and pitch. The samples of the tick are mixed later, by render().
     virtual void update(bool isAudible);
     // Goes to the start of the song and resets all voices. `newSeed` is only true when the song is opened. Then random
@@ -251,6 +251,8 @@ protected:
     // Whether the song records which rows were played, and so detects when it repeats.
     bool tracksVisitedRows() const { return mVisited != nullptr; }
     void setTempo(int bpm) { mTempo = std::max(bpm, 1); }
+    // Numbers the rows of the whole song: `row` is a row of the current order.
+    int rowNumber(int row) const { return mOrder * kMaxMusicRows + row; }
     // The number of rows in the pattern of an order; 0 if the pattern doesn't exist.
     int rowsAtOrder(int order) const;
     // The pattern of the current order; null if it doesn't exist or has no cells.
@@ -346,7 +348,6 @@ private:
     // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or its length was not
     // measured.
     uint32_t mFirstTickOfOrder[kMaxMusicOrders] = {};
-    int mLastBegunOrder = 0;            // set by beginNextOrder(); kMaxMusicOrders before the first order
     bool mIsRepeatedRow = false;        // the current row has been played before
     OwnedArray<float> mMix;             // buffer for readInternal(): mBlockLength stereo frames
     uint32_t mTickFrames = 1;           // length of the current tick

@@ -58,10 +58,10 @@ ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
 
 // --- Rows
 
-void TrackerSong::restoreFinetunes(int firstOrder)
+void TrackerSong::restoreFinetunes(int firstRow)
 {
     for (MusicSample &sample : mSamples)
-        if (sample.mFinetuneOrder >= firstOrder)
+        if (sample.mFinetuneRow >= firstRow)
             sample.mMiddleCRate = sample.mFileRate;
 }
 
@@ -141,7 +141,7 @@ void TrackerSong::startExtended(int effect, int value, TrackerChannel &channel, 
         break;
     case Extended::FINETUNE:
         finetuneToRate(uint8_t(value), &sampleOf(channel).mMiddleCRate);
-        sampleOf(channel).mFinetuneOrder = mOrder;
+        sampleOf(channel).mFinetuneRow = rowNumber(mRow);
         break;
     case Extended::LOOP:
         loopPattern(channel, value);

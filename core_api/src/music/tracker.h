@@ -124,7 +124,7 @@ protected:
     virtual void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) = 0;
     virtual void continueCell(TrackerChannel &channel, const MusicCell &cell) = 0;
 
-    void restoreFinetunes(int firstOrder) override;
+    void restoreFinetunes(int firstRow) override;
     void updateRow(bool isAudible) override;
     void updateEffects() override;
 

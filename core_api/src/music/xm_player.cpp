@@ -134,10 +134,10 @@ float CodecXM::frequency(int period) const
 
 // --- Notes
 
-void CodecXM::restoreFinetunes(int firstOrder)
+void CodecXM::restoreFinetunes(int firstRow)
 {
     for (XMSample &sample : mXMSamples)
-        if (sample.mFinetuneOrder >= firstOrder)
+        if (sample.mFinetuneRow >= firstRow)
             sample.mFinetune = sample.mFileFinetune;
 }
 
@@ -469,7 +469,7 @@ void CodecXM::startExtended(const CellContext &context)
         break;
     case Extended::FINETUNE:
         sample.mFinetune = value;
-        sample.mFinetuneOrder = mOrder;
+        sample.mFinetuneRow = rowNumber(mRow);
         break;
     case Extended::FINE_VOLUME_UP:
         raiseVolume(voice, TrackerChannel::storeParameter(&channel.fineVolume, value));
