@@ -101,8 +101,7 @@ TEST(ITFiles, UnusualFilesOpenAndInvalidOnesAreRefused)
     EXPECT_EQ(silentSong.format.lengthpcm, 1u);
     EXPECT_EQ(silentSong.read(100, 100), std::string(800, 0));
     file.orders = {255, 254, 5, 255}; // a pattern that doesn't exist plays as 64 empty rows
-    EXPECT_EQ(OpenCodec(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).format.lengthpcm,
-              (64u * 6 + 1) * 960);
+    EXPECT_EQ(OpenCodec(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).format.lengthpcm, 64u * 6 * 960);
 }
 
 // The test cuts the end off the file, each time at another position. If such a file opens, it must also play.

@@ -6,8 +6,6 @@
 // command (here D) with a parameter of two hexadecimal digits. A dot is an empty field, "===" releases a note, and
 // "^^^" cuts it. In the volume column, 0 to 64 set the volume and 128 to 192 the pan; the other numbers are commands. A
 // parameter of 0 repeats the previous parameter of the same command.
-//
-// A song ends after the tick in which it begins to repeat itself.
 #include "codec/codec_test_support.h"
 #include "music/codec_it.h"
 #include "support/it_file.h"
@@ -290,7 +288,7 @@ TEST(ITPlayer, PlaysTheRowsInTheOrderOfTheSong)
         for (const auto &[pattern, row] : c.firstRows)
             file.patterns[pattern][0] = row;
         Song song(file);
-        EXPECT_EQ(song.codec().format.lengthpcm, kTickFrames * (c.rows.size() + 1)) << &c - cases;
+        EXPECT_EQ(song.codec().format.lengthpcm, kTickFrames * c.rows.size()) << &c - cases;
         std::vector<int> rows;
         for (size_t i = 0; i < c.rows.size(); ++i)
         {
@@ -307,7 +305,7 @@ TEST(ITPlayer, CommandsRepeatRows)
     const struct
     {
         std::vector<ITFile::Pattern> patterns;
-        uint32_t rowCount; // number of rows that the song plays before it repeats itself
+        uint32_t rowCount; // expected length of the song
     } cases[] = {
         {{{". . . SB0", "", ". . . SB2"}}, 3 * 3},
         // Without a mark, a loop starts at the first row of its pattern, or after the last loop of this pattern.
@@ -320,7 +318,7 @@ TEST(ITPlayer, CommandsRepeatRows)
         file.patterns = c.patterns;
         file.orders.resize(c.patterns.size());
         std::iota(file.orders.begin(), file.orders.end(), 0);
-        EXPECT_EQ(Song(file).codec().format.lengthpcm, (c.rowCount + 1) * kTickFrames) << &c - cases;
+        EXPECT_EQ(Song(file).codec().format.lengthpcm, c.rowCount * kTickFrames) << &c - cases;
     }
 }
 
@@ -331,10 +329,9 @@ TEST(ITPlayer, CommandsSetOrSlideTheTempo)
     const struct
     {
         const char *command;
-        uint32_t frames; // expected length of the song: a row of six ticks, and one more tick
-    } cases[] = {{"T78", 6000 + 1000},
-                 {"T05", 1000 + 1043 + 1090 + 1142 + 1200 + 1263 + 1263},
-                 {"T1F", 857 + 774 + 705 + 648 + 600 + 558 + 558}};
+        uint32_t frames; // expected length of the song, which has one row of six ticks
+    } cases[] = {
+        {"T78", 6000}, {"T05", 1000 + 1043 + 1090 + 1142 + 1200 + 1263}, {"T1F", 857 + 774 + 705 + 648 + 600 + 558}};
     for (const auto &c : cases)
         EXPECT_EQ(Song(songOfOnePattern({std::string(". . . ") + c.command})).codec().format.lengthpcm, c.frames)
             << c.command;

@@ -13,11 +13,8 @@ namespace
 {
 using enum ModuleFile::Format;
 
-constexpr unsigned int kPatternRows = 8; // in shortSong()
-constexpr unsigned int kTickFrames = 960;
-constexpr unsigned int kPatternFrames = kPatternRows * 6 * kTickFrames; // a row has 6 ticks, so 5760 frames
-// The length of the song includes the tick in which it begins to repeat itself.
-constexpr unsigned int kSongFrames = 2 * kPatternFrames + kTickFrames;
+constexpr unsigned int kPatternRows = 8;                        // in shortSong()
+constexpr unsigned int kPatternFrames = kPatternRows * 6 * 960; // a row has 6 ticks of 960 frames, so 5760
 
 // A module that plays its only pattern twice, with a note in every second row.
 std::string shortSong()
@@ -65,9 +62,9 @@ TEST(Song, StreamsUnlessTheHostWantsASample)
         bool isStream;
         unsigned int length; // in frames
     } cases[] = {{ZIRK_DEFAULT, true, kUnknownLength},
-                 {ZIRK_ACCURATE_LENGTH, true, kSongFrames},
-                 {ZIRK_CREATESAMPLE, false, kSongFrames},
-                 {ZIRK_NONBLOCKING, false, kSongFrames}};
+                 {ZIRK_ACCURATE_LENGTH, true, 2 * kPatternFrames},
+                 {ZIRK_CREATESAMPLE, false, 2 * kPatternFrames},
+                 {ZIRK_NONBLOCKING, false, 2 * kPatternFrames}};
     for (const auto &test : cases)
     {
         ZIRK::Sound *const sound = openSong(engine, bytes, test.mode);
@@ -93,7 +90,7 @@ TEST(Song, LoopsOnTheExactFrame)
     const Signal out = engine.renderBlocks(4 * int(kPatternFrames) / 512);
     EXPECT_NE(out.left(0, 512), silence(512));
     constexpr int kFadeFrames = 64; // Notes that still sound when the song jumps back fade out during these frames.
-    EXPECT_EQ(out.left(int(kSongFrames) + kFadeFrames, int(kSongFrames + kPatternFrames)),
+    EXPECT_EQ(out.left(int(2 * kPatternFrames) + kFadeFrames, int(3 * kPatternFrames)),
               out.left(kFadeFrames, int(kPatternFrames)));
     sound->release();
 }
@@ -279,7 +276,7 @@ TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
         ZIRK::Channel *const channel = engine.play(sound);
         engine.renderBlocks(blocksIn(5)); // The song is now inside its loop, where all notes have 1050 Hz.
         EXPECT_EQ(sound->setMusicSpeed(0.5f), ZIRK_OK);
-        EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_PCM), 2 * (64 * 5760 + kTickFrames));
+        EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_PCM), 2 * 64 * 5760u);
         for (int i = 0; i < 6; ++i)
             EXPECT_NEAR(countPeriodsIn100Ms(engine.renderBlocks(blocksIn(2)), 0), 104, 2) << "after " << 2 * i << " s";
         EXPECT_EQ(channel->setPosition(2 * 40 * 5760, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -319,7 +316,7 @@ TEST(Song, PlaysAllNotesWhenItsSpeedRisesAtTheStart)
         }
         audibleFrames += newAudibleFrames;
     }
-    EXPECT_NEAR(audibleFrames, kHalfSongFrames + int(kTickFrames) / 2, 100);
+    EXPECT_NEAR(audibleFrames, kHalfSongFrames, 100);
     sound->release();
 }
 
@@ -327,7 +324,7 @@ TEST(Song, PlaysAllNotesWhenItsSpeedRisesAtTheStart)
 // already plays from the new position. The host may change the speed while the thread is still seeking.
 TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
 {
-    constexpr int kOrders = 40, kOrderMs = 7680, kTickMs = 20, kTargetOrder = 30;
+    constexpr int kOrders = 40, kOrderMs = 7680, kTargetOrder = 30;
     ModuleFile file;
     file.channels = 32;
     file.samples = {squareWave()};
@@ -354,7 +351,7 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
             EXPECT_EQ(sound->setMusicSpeed(float(speed)), ZIRK_OK);
             EXPECT_NEAR(countPeriodsIn100Ms(engine.renderBlocks(blocksIn(1)), 24000), 104, 2)
                 << round << " at speed " << speed;
-            EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_MS), unsigned((kOrders * kOrderMs + kTickMs) / speed)) << round;
+            EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_MS), unsigned(kOrders * kOrderMs / speed)) << round;
             EXPECT_EQ(sound->setMusicSpeed(1), ZIRK_OK);
         }
     sound->release();

@@ -1,7 +1,6 @@
 // MOD, S3M and XM songs. The expected output follows from the formats. A row takes `speed` ticks of 1/50 s. The full
 // volume is 64. The pitch of a note is stored as a period: the sample plays at 14317056 / period frames per second. The
-// XM songs in these tests store the pitch in steps of 1/64 semitone instead. A song ends after the tick in which it
-// begins to repeat itself.
+// XM songs in these tests store the pitch in steps of 1/64 semitone instead.
 #include "codec/codec_test_support.h"
 #include "music/codec_mod.h"
 #include "music/codec_s3m.h"
@@ -415,7 +414,7 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         // Expected positions, as order * 100 + row: the first row, the first row of each later order, and the target of
         // each jump.
         std::vector<int> rows;
-        int rowCount; // number of rows that the song plays before it repeats itself
+        int rowCount; // expected length of the song
     };
     // A break continues at a row of the next order. The parameter of the break contains the number of this row as two
     // decimal digits: 0x12 is row 12.
@@ -476,7 +475,7 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         file.patterns = test.patterns;
         OpenSong song(test.format, file.bytes(test.format));
         ASSERT_EQ(song.result, ZIRK_OK) << test.name;
-        EXPECT_EQ(song.format.lengthpcm, uint32_t(test.rowCount * 6 + 1) * kTickFrames) << test.name;
+        EXPECT_EQ(song.format.lengthpcm, uint32_t(test.rowCount) * 6 * kTickFrames) << test.name;
         std::vector<int> rows;
         for (int i = 0, previousPosition = -2; i < test.rowCount; ++i)
         {
@@ -507,7 +506,7 @@ TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
     for (ModuleFile::Format format : {MOD, XM})
     {
         OpenSong song(format, file.bytes(format));
-        EXPECT_EQ(song.format.lengthpcm, 3 * kTickFrames + (3 + 9 + 7 + 1) * kTickFrames / 2);
+        EXPECT_EQ(song.format.lengthpcm, 3 * kTickFrames + (3 + 9 + 7) * kTickFrames / 2);
         EXPECT_EQ(song->mDescription.setmusicspeed(song.operator->(), 2.0f), ZIRK_OK);
         song.read(3 * kTickFrames / 2 + 1);
         EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 1);
@@ -520,7 +519,7 @@ TEST(Tracker, AHeaderSpeedOfZeroIsKept)
     constexpr int kS3MSpeedOffset = 49, kXMSpeedOffset = 76;
     ModuleFile file;
     file.patterns = {{}};
-    for (const auto &[format, offset, ticks] : {std::tuple(S3M, kS3MSpeedOffset, 64u + 1), {XM, kXMSpeedOffset, 1u}})
+    for (const auto &[format, offset, ticks] : {std::tuple(S3M, kS3MSpeedOffset, 64u), {XM, kXMSpeedOffset, 1u}})
     {
         std::string bytes = file.bytes(format);
         bytes[size_t(offset)] = 0;
@@ -574,7 +573,7 @@ TEST(Tracker, OnlyS3MSongsPlayUpToTheOrderOfASeek)
             {{.effect = tempoEffect, .parameter = 250}}, {}, {{.row = 63, .effect = jumpEffect, .parameter = 1}}};
         OpenSong song(format, file.bytes(format));
         constexpr int kPatternFrames = 64 * 6 * kTickFrames / 2;
-        EXPECT_EQ(song->mWaveFormat.lengthpcm, 3u * kPatternFrames + kTickFrames / 2);
+        EXPECT_EQ(song->mWaveFormat.lengthpcm, 3u * kPatternFrames);
         song.read(100);
         const bool playsUpToOrder = format == S3M;
         for (const int order : {2, 1})

@@ -136,15 +136,15 @@ ZIRK_RESULT MusicSong::openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *ex
     return ZIRK_OK;
 }
 
-// The tick in which the song begins to repeat itself still belongs to its length.
 void MusicSong::measureLength()
 {
     reset(false);
     uint64_t length = 0;
-    for (uint32_t ticks = 1; mIsPlaying && !mIsRepeatedRow && length <= kMaxSongFrames; ++ticks)
+    uint32_t ticks = 0;
+    for (update(false); mIsPlaying && !mIsRepeatedRow && length <= kMaxSongFrames; update(false))
     {
-        update(false);
-        length += mIsPlaying ? mTickFrames : 0;
+        length += mTickFrames;
+        ++ticks;
         if (!mFirstTickOfOrder[mOrder])
             mFirstTickOfOrder[mOrder] = ticks;
     }
@@ -420,7 +420,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
     {
         if (mIsPlaying && !mTickFramesLeft && !mustReportEnd())
             beginTick();
-        if (!mTickFramesLeft && mustReportEnd())
+        if (mustReportEnd())
         {
             *samplesRead = requestedFrames - samples;
             return ZIRK_ERR_FILE_EOF;
