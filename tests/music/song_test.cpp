@@ -95,6 +95,19 @@ TEST(Song, LoopsOnTheExactFrame)
     sound->release();
 }
 
+TEST(Song, EndsWithoutAClickInASample)
+{
+    OfflineEngine engine;
+    const std::string bytes = shortSong(); // all notes last until its end
+    ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESAMPLE);
+    engine.play(sound);
+    const Signal out = engine.renderBlocks(int(2 * kPatternFrames) / 512);
+    constexpr int kFadeFrames = 64, kEnd = int(2 * kPatternFrames);
+    EXPECT_GT(peak(out.left(kEnd - 1000, kEnd - kFadeFrames)), 0.1f);
+    EXPECT_LT(peak(out.left(kEnd - 2, kEnd)), 0.02f);
+    sound->release();
+}
+
 TEST(Song, AppliesTheSpeedVolumesAndSeeksOfTheHost)
 {
     OfflineEngine engine;

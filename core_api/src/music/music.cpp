@@ -98,12 +98,11 @@ ZIRK_RESULT MusicSong::createSources(int count)
     return ZIRK_OK;
 }
 
-// Whether the length of the song must be measured. A sample needs its length, because the whole song is decoded to
-// memory. A stream only needs its length if the host requests it with ZIRK_ACCURATE_LENGTH.
-static bool needsLength(ZIRK_MODE mode)
+// Whether the whole song is decoded to memory.
+static bool becomesSample(ZIRK_MODE mode)
 {
     constexpr ZIRK_MODE kSampleModes = ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_NONBLOCKING;
-    return mode & ZIRK_ACCURATE_LENGTH || (!(mode & ZIRK_CREATESTREAM) && mode & kSampleModes);
+    return !(mode & ZIRK_CREATESTREAM) && mode & kSampleModes;
 }
 
 ZIRK_RESULT MusicSong::tagChannels(int count)
@@ -126,11 +125,13 @@ ZIRK_RESULT MusicSong::openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *ex
     mWaveFormat.frequency = mSystem ? mSystem->mDSPSampleRate : 48000;
     mWaveFormat.lengthpcm = kUnknownLength;
     waveformat = &mWaveFormat;
-    if (needsLength(mode))
+    if (mode & ZIRK_ACCURATE_LENGTH || becomesSample(mode))
     {
         mVisited = makeArray<uint8_t>(kMaxMusicOrders * kMaxMusicRows);
         ZIRK_REQUIRE(mVisited, ZIRK_ERR_NO_MEMORY);
         measureLength();
+        if (becomesSample(mode))
+            mFadeStart = mWaveFormat.lengthpcm - std::min(mWaveFormat.lengthpcm, MusicTail::kFrames);
     }
     reset(true);
     return ZIRK_OK;
@@ -431,7 +432,11 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
                 std::fill_n(out, uint64_t(samples) * frameBytes, uint8_t(0));
             return ZIRK_OK;
         }
-        const uint32_t frames = std::min({mTickFramesLeft, samples, mBlockLength});
+        const uint32_t position = mPosition - mTickFramesLeft;
+        if (position == mFadeStart)
+            fadeOutNotes();
+        const uint32_t framesToFade = position < mFadeStart ? mFadeStart - position : UINT32_MAX;
+        const uint32_t frames = std::min({mTickFramesLeft, samples, mBlockLength, framesToFade});
         if (out)
         {
             std::fill_n(mMix.get(), 2 * frames, 0.0f);
@@ -477,11 +482,16 @@ void MusicSong::silenceAfterSeek()
         source->stop();
 }
 
-void MusicSong::renderTail()
+void MusicSong::fadeOutNotes()
 {
     for (const Owned<MusicSource> &source : mSources)
         if (source->isPlaying())
             source->fadeOut();
+}
+
+void MusicSong::renderTail()
+{
+    fadeOutNotes();
     render(mTail.beginFadeOut(), MusicTail::kFrames);
 }
 

@@ -340,6 +340,7 @@ private:
     // Loops a song that the host has started at a later order. A file may contain several songs, so playback must not
     // go to the start of the file. It continues at the row to which the song itself has jumped.
     void loopFromOrder();
+    void fadeOutNotes();
     // Called when the song loops. Renders the fade-out of the notes that still sound into mTail.
     void renderTail();
 
@@ -348,6 +349,9 @@ private:
     // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or its length was not
     // measured.
     uint32_t mFirstTickOfOrder[kMaxMusicOrders] = {};
+    // The frame at which all notes fade out, shortly before the end of a sample. Otherwise, it would end and loop with
+    // a click. When a stream loops, mTail fades them out.
+    uint32_t mFadeStart = UINT32_MAX;
     bool mIsRepeatedRow = false;        // the current row has been played before
     OwnedArray<float> mMix;             // buffer for readInternal(): mBlockLength stereo frames
     uint32_t mTickFrames = 1;           // length of the current tick
