@@ -146,6 +146,20 @@ TEST(Values, GlobalParametersCanOnlyBeSetInTheSystem)
     EXPECT_NEAR(drone.gain(), gainOf(-6), 1e-3f);
 }
 
+TEST(Values, AGlobalParameterCanControlABusOfTheMixer)
+{
+    Drone drone;
+    constexpr uint32_t kGlobal = 1; // flag of a parameter
+    const uint32_t bus = drone.bank.next(), curve = drone.bank.curve(bus, 0, {{0, 0}, {1, -6}});
+    drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .curves = {curve}}}, .number = bus});
+    drone.bank.inputBus(drone.event.inputBus = 10, bus);
+    drone.bank.useInMixer(drone.bank.parameterOf(drone.bank.parameter({.name = "Night", .flags = kGlobal})), {curve});
+    drone.start();
+    EXPECT_NEAR(drone.gain(), 1, 1e-3f);
+    EXPECT_EQ(drone.runtime->setParameterByName("Night", 1), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), gainOf(-6), 1e-3f);
+}
+
 TEST(Values, ALabelSetsOnlyValuesThatTheHostMaySet)
 {
     constexpr uint32_t kGlobal = 1, kReadOnly = 0x10; // flags of a parameter

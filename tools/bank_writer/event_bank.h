@@ -179,16 +179,17 @@ struct EventBank : BankBytes
     uint32_t use(uint32_t parameter, const std::vector<uint32_t> &controllers, const std::vector<uint32_t> &instruments,
                  const RangeItem &range = {})
     {
-        const uint32_t layout = next();
         std::vector<std::string> storedInstruments = ids(instruments);
         for (std::string &instrument : storedInstruments)
             instrument += version < 106 ? ::bytes(range.start, range.end - range.start)
                                         : before(130, range.start, range.end, true);
-        mParametersByLayout[layout] = parameter;
-        lists["PMLS"].push_back(
-            list("PMLO", chunk("PMLB", id(layout), id(parameter), before(109, id(0)), array(storedInstruments), 0u),
-                 chunk("CTRO", array(ids(controllers)))));
-        return layout;
+        return parameterLayout(parameter, controllers, storedInstruments, /*flags*/ 0);
+    }
+    // Lets an existing global parameter control buses of the mixer, which belong to no event. Its curves for an event
+    // still need a layout of that event.
+    void useInMixer(uint32_t parameter, const std::vector<uint32_t> &controllers)
+    {
+        parameterLayout(parameter, controllers, {}, /*flags*/ 1);
     }
     // Returns the number of the parameter to which a layout belongs. `layout` is a result of parameter() or use().
     uint32_t parameterOf(uint32_t layout) const { return mParametersByLayout.at(layout); }
@@ -546,6 +547,17 @@ private:
             mSampleBank.sounds.back().chunks = {{kLoopChunk, bytesOf(0u) + bytesOf(loopFrames - 1)}};
         sampleBanks[0] = mSampleBank.bytes();
         return uint32_t(mSampleBank.sounds.size() - 1);
+    }
+
+    uint32_t parameterLayout(uint32_t parameter, const std::vector<uint32_t> &controllers,
+                             const std::vector<std::string> &storedInstruments, uint32_t flags)
+    {
+        const uint32_t layout = next();
+        mParametersByLayout[layout] = parameter;
+        lists["PMLS"].push_back(
+            list("PMLO", chunk("PMLB", id(layout), id(parameter), before(109, id(0)), array(storedInstruments), flags),
+                 chunk("CTRO", array(ids(controllers)))));
+        return layout;
     }
 
     template <class Item> uint32_t numberOf(const Item &item) { return item.number ? item.number : next(); }
