@@ -369,8 +369,8 @@ private:
     // applyDeferredTimelineCalls.
     std::optional<Ticks> mDeferredSeek;
     int mDeferredKeyOffs = 0;
-    // The host has called start, but the event has not started yet. If the host stops a stopped event in this state, the
-    // host gets the callback STARTREFUSED.
+    // The host has called start, but the event has not started yet. If the host stops a stopped event in this state,
+    // the host gets the callback STARTREFUSED.
     bool mIsHostStartPending = false;
     bool mIsReleasedByOwner = false; // see release
     bool mIsStarted = false;         // the timeline and the instruments have started, and the event has not stopped
