@@ -56,6 +56,31 @@ TEST(Probability, IsAppliedInEachPassOfALoop)
     }
 }
 
+// The timeline never leaves a clip that fills its loop. So an endless sound there either plays on, or stays silent.
+TEST(Probability, IsAppliedOnceToAnEndlessSoundThatFillsTheLoop)
+{
+    EventBank bank;
+    EventItem event{.number = 100, .transitions = {{901, 900, kLoopTicks, kLoopTicks}}, .markers = {{900, 0, ""}}};
+    for (uint32_t i = 0; i < 4; ++i)
+    {
+        const uint32_t waveform = bank.waveform(constant(float(1 << i) / 16, kLoopTicks));
+        event.triggered.push_back(
+            {bank.instrument(waveform, event, {.loopCount = -1, .probability = 50}), 0, kLoopTicks});
+    }
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
+    for (int i = 0; i < 5; ++i)
+    {
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const uint32_t levelsInFirstRound = levelSum(runtime.renderBlocks(6).left().back());
+        EXPECT_EQ(levelSum(runtime.renderBlocks(60).left().back()), levelsInFirstRound);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        runtime.renderBlocks(10);
+    }
+}
+
 // One sound begins where its probability rises from 0 to 100 percent, and another where its probability falls to 0.
 TEST(Probability, IsTheOneThatTheTimelineSetsWhereTheClipBegins)
 {

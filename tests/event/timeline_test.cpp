@@ -1027,6 +1027,38 @@ TEST(Timeline, AnEventThatHasLeftItsLoopStartsAgainWhenTheTimelineLoops)
     EXPECT_NEAR(levelAfter(kRound), 0.1f * kSpeakerGain, 1e-3f) << "starts again";
 }
 
+// The next round is scheduled before the jump is heard. A loop whose conditions are met only then must begin once, not
+// for each of the two rounds.
+TEST(Timeline, ALoopThatBeginsJustBeforeTheTimelineLoopsPlaysOnce)
+{
+    constexpr uint32_t kRoundBlocks = 40, kRound = kRoundBlocks * kBlock, kParameter = 900;
+    for (const bool isNested : {false, true})
+        for (int blocksBeforeJump = 1; blocksBeforeJump < 6; ++blocksBeforeJump)
+        {
+            EventBank bank;
+            EventItem event{.number = 100}, inner{.number = 200};
+            const uint32_t waveform = bank.waveform(constant(0.1f, kRound));
+            inner.instruments = {bank.instrument(waveform, inner, {.loopCount = -1})};
+            bank.add(inner);
+            const InstrumentItem item{.loopCount = isNested ? 0 : -1, .conditions = bank.within(kParameter, 0.5f, 1)};
+            const uint32_t loop =
+                isNested ? bank.nested(inner.number, event, item) : bank.instrument(waveform, event, item);
+            event.parameters = {bank.parameter({.name = "Go", .number = kParameter}, {}, {loop})};
+            event.triggered = {{loop, 0, kRound}};
+            event.markers = {{50, 0, "again"}};
+            event.transitions = {{51, 50, kRound, kRound}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(kRoundBlocks - blocksBeforeJump);
+            EXPECT_EQ(instance->setParameterByName("Go", 1), ZIRK_OK);
+            EXPECT_NEAR(runtime.renderBlocks(kRoundBlocks / 2).left().back(), 0.1f * kSpeakerGain, 1e-3f)
+                << isNested << blocksBeforeJump;
+        }
+}
+
 // When the timeline jumps, an instrument with a probability, a delay or an envelope must start again. So its old sound
 // must not continue, but fade out.
 TEST(Timeline, ALoopThatCanNotContinueAcrossAJumpFadesOut)

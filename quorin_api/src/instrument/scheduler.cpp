@@ -45,7 +45,7 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, Visit visit) const
     // The transition also fades out what the old section starts now. The transition may still lie ahead.
     if (visit.slot == kSourceSlot)
         instance->enterTransition(std::max(instance->mStartOnEventClock, visit.movedToSourceAt));
-    instance->mVisit = visit.number;
+    instance->mVisit = trigger.latestStartedVisit = visit.number;
     instance->mIsOnTransitionTimeline = visit.slot == kTransitionSlot;
     return ZIRK_OK;
 }

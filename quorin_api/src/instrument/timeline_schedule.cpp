@@ -525,8 +525,9 @@ static bool isEndless(const ModelRegistry &models, const InstrumentModel *instru
 }
 
 // Triggered instruments whose clip contains both the jump and its destination continue to play. If a clip ends at the
-// jump, as in a loop of the same length, only an endless instrument continues, if it still plays. All others start
-// again.
+// jump, as in a loop of the same length, only an endless instrument continues. All others start again, and so does a
+// nested event that has left its loop and ended. A loop continues even if it is silent: its probability decides only
+// once, and if its conditions are met just before the jump, it begins only once.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Ticks destination, TimelineSlot slot)
 {
     FirstFailure failure;
@@ -540,9 +541,10 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Tick
     failure.note(crossfadeInto(destination, jumpAnchor.clock));
     const auto continuesIntoNextRound = [&](const TriggerRecord &clip)
     {
+        const InstrumentModel *instrument = mCore.mLookup->find(clip.instrument);
         int searchesLeft = 256;
-        return mTriggers.isPlaying(clip, slot) &&
-               isEndless(*mCore.mLookup, mCore.mLookup->find(clip.instrument), searchesLeft);
+        return (instrument && instrument->isEndless()) ||
+               (isEndless(*mCore.mLookup, instrument, searchesLeft) && !mTriggers.hasEnded(clip, slot));
     };
     for (const TriggerRecord &clip : mModel.triggered())
         if (destination < clip.start || destination >= clip.end() ||

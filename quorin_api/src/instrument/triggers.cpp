@@ -175,15 +175,16 @@ ZIRK_RESULT Triggers::leaveClip(const TriggerRecord &clip, ClockTime clock, Time
     return stopInstances(*trigger, *visit, clock, /*cancelsStarts*/ false);
 }
 
-bool Triggers::isPlaying(const TriggerRecord &clip, TimelineSlot slot) const
+bool Triggers::hasEnded(const TriggerRecord &clip, TimelineSlot slot) const
 {
     TriggerState *trigger = find(clip.instrument);
     const Visit *visit = trigger ? trigger->openVisit(slot, clip.isTimeLocked) : nullptr;
-    if (visit)
-        for (const InstrumentInstance *instance : trigger->instances)
-            if (instance->mVisit == visit->number && instance->isActive())
-                return true;
-    return false;
+    if (!visit || trigger->latestStartedVisit != visit->number)
+        return false;
+    for (const InstrumentInstance *instance : trigger->instances)
+        if (instance->mVisit == visit->number && instance->isActive())
+            return false;
+    return true;
 }
 
 void Triggers::cancelLeave(const TriggerRecord &clip, ClockTime clock)

@@ -40,6 +40,7 @@ struct TriggerState : ListNode<TriggerState>
     const SharedPtr<const InstrumentModel> model;
     DynamicArray<Visit> visits; // those that are not over yet, in the order in which they were scheduled
     int visitCount = 0;         // the number of the latest visit
+    int latestStartedVisit = 0; // the number of the visit to which the latest instance belongs
     // Returns the visit whose end is not scheduled yet, or null. Each slot can have one to a clip of each kind.
     Visit *openVisit(TimelineSlot slot, bool isTimeLocked);
     IntrusiveList<InstrumentInstance, InTrigger> instances; // started by this trigger, oldest first
@@ -97,8 +98,8 @@ public:
     ZIRK_RESULT enterClip(const TriggerRecord &clip, Scheduler scheduler, TimelineSlot slot);
     // Called when the timeline leaves a clip at `clock`. Stops the clip's instrument at this clock.
     ZIRK_RESULT leaveClip(const TriggerRecord &clip, ClockTime clock, TimelineSlot slot);
-    // Whether the clip's instrument has started since the timeline entered the clip, or will start, and still plays.
-    bool isPlaying(const TriggerRecord &clip, TimelineSlot slot) const;
+    // Whether the clip's instrument has started since the timeline entered the clip, but doesn't play any more.
+    bool hasEnded(const TriggerRecord &clip, TimelineSlot slot) const;
     // Takes back a call of leaveClip for a `clock` that is not heard yet. The instrument continues to play.
     void cancelLeave(const TriggerRecord &clip, ClockTime clock);
     // Called when a transition begins at `clock`. Instruments that are playing move to kSourceSlot, and the transition
