@@ -318,8 +318,9 @@ void MusicSong::beginNextOrder()
     const int lastOrder = mOrder;
     mOrder = std::exchange(mNextOrder, -1);
     skipMarkers();
+    const int firstRow = mNextRow < rowsAtOrder(mOrder) ? mNextRow : 0; // as in update()
     if (mOrder <= lastOrder) // what an intro has changed stays when only the part after it repeats
-        restoreFinetunes(rowNumber(mNextRow));
+        restoreFinetunes(rowNumber(firstRow));
     for (int i = 0; mMovesLoopStarts && i < mChannels.count(); ++i)
         mChannels[i].loopRow = 0;
 }
