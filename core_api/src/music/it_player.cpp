@@ -93,9 +93,7 @@ bool CodecIT::beginRow()
         beginNextOrder();
     if (!mIsPlaying)
         return false;
-    mRow = std::exchange(mNextRow, -1);
-    if (mRow >= rowsAtOrder(mOrder)) // a command has jumped to a row that this pattern doesn't have
-        mRow = 0;
+    mRow = existingRow(std::exchange(mNextRow, -1));
     if (hasJumped) // the start of a packed row is only known after reading all rows before it
     {
         mNextPackedRow = currentPattern()->cells.get();
@@ -219,7 +217,7 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumpedToOrder)
 // here.
 void CodecIT::breakPattern(int row, bool hasJumpedToOrder)
 {
-    mNextRow = row < rowsAtOrder(mOrder) ? row : 0;
+    mNextRow = existingRow(row);
     if (hasJumpedToOrder)
         return;
     int next = mOrder + 1;

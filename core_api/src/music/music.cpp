@@ -318,9 +318,8 @@ void MusicSong::beginNextOrder()
     const int lastOrder = mOrder;
     mOrder = std::exchange(mNextOrder, -1);
     skipMarkers();
-    const int firstRow = mNextRow < rowsAtOrder(mOrder) ? mNextRow : 0; // as in update()
     if (mOrder <= lastOrder) // what an intro has changed stays when only the part after it repeats
-        restoreFinetunes(rowNumber(firstRow));
+        restoreFinetunes(rowNumber(existingRow(mNextRow)));
     for (int i = 0; mMovesLoopStarts && i < mChannels.count(); ++i)
         mChannels[i].loopRow = 0;
 }
@@ -339,10 +338,7 @@ void MusicSong::update(bool isAudible)
             beginNextOrder();
         if (!mIsPlaying)
             return;
-        if (mNextRow >= 0)
-            mRow = std::exchange(mNextRow, -1);
-        if (mRow >= rowsAtOrder(mOrder)) // an effect has jumped to a row that this pattern doesn't have
-            mRow = 0;
+        mRow = existingRow(std::exchange(mNextRow, -1));
         if (markRowVisited())
             updateRow(isAudible);
         advanceRow();
@@ -376,7 +372,7 @@ void MusicSong::applyHostSpeed()
     if (previousSpeed != 1)
         mTickDelay = kTickDelayFrames;
     mPosition = positionAt(mTime);
-    // mPosition - mTickFramesLeft is the position of the next frame. It must not be below 0.
+    // currentFrame() must not be below 0.
     mTickFramesLeft = std::min<uint32_t>(mTickFramesLeft, mPosition);
 }
 
@@ -433,7 +429,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
                 std::fill_n(out, uint64_t(samples) * frameBytes, uint8_t(0));
             return ZIRK_OK;
         }
-        const uint32_t position = mPosition - mTickFramesLeft;
+        const uint32_t position = currentFrame();
         if (position == mFadeStart)
             fadeOutNotes();
         const uint32_t framesToFade = position < mFadeStart ? mFadeStart - position : UINT32_MAX;
@@ -531,7 +527,6 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         return ZIRK_OK;
     }
     applyHostSpeed();
-    const auto currentFrame = [this] { return mPosition - mTickFramesLeft; };
     const bool playsFromStart = position < currentFrame() || mHasStartedAtOrder;
     if (playsFromStart && isLoop)
         renderTail();
@@ -568,7 +563,7 @@ ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT
     *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(mOrder)
                 : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(mRow)
                 : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[mOrder]
-                                                : (applyHostSpeed(), mPosition - mTickFramesLeft);
+                                                : (applyHostSpeed(), currentFrame());
     return ZIRK_OK;
 }
 

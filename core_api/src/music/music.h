@@ -255,6 +255,8 @@ protected:
     int rowNumber(int row) const { return mOrder * kMaxMusicRows + row; }
     // The number of rows in the pattern of an order; 0 if the pattern doesn't exist.
     int rowsAtOrder(int order) const;
+    // Returns `row`, or 0 if the current pattern doesn't have this row. Effects may jump to such rows.
+    int existingRow(int row) const { return row < rowsAtOrder(mOrder) ? row : 0; }
     // The pattern of the current order; null if it doesn't exist or has no cells.
     MusicPattern *currentPattern();
     // The newest voice of a channel, or the idle voice.
@@ -333,6 +335,8 @@ private:
     // they may miss the start of a row by a few frames. Because of the delay, a loop between two rows still contains
     // the first notes of its first row, and no notes of the row after the loop.
     uint32_t positionAt(uint64_t time) const;
+    // The position of the next frame that is rendered.
+    uint32_t currentFrame() const { return mPosition - mTickFramesLeft; }
     // Whether readInternal() must report the end of the song. Normally, the caller knows the exact length and stops
     // reading there. But the length is no longer exact after the host has changed the speed or started the song at a
     // later order.
@@ -349,8 +353,8 @@ private:
     // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or its length was not
     // measured.
     uint32_t mFirstTickOfOrder[kMaxMusicOrders] = {};
-    // The frame at which all notes fade out, shortly before the end of a sample. Otherwise, it would end and loop with
-    // a click. When a stream loops, mTail fades them out.
+    // The frame at which all notes fade out, shortly before the end of a song that is decoded to memory. Otherwise, the
+    // sound would click at its end, and whenever it loops. When a stream loops, mTail fades the notes out.
     uint32_t mFadeStart = UINT32_MAX;
     bool mIsRepeatedRow = false;        // the current row has been played before
     OwnedArray<float> mMix;             // buffer for readInternal(): mBlockLength stereo frames
