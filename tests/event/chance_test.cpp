@@ -12,9 +12,11 @@ constexpr uint32_t kLoopTicks = 4800, kLoopStartLevel = 8; // length of the loop
 
 // Makes an instrument that plays a constant sound. `level` is in sixteenths. The sounds of a test have the levels 1, 2,
 // 4 and so on, so that the bits of their sum tell which of them play.
-uint32_t sound(EventBank &bank, EventItem &event, uint32_t level, uint32_t length, float percent = 100)
+uint32_t sound(EventBank &bank, EventItem &event, uint32_t level, uint32_t length, float percent = 100,
+               int loopCount = 0)
 {
-    return bank.instrument(bank.waveform(constant(float(level) / 16, length)), event, {.probability = percent});
+    return bank.instrument(bank.waveform(constant(float(level) / 16, length)), event,
+                           {.loopCount = loopCount, .probability = percent});
 }
 // Returns the sum of the levels that are heard. A mono sound has the gain sqrt(1/2) in each stereo speaker.
 uint32_t levelSum(float sample)
@@ -62,11 +64,7 @@ TEST(Probability, IsAppliedOnceToAnEndlessSoundThatFillsTheLoop)
     EventBank bank;
     EventItem event{.number = 100, .transitions = {{901, 900, kLoopTicks, kLoopTicks}}, .markers = {{900, 0, ""}}};
     for (uint32_t i = 0; i < 4; ++i)
-    {
-        const uint32_t waveform = bank.waveform(constant(float(1 << i) / 16, kLoopTicks));
-        event.triggered.push_back(
-            {bank.instrument(waveform, event, {.loopCount = -1, .probability = 50}), 0, kLoopTicks});
-    }
+        event.triggered.push_back({sound(bank, event, 1 << i, kLoopTicks, 50, /*loopCount*/ -1), 0, kLoopTicks});
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);

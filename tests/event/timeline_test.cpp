@@ -1050,8 +1050,7 @@ TEST(Timeline, ALoopThatBeginsJustBeforeTheTimelineLoopsPlaysOnce)
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
-            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-            EXPECT_EQ(instance->start(), ZIRK_OK);
+            ZIRK::Quorin::EventInstance *instance = start(runtime);
             runtime.renderBlocks(kRoundBlocks - blocksBeforeJump);
             EXPECT_EQ(instance->setParameterByName("Go", 1), ZIRK_OK);
             EXPECT_NEAR(runtime.renderBlocks(kRoundBlocks / 2).left().back(), 0.1f * kSpeakerGain, 1e-3f)

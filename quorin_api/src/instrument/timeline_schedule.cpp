@@ -543,8 +543,8 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &jumpAnchor, Tick
     {
         const InstrumentModel *instrument = mCore.mLookup->find(clip.instrument);
         int searchesLeft = 256;
-        return (instrument && instrument->isEndless()) ||
-               (isEndless(*mCore.mLookup, instrument, searchesLeft) && !mTriggers.hasEnded(clip, slot));
+        return isEndless(*mCore.mLookup, instrument, searchesLeft) &&
+               (instrument->isEndless() || !mTriggers.hasEnded(clip, slot));
     };
     for (const TriggerRecord &clip : mModel.triggered())
         if (destination < clip.start || destination >= clip.end() ||
